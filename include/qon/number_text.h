@@ -1,0 +1,29 @@
+// Numbers as wide text, and the text forms of ids.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace qon {
+
+enum class Adjustment { kRight, kInternal, kLeft };
+
+struct NumberFormat {
+  std::uint32_t width = 0;
+  std::uint32_t base = 10;  // 2 to 36
+  char16_t fill = u' ';
+  Adjustment adjustment = Adjustment::kRight;
+  bool showBase = false;
+};
+
+void AppendNumber(std::u16string& target, std::uint64_t value, const NumberFormat& format = {});
+
+// "0x" and eight lower-case digits, as traces and descriptions show ids and codes.
+std::u16string HexText16(std::uint32_t value);
+
+// The 16 bytes in their stored order: nothing is reordered as in the registry's form.
+std::u16string GuidToString(std::span<const std::uint8_t, 16> id);
+
+}  // namespace qon
