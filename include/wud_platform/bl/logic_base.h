@@ -1,0 +1,211 @@
+// The base of every component ("logic"). A component's own class says what it knows and decides:
+//
+//   class StationLocked final : public Logic<IStationState> {
+//    public:
+//     explicit StationLocked(LogicEnvironment& environment) : Logic(environment, "StationLocked") {
+//       Connect(environment.Signals().OnSessionEvent, &StationLocked::OnSessionEvent);
+//     }
+//     result_t IsLocked(bool& locked) override;
+//
+// The base counts references, answers the interfaces, and keeps every subscription. When the last
+// outside reference goes, it disconnects them all, so that no event reaches a component that nobody
+// holds; callbacks that run at that moment keep the object until they are done.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/qon/service_locator.h"
+#include "platform/qon/tracer.h"
+#include "qon/exception.h"
+#include "qon/object.h"
+#include "qon/trace.h"
+#include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/message_dispatcher.h"
+#include "wud_platform/bl/signal.h"
+#include "wud_platform/bl/signal_hub.h"
+
+namespace bl {
+
+namespace logic_impl {
+
+class LogicBase : public qon::IObject {
+ public:
+  using Action = std::function<result_t()>;
+
+  // Events may arrive as soon as a handler is connected. A component that needs its whole self for
+  // them connects here, not in its constructor; a negative result undoes its creation.
+  virtual result_t FinalConstruct() { return qon::sOk; }
+
+  // Outside references keep a component connected; internal ones only keep it alive. Both kinds of
+  // release answer how many outside references are left.
+  std::uint32_t AddRef() override;
+  std::uint32_t Release() override;
+  result_t QueryInterface(qon::InterfaceId id, void** out) override;
+  std::uint32_t AddRefInternal();
+  std::uint32_t ReleaseInternal();
+
+ protected:
+  // The records of the component begin with "bl<TAB>[traceName]<TAB>", or with the tag that the
+  // name brings along before a tab of its own. Without a name they begin with nothing.
+  LogicBase(LogicEnvironment& environment, const char* traceName);
+  virtual ~LogicBase();
+  LogicBase(const LogicBase&) = delete;
+  LogicBase& operator=(const LogicBase&) = delete;
+
+  LogicEnvironment& Environment() const { return *m_environment; }
+  SignalHub& Signals() const { return m_environment->Signals(); }
+  qon::IServiceLocator* GetServiceLocator() const { return m_environment->GetServiceLocator(); }
+  qon::ITracer* Tracer() const { return m_tracer.Get(); }
+
+  // Calls a member function of the component for every firing of a signal.
+  template <class Result, class... Arguments, class Rule, class Component, class Answer,
+            class... Parameters>
+  void Connect(Signal<Result(Arguments...), Rule>& signal,
+               Answer (Component::*member)(Parameters...)) {
+    AddConnection(signal.Connect(GetTrackingPtr(), MakeHandler(member)));
+  }
+
+  // Calls a member function for every message of a class and an id. The member takes nothing, the
+  // message, or a reference to the record that must come with it: a message without such a record
+  // is ignored.
+  template <class Component, class... Parameters>
+  void SubscribeMessage(std::uint32_t messageClass, std::uint32_t messageId,
+                        void (Component::*member)(Parameters...),
+                        MessageTarget target = MessageTarget::kBoth) {
+    Component* self = static_cast<Component*>(this);
+    SubscribeMessages(messageClass, target,
+                      [self, messageId, member](const tessel::Message& message) {
+                        if (message.messageId == messageId) CallWithMessage(*self, member, message);
+                        return 0;
+                      });
+  }
+  void SubscribeMessages(std::uint32_t messageClass, MessageTarget target,
+                         IMessageDispatcher::Handler handler,
+                         tessel::ReceiverKind kind = tessel::ReceiverKind::kOrdinary);
+
+  // Subscribes `sink` to the events that the host's service `Source` offers, until the component is
+  // disconnected.
+  template <class Source, class Sink>
+  result_t SubscribeEvents(Sink* sink, int* cookie = nullptr) {
+    auto source = std::make_shared<qon::objptr_t<Source>>();
+    return SubscribeEvents(
+        [this, sink, source] {
+          const result_t found = GetServiceLocator()->GetService(Source::iid, 0, source->RefVoid());
+          return qon::QON_SUCCEEDED(found) ? (*source)->Subscribe(sink) : found;
+        },
+        [sink, source] { return (*source)->Unsubscribe(sink); }, Source::iid, cookie, Sink::iid);
+  }
+  // The general form. The cookie is -1 after a failure. `extra` is kept with the subscription.
+  result_t SubscribeEvents(const Action& subscribe, Action unsubscribe, qon::InterfaceId events,
+                           int* cookie = nullptr, std::uint32_t extra = 0);
+  // The cookie is -1 afterwards, whatever the result.
+  result_t UnsubscribeEvents(int& cookie);
+  bool IsSubscribed(qon::InterfaceId events);
+
+  // Locks to the component while it is connected. Callbacks hold this, never `this` alone.
+  std::weak_ptr<LogicBase> GetTrackingPtr();
+  // A member function as a callback that does nothing once the component is disconnected.
+  template <class Component, class Result, class... Parameters>
+  std::function<Result(Parameters...)> MakeTrackedHandler(
+      Result (Component::*member)(Parameters...)) {
+    return [tracked = GetTrackingPtr(), handler = MakeHandler(member)](Parameters... parameters) {
+      const auto alive = tracked.lock();
+      if (alive) return handler(std::forward<Parameters>(parameters)...);
+      return Result();
+    };
+  }
+
+  void AddConnection(Connection connection);
+  void RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription);
+  // Runs when the last reference of any kind has gone, before the object is destroyed.
+  void AddCleanupAction(Action action);
+  // Runs the action on the module's thread pool, unless the component is disconnected by then.
+  void FireAsync(std::function<void()> action);
+  // Lets components that are made during this one's construction find it.
+  void PublishSelf(qon::ClassId clsid);
+
+  std::recursive_mutex& Lock() { return m_lock; }
+
+ private:
+  struct EventSubscription {
+    int cookie;
+    qon::InterfaceId events;
+    Action unsubscribe;
+    std::uint32_t extra;
+  };
+
+  template <class Component, class Result, class... Parameters>
+  auto MakeHandler(Result (Component::*member)(Parameters...)) {
+    Component* self = static_cast<Component*>(this);
+    return [self, member](Parameters... parameters) -> Result {
+      return (self->*member)(std::forward<Parameters>(parameters)...);
+    };
+  }
+  template <class Component>
+  static void CallWithMessage(Component& self, void (Component::*member)(),
+                              const tessel::Message&) {
+    (self.*member)();
+  }
+  template <class Component, class Parameter>
+  static void CallWithMessage(Component& self, void (Component::*member)(Parameter),
+                              const tessel::Message& message) {
+    using Record = std::remove_cvref_t<Parameter>;
+    if constexpr (std::is_same_v<Record, tessel::Message>) {
+      (self.*member)(message);
+    } else if (Record* record = message.As<Record>()) {
+      (self.*member)(*record);
+    }
+  }
+
+  std::uint32_t Left(std::uint64_t count);
+  int NextCookie() const;
+  void DisconnectAll();
+  void RunCleanupActions();
+
+  // All references in the low half, internal ones in the high half.
+  std::atomic<std::uint64_t> m_count{1};
+  const qon::objptr_t<LogicEnvironment> m_environment;
+  qon::objptr_t<qon::IAllocator> m_allocator;
+  qon::objptr_t<qon::ITracer> m_tracer;
+  std::recursive_mutex m_lock;  // guards the members below; never held while others are called
+  std::vector<Connection> m_connections;
+  std::vector<std::shared_ptr<ISubscriptionHolder>> m_messages;
+  std::vector<EventSubscription> m_events;
+  std::shared_ptr<LogicBase> m_self;
+  bool m_disconnected = false;
+  std::vector<Action> m_cleanup;
+};
+
+}  // namespace logic_impl
+
+// A component that answers the given interfaces. In its class body only their operations are left.
+template <class... Interfaces>
+class Logic : public logic_impl::LogicBase, public Interfaces... {
+ public:
+  std::uint32_t AddRef() final { return LogicBase::AddRef(); }
+  std::uint32_t Release() final { return LogicBase::Release(); }
+  result_t QueryInterface(qon::InterfaceId id, void** out) override {
+    if (id == qon::IObject::iid) return LogicBase::QueryInterface(id, out);
+    return (... || qon::AnswerInterface<Interfaces>(*this, id, out)) ? qon::sOk : qon::eNoInterface;
+  }
+
+ protected:
+  using LogicBase::LogicBase;
+};
+
+// Makes a component outside the factory, as tests do. Components with events of their own are
+// completed like those of the factory.
+template <class Component, class... Arguments>
+qon::objptr_t<Component> MakeLogic(Arguments&&... arguments) {
+  auto component =
+      qon::objptr_t<Component>::Adopt(new Component(std::forward<Arguments>(arguments)...));
+  qon::CheckResult(component->FinalConstruct(), "logic_factory", 36);
+  return component;
+}
+
+}  // namespace bl

@@ -1,0 +1,48 @@
+// What every component receives when it is made: the way to the events, the messages, the host and
+// the core.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "platform/qon/service_locator.h"
+#include "platform/qon/thread_pool.h"
+#include "qon/object.h"
+
+namespace bl {
+
+class BlCore;
+struct IMessageDispatcher;
+struct SignalHub;
+
+struct ILogicEnvironment : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x12ACD425;
+};
+
+class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
+ public:
+  static constexpr qon::ClassId clsid = 0x5AE82666;
+
+  LogicEnvironment(qon::IServiceLocator* locator, std::shared_ptr<SignalHub> signals, BlCore* core,
+                   std::shared_ptr<IMessageDispatcher> dispatcher);
+  ~LogicEnvironment() override;
+
+  SignalHub& Signals() const { return *m_signals; }
+  IMessageDispatcher& Dispatcher() const { return *m_dispatcher; }
+  // The host's root locator. It finds the module's published components as well.
+  qon::IServiceLocator* GetServiceLocator() const { return m_locator; }
+  // Null once the core has ended: a host that kept a factory can outlive it.
+  BlCore* Core() const { return m_core; }
+  void ForgetCore() { m_core = nullptr; }
+
+  // Expands "%ProductRoot%" and its like; throws when the host has no such service.
+  qon::objptr_t<qon::IEnvironment> GetEnvironment() const;
+
+ private:
+  qon::IServiceLocator* const m_locator;
+  const std::shared_ptr<SignalHub> m_signals;
+  const std::shared_ptr<IMessageDispatcher> m_dispatcher;
+  std::atomic<BlCore*> m_core;
+};
+
+}  // namespace bl

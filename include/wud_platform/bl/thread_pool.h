@@ -1,0 +1,33 @@
+// Asynchronous work on the one thread pool of the module, which the "ThreadPool" component owns.
+#pragma once
+
+#include <functional>
+
+#include "platform/qon/thread_pool.h"
+#include "qon/object.h"
+
+namespace bl {
+
+class BlCore;
+
+struct IThreadPool : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x95065A9D;
+  virtual qon::result_t RunAsync(qon::ITask* task, std::uint32_t argument) {
+    return qon::eNotImplemented;
+  }
+};
+
+struct IStoppable : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xFE614BF3;
+  virtual qon::result_t Stop() { return qon::eNotImplemented; }
+};
+
+// A function as a task of the framework. What it throws is traced and becomes its result.
+qon::objptr_t<qon::ITask> MakeTask(std::function<void()> action);
+
+// Refused with "invalid state" once the pool has stopped; the action is dropped then.
+qon::result_t RunAsync(IThreadPool* pool, std::function<void()> action);
+qon::result_t RunAsync(BlCore* core, std::function<void()> action);
+qon::result_t SubmitTask(BlCore* core, qon::ITask* task);
+
+}  // namespace bl

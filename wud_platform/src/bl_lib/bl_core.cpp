@@ -1,0 +1,257 @@
+#include "wud_platform/bl/bl_core.h"
+
+#include "bl_service_locator.h"
+#include "exports.h"
+#include "qon/number_text.h"
+#include "qon/tessel_result.h"
+#include "qon/trace.h"
+#include "test_facade_loader.h"
+#include "wud_platform/bl/configuration_helpers.h"
+#include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/message_dispatcher.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/property_access.h"
+#include "wud_platform/bl/signal_hub.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "bl_core";
+constexpr std::uint32_t kLifeCycleClass = 0xA4094CA0;
+constexpr std::uint32_t kDeinitialise = 0x3E82504E;
+
+qon::objptr_t<qon::ITracer> CoreTracer() {
+  const auto host = qon::TryGetInterface<qon::ITracer>(ts_qon::GetSL());
+  return host ? qon::CreatePrefixedTracer(host, "blCore") : nullptr;
+}
+
+}  // namespace
+
+namespace detail {
+
+void ThrowServiceNotAvailable(qon::InterfaceId id) {
+  std::u16string message = u"Service not available: ";
+  for (char digit : std::to_string(id)) message += static_cast<char16_t>(digit);
+  throw qon::CheckResultFailedException("include\\wud_platform/bl/bl_core", 87, qon::eUnexpected,
+                                        message);
+}
+
+void ThrowCannotQuery(qon::InterfaceId id, qon::result_t result) {
+  throw qon::CheckResultFailedException("include\\wud_platform/bl/bl_core", 100, result,
+                                        u"Can't query interface " + qon::HexText16(id));
+}
+
+}  // namespace detail
+
+BlCore::BlCore()
+    : m_tracer(CoreTracer()),
+      m_signals(std::make_shared<SignalHub>()),
+      m_testFacade(std::make_unique<TestFacadeLoader>(u"MorvathLab.Platform.Facade.dll",
+                                                      ts_qon::GetSL(), m_tracer)) {}
+
+BlCore::~BlCore() {
+  // Also for a core that was never closed: nothing may reach it any more.
+  Deinit();
+  if (m_environment) m_environment->ForgetCore();
+  SetModuleTracer(nullptr);
+}
+
+// Every failure ends as a code of the older framework, after a trace.
+qon::result_t BlCore::Init() {
+  try {
+    qon::Check(m_messageSource && m_taskManager && m_productStatesHost, kSource, 243);
+    SetModuleTracer(m_tracer);
+    m_syncData = CreateProductStates();
+    qon::Check(qon::QON_SUCCEEDED(InitProductStates(*m_syncData, m_productStatesHost)), kSource,
+               249);
+    qon::CheckResult(InitCore(), kSource, 251);
+    qon::CheckResult(InitServiceLocator(), kSource, 252);
+    InitSettingsHook();
+    return GetBlImpl()->ObjectInitDone();
+  } catch (...) {
+    return ts_qon::QonResultToTesselError(qon::ManageException(Tracer(), ""));
+  }
+}
+
+qon::result_t BlCore::InitCore() {
+  try {
+    auto dispatcher = CreateMessageDispatcher(m_messageSource);
+    dispatcher->Subscribe(
+        tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, kLifeCycleClass,
+        [this](const tessel::Message& message) {
+          if (message.messageId == kDeinitialise) Deinit();
+          return 0;
+        },
+        std::nullopt);
+
+    auto factory = std::make_shared<LogicFactory>();
+    auto environment =
+        qon::MakeObject<LogicEnvironment>(ts_qon::GetSL(), m_signals, this, dispatcher);
+    factory->RegisterLogic(
+        LogicEnvironment::clsid, {ILogicEnvironment::iid}, {},
+        [environment](LogicFactory&) { return LogicFactory::Instance(environment.Get()); }, false);
+    {
+      std::scoped_lock lock(m_lock);
+      m_dispatcher = std::move(dispatcher);
+      m_factory = factory;
+      m_environment = environment;
+    }
+    m_testFacade->Initialize(*factory, g_root);
+    RegisterLogics(*factory);
+    GetLogic<ILogicEnvironment>(*factory);
+    auto blImpl = CreateBlImpl(*environment);
+    std::scoped_lock lock(m_lock);
+    m_blImpl = std::move(blImpl);
+    SetClassRegistry(factory);
+    return qon::sOk;
+  } catch (const std::exception& e) {
+    QON_TRACE(m_tracer, 300) << "Failed to create logic (" << e << ")";
+    return qon::ManageException();
+  }
+}
+
+qon::result_t BlCore::InitServiceLocator() {
+  try {
+    auto locator = qon::MakeObject<BlServiceLocator>(ts_qon::GetSL(), this);
+    qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
+    qon::CheckResult(
+        ts_qon::GetSL()->GetService(qon::IServiceLocatorRegistrar::iid, 0, registrar.RefVoid()),
+        kSource, 441);
+    qon::CheckResult(registrar->Register(locator.Get()), kSource, 442);
+    m_serviceLocator = std::move(locator);
+    return qon::sOk;
+  } catch (...) {
+    return qon::ManageException(Tracer(), "");
+  }
+}
+
+void BlCore::InitSettingsHook() {
+  qon::objptr_t<qon::IServiceRegistration> registration;
+  qon::CheckResult(
+      ts_qon::GetSL()->GetService(qon::IServiceRegistration::iid, 0, registration.RefVoid()),
+      kSource, 257);
+  qon::objptr_t<qon::ISettingsHookRegistrar> registrar;
+  qon::CheckResult(
+      registration->QueryInterface(qon::ISettingsHookRegistrar::iid, registrar.RefVoid()), kSource,
+      259);
+  qon::objptr_t<qon::ISettingsHook> hook;
+  qon::CheckResult(ts_qon::GetSL()->GetService(qon::ISettingsHook::iid, 0, hook.RefVoid()), kSource,
+                   260);
+  m_settingsHookRegistrar = std::move(registrar);
+  m_settingsHook = std::move(hook);
+  qon::CheckResult(m_settingsHookRegistrar->Register(m_settingsHook.Get()), kSource, 261);
+}
+
+qon::result_t BlCore::Close() {
+  Deinit();
+  if (m_settingsHookRegistrar && m_settingsHook) {
+    m_settingsHookRegistrar->Unregister(m_settingsHook.Get());
+  }
+  m_settingsHookRegistrar = nullptr;
+  m_settingsHook = nullptr;
+  return qon::sOk;
+}
+
+// Called by the host's message or when the host closes the object, whichever comes first. After an
+// initialisation that failed early, much of this does not exist.
+void BlCore::Deinit() {
+  if (m_deinitialised.exchange(true) || !m_messageSource) return;
+  m_testFacade->Uninitialize();
+  QON_TRACE(m_tracer, 600) << "Before DeinitServiceLocator";
+  ShutdownServiceLocator();
+  if (m_dispatcher) m_dispatcher->Stop();
+  m_gate.StopAndDrain();
+  if (const auto blImpl = GetBlImpl()) blImpl->Deinit();
+
+  std::shared_ptr<LogicFactory> factory;
+  qon::objptr_t<IBlImpl> blImpl;
+  {
+    std::scoped_lock lock(m_lock);
+    factory.swap(m_factory);
+    std::swap(blImpl, m_blImpl);
+  }
+  // A factory that the host still holds finds no core from here on.
+  if (m_environment) m_environment->ForgetCore();
+  factory.reset();
+  FreeUnusedServices();
+  blImpl = nullptr;
+}
+
+void BlCore::ShutdownServiceLocator() {
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 457, "!!m_blsl", bool(m_serviceLocator))) return;
+  qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
+  const qon::result_t found = qon::TraceFailedResult(
+      Tracer(), kSource, 460, "qon::GetInterface(ts_qon::GetSL(), registrator.Ref())",
+      ts_qon::GetSL()->GetService(qon::IServiceLocatorRegistrar::iid, 0, registrar.RefVoid()));
+  if (!qon::QON_SUCCEEDED(found)) return;
+  registrar->Unregister(m_serviceLocator.Get());
+  const qon::result_t stopped = m_serviceLocator->Stop();
+  if (!qon::QON_SUCCEEDED(stopped)) {
+    QON_TRACE(m_tracer, 300) << "Cannot shutdown service locator, err = " << qon::Hex(stopped);
+  }
+  m_serviceLocator = nullptr;
+}
+
+void BlCore::FreeUnusedServices() {
+  QON_TRACE(m_tracer, 700) << "Before FreeUnusedServices";
+  qon::objptr_t<qon::IUnusedServiceCollector> collector;
+  const qon::result_t result =
+      ts_qon::GetSL()->GetService(qon::IUnusedServiceCollector::iid, 0, collector.RefVoid());
+  if (qon::QON_SUCCEEDED(result)) {
+    collector->FreeUnusedServices();
+  } else {
+    QON_TRACE(m_tracer, 500) << "Cannot get IUnusedServiceCollector, err = " << qon::Hex(result);
+  }
+}
+
+qon::result_t BlCore::MsgReceive(const tessel::Message& message) {
+  InFlightGate::Pass pass(m_gate);
+  if (!pass) return 0;
+  const auto blImpl = GetBlImpl();
+  return blImpl ? blImpl->MsgReceive(message) : qon::eUnexpected;
+}
+
+qon::result_t BlCore::AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) {
+  switch (id) {
+    case kTaskManager:
+      return AccessValue(m_taskManager, access);
+    case kMessageSource:
+      return AccessValue(m_messageSource, access);
+    case kProductStates:
+      return AccessValue(m_productStatesHost, access);
+    default:
+      return qon::ePropertyNotFound;
+  }
+}
+
+bool BlCore::IsServiceLocatorAvailable() {
+  const auto factory = GetLogicFactory();
+  return factory && !factory->IsShutDown();
+}
+
+std::shared_ptr<LogicFactory> BlCore::GetLogicFactory() {
+  std::scoped_lock lock(m_lock);
+  return m_factory;
+}
+
+qon::objptr_t<IBlImpl> BlCore::GetBlImpl() {
+  std::scoped_lock lock(m_lock);
+  return m_blImpl;
+}
+
+qon::objptr_t<qon::IObject> BlCore::FindService(qon::InterfaceId id) {
+  const auto factory = m_deinitialised ? nullptr : GetLogicFactory();
+  return factory ? factory->GetInterface(id) : nullptr;
+}
+
+qon::objptr_t<qon::IObject> BlCore::FindServiceNoThrow(qon::InterfaceId id) {
+  try {
+    return FindService(id);
+  } catch (...) {
+    qon::ManageException(Tracer(), "");
+    return nullptr;
+  }
+}
+
+}  // namespace bl

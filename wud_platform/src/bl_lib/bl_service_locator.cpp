@@ -1,0 +1,81 @@
+#include "bl_service_locator.h"
+
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "user_interface_service.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_factory.h"
+
+namespace bl {
+namespace {
+
+constexpr qon::ClassId kUserInterfaceService = 0xD1048EDB;
+constexpr const char* kTag = "bl\t[SrvLocator]\t";
+
+}  // namespace
+
+BlServiceLocator::BlServiceLocator(qon::IServiceLocator* root, BlCore* core)
+    : m_root(root), m_tracer(qon::GetInterface<qon::ITracer>(root)), m_core(core) {
+  const qon::result_t result = RegisterUserInterfaceService();
+  if (qon::QON_SUCCEEDED(result)) return;
+  QON_TRACE(m_tracer, 300) << kTag << "Can't get IGUIService, err = " << qon::Hex(result);
+  throw qon::CheckResultFailedException("wud_platform\\src\\bl_lib\\bl_service_locator", 30,
+                                        result);
+}
+
+qon::result_t BlServiceLocator::RegisterUserInterfaceService() {
+  if (!m_core) return qon::eInvalidArgument;
+  const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get());
+  if (!registry) return qon::eUnspecified;
+  const auto service = CreateUserInterfaceService(*m_core);
+  return registry->Register(kUserInterfaceService, {IUserInterfaceService::iid}, service.Get());
+}
+
+qon::result_t BlServiceLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) {
+  *out = nullptr;
+  const qon::result_t result = FindService(id, clsid, out);
+  TraceOutcome(id, clsid, result);
+  return result;
+}
+
+qon::result_t BlServiceLocator::FindService(qon::InterfaceId id, qon::ClassId clsid, void** out) {
+  std::shared_ptr<LogicFactory> factory;
+  {
+    std::scoped_lock lock(m_lock);
+    if (!m_core) return qon::eInvalidState;
+    factory = m_core->GetLogicFactory();
+  }
+  if (!factory) return qon::eInvalidState;
+  try {
+    const auto found = factory->GetLocatorInterface(id, clsid);
+    return found ? found->QueryInterface(id, out) : qon::eNoInterface;
+  } catch (...) {
+    qon::ManageException(m_tracer.Get(), kTag);
+    return qon::eNoInterface;
+  }
+}
+
+void BlServiceLocator::TraceOutcome(qon::InterfaceId id, qon::ClassId clsid, qon::result_t result) {
+  const bool succeeded = qon::QON_SUCCEEDED(result);
+  const bool absent = result == qon::eNoInterface;
+  qon::TraceRecord record(m_tracer, succeeded || absent ? 700 : 500);
+  if (!record) return;
+  qon::TraceStream trace(record);
+  trace << kTag << "GetInterface "
+        << (succeeded ? "succeeded"
+            : absent  ? "no interface"
+                      : "failed")
+        << " for iid: " << qon::Hex(id) << ", clsid: " << qon::Hex(clsid);
+  if (!succeeded && !absent) trace << ", err = " << qon::Hex(result);
+}
+
+qon::result_t BlServiceLocator::Stop() {
+  std::scoped_lock lock(m_lock);
+  m_core = nullptr;
+  if (const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get())) {
+    registry->Withdraw(kUserInterfaceService);
+  }
+  return qon::sOk;
+}
+
+}  // namespace bl

@@ -1,0 +1,232 @@
+#include "wud_platform/bl/logic_base.h"
+
+#include <cstring>
+
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/thread_pool.h"
+
+namespace bl::logic_impl {
+namespace {
+
+constexpr std::uint64_t kOutside = 1;
+constexpr std::uint64_t kInternal = (std::uint64_t{1} << 32) + 1;
+
+std::uint32_t All(std::uint64_t count) { return static_cast<std::uint32_t>(count); }
+std::uint32_t Outside(std::uint64_t count) {
+  return All(count) - static_cast<std::uint32_t>(count >> 32);
+}
+
+std::string TracePrefix(const char* name) {
+  const char* tab = std::strchr(name, '\t');
+  const std::string tag = tab ? std::string(name, tab + 1) : "bl\t";
+  return tag + "[" + (tab ? tab + 1 : name) + "]";
+}
+
+// Clean-up runs in releases and destructors: an action that throws counts as one that failed.
+result_t Run(const LogicBase::Action& action) {
+  try {
+    return action();
+  } catch (...) {
+    return qon::ManageException();
+  }
+}
+
+}  // namespace
+
+LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
+    : m_environment(&environment) {
+  qon::IServiceLocator* locator = environment.GetServiceLocator();
+  qon::CheckResult(locator->GetService(qon::IAllocator::iid, 0, m_allocator.RefVoid()),
+                   "logic_base", 45);
+  qon::CheckResult(locator->GetService(qon::ITracer::iid, 0, m_tracer.RefVoid()), "logic_base", 46);
+  if (traceName && *traceName) {
+    m_tracer = qon::CreatePrefixedTracer(m_tracer, TracePrefix(traceName));
+  }
+  ++qon::g_objectCount;
+}
+
+LogicBase::~LogicBase() {
+  // A constructor of the component threw: its construction reference is still counted.
+  if (m_count != 0) {
+    DisconnectAll();
+    // Somebody holds an object whose construction failed; going on would let him use freed memory.
+    if (--m_count != 0) std::terminate();
+  }
+  --qon::g_objectCount;
+}
+
+std::uint32_t LogicBase::AddRef() { return All(m_count.fetch_add(kOutside) + kOutside); }
+std::uint32_t LogicBase::AddRefInternal() { return All(m_count.fetch_add(kInternal) + kInternal); }
+
+std::uint32_t LogicBase::Release() {
+  std::uint64_t count = m_count;
+  do {
+    // Disconnected first, while this reference still holds the object. A reference taken meanwhile
+    // by another thread changes the count and starts the loop anew.
+    if (Outside(count) == 1) {
+      DisconnectAll();
+      count = m_count;
+    }
+  } while (!m_count.compare_exchange_weak(count, count - kOutside));
+  return Left(count - kOutside);
+}
+
+std::uint32_t LogicBase::ReleaseInternal() {
+  return Left(m_count.fetch_sub(kInternal) - kInternal);
+}
+
+std::uint32_t LogicBase::Left(std::uint64_t count) {
+  if (count != 0) return Outside(count);
+  RunCleanupActions();
+  delete this;
+  return 0;
+}
+
+result_t LogicBase::QueryInterface(qon::InterfaceId id, void** out) {
+  if (id != qon::IObject::iid) return qon::eNoInterface;
+  AddRef();
+  *out = static_cast<qon::IObject*>(this);
+  return qon::sOk;
+}
+
+void LogicBase::AddConnection(Connection connection) {
+  std::scoped_lock lock(m_lock);
+  m_connections.push_back(std::move(connection));
+}
+
+void LogicBase::RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription) {
+  std::scoped_lock lock(m_lock);
+  m_messages.push_back(std::move(subscription));
+}
+
+void LogicBase::SubscribeMessages(std::uint32_t messageClass, MessageTarget target,
+                                  IMessageDispatcher::Handler handler, tessel::ReceiverKind kind) {
+  RegisterMessageHandler(m_environment->Dispatcher().Subscribe(
+      kind, target, messageClass, std::move(handler), GetTrackingPtr()));
+}
+
+int LogicBase::NextCookie() const { return m_events.empty() ? 0 : m_events.back().cookie + 1; }
+
+result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
+                                    qon::InterfaceId events, int* cookie, std::uint32_t extra) {
+  const result_t result = subscribe();
+  int newCookie = -1;
+  if (qon::QON_SUCCEEDED(result)) {
+    std::scoped_lock lock(m_lock);
+    newCookie = NextCookie();
+    m_events.push_back({newCookie, events, std::move(unsubscribe), extra});
+  } else {
+    QON_TRACE(Tracer(), 300) << "Failed to subscribe events " << qon::Hex(events)
+                             << ", error = " << qon::Hex(result);
+  }
+  if (cookie) *cookie = newCookie;
+  return result;
+}
+
+result_t LogicBase::UnsubscribeEvents(int& cookie) {
+  std::vector<EventSubscription> ended;
+  {
+    std::scoped_lock lock(m_lock);
+    const auto rest =
+        std::stable_partition(m_events.begin(), m_events.end(),
+                              [&](const auto& event) { return event.cookie != cookie; });
+    ended.assign(std::move_iterator(rest), std::move_iterator(m_events.end()));
+    m_events.erase(rest, m_events.end());
+  }
+  cookie = -1;
+  if (ended.empty()) return qon::eNotFound;
+  result_t result = qon::sOk;
+  for (const EventSubscription& event : ended) {
+    const result_t ending = Run(event.unsubscribe);
+    if (qon::QON_SUCCEEDED(ending)) continue;
+    QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(event.events)
+                             << ", error = " << qon::Hex(ending);
+    result = ending;
+  }
+  return result;
+}
+
+bool LogicBase::IsSubscribed(qon::InterfaceId events) {
+  std::scoped_lock lock(m_lock);
+  return std::any_of(m_events.begin(), m_events.end(),
+                     [events](const auto& event) { return event.events == events; });
+}
+
+std::weak_ptr<LogicBase> LogicBase::GetTrackingPtr() {
+  std::scoped_lock lock(m_lock);
+  // A token made now would never be taken back, and would keep the object for ever.
+  if (m_disconnected) return {};
+  if (!m_self) {
+    AddRefInternal();
+    // When the control block cannot be allocated, the deleter is run before the exception leaves.
+    m_self = std::shared_ptr<LogicBase>(this, [](LogicBase* logic) { logic->ReleaseInternal(); });
+    m_events.push_back({NextCookie(), 0,
+                        [this] {
+                          std::shared_ptr<LogicBase> self;
+                          std::scoped_lock inner(m_lock);
+                          self.swap(m_self);
+                          return qon::sOk;
+                        },
+                        0});
+  }
+  return m_self;
+}
+
+void LogicBase::AddCleanupAction(Action action) {
+  std::scoped_lock lock(m_lock);
+  m_cleanup.push_back(std::move(action));
+}
+
+void LogicBase::DisconnectAll() {
+  std::vector<Connection> connections;
+  std::vector<std::shared_ptr<ISubscriptionHolder>> messages;
+  std::vector<EventSubscription> events;
+  {
+    std::scoped_lock lock(m_lock);
+    m_disconnected = true;
+    connections.swap(m_connections);
+    messages.swap(m_messages);
+    events.swap(m_events);
+  }
+  for (const Connection& connection : connections) connection.disconnect();
+  for (const auto& message : messages) {
+    if (message) message->UnsubscribeAll();
+  }
+  for (const EventSubscription& event : events) {
+    const result_t result = Run(event.unsubscribe);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(event.events)
+                               << ", error = " << qon::Hex(result);
+    }
+  }
+}
+
+void LogicBase::RunCleanupActions() {
+  std::vector<Action> actions;
+  actions.swap(m_cleanup);
+  for (const Action& action : actions) {
+    qon::TraceFailedResult(ModuleTracer().Get(), "logic_base", 202, "action()", Run(action));
+  }
+}
+
+void LogicBase::FireAsync(std::function<void()> action) {
+  QON_TRACE(Tracer(), 700) << "Fire async execution";
+  RunAsync(m_environment->Core(), [this, tracked = GetTrackingPtr(), action = std::move(action)] {
+    const auto alive = tracked.lock();
+    if (!alive) return;
+    QON_TRACE(Tracer(), 700) << "Async execution begin";
+    action();
+    QON_TRACE(Tracer(), 700) << "Async execution completed";
+  });
+}
+
+void LogicBase::PublishSelf(qon::ClassId clsid) {
+  BlCore* core = m_environment->Core();
+  if (const auto factory = core ? core->GetLogicFactory() : nullptr) {
+    factory->PublishInstance(clsid, qon::objptr_t<qon::IObject>(static_cast<qon::IObject*>(this)));
+  }
+}
+
+}  // namespace bl::logic_impl

@@ -1,0 +1,315 @@
+#include "wud_platform/bl/logic_factory.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+
+#include "platform/tessel/root.h"
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl {
+namespace {
+
+std::string ShortHex(std::uint32_t id) {
+  char text[12];
+  std::snprintf(text, sizeof text, "0x%x", id);
+  return text;
+}
+
+// A slot that is read without a lock and owns one reference.
+class InstanceSlot {
+ public:
+  ~InstanceSlot() { Take(); }
+  LogicFactory::Instance Get() const { return m_object.load(); }
+  bool IsSet() const { return m_object != nullptr; }
+  LogicFactory::Instance Exchange(LogicFactory::Instance instance) {
+    return LogicFactory::Instance::Adopt(m_object.exchange(instance.Detach()));
+  }
+  LogicFactory::Instance Take() { return Exchange(nullptr); }
+
+ private:
+  std::atomic<qon::IObject*> m_object{nullptr};
+};
+
+}  // namespace
+
+struct LogicFactory::Registration {
+  ClassId clsid = 0;
+  Creator creator;
+  bool createAtStart = false;
+  const char* name = "";
+  bool isService = false;
+  bool isPublished = false;  // shown to others, or a service
+  InstanceSlot created;
+  InstanceSlot published;
+};
+
+// Interface ids in ascending order, each with the registration that answers it.
+struct LogicFactory::Index {
+  std::vector<InterfaceEntry> inside, outside;
+  std::vector<std::pair<ClassId, Registration*>> classes;
+
+  static Registration* Find(const std::vector<InterfaceEntry>& entries, InterfaceId id) {
+    const auto found =
+        std::lower_bound(entries.begin(), entries.end(), id,
+                         [](const auto& entry, InterfaceId i) { return entry.id < i; });
+    return found != entries.end() && found->id == id ? found->registration : nullptr;
+  }
+
+  // The first entry of an id wins.
+  static std::vector<InterfaceEntry> Sort(std::vector<InterfaceEntry> entries) {
+    const auto byId = [](const auto& a, const auto& b) { return a.id < b.id; };
+    const auto sameId = [](const auto& a, const auto& b) { return a.id == b.id; };
+    std::stable_sort(entries.begin(), entries.end(), byId);
+    entries.erase(std::unique(entries.begin(), entries.end(), sameId), entries.end());
+    return entries;
+  }
+};
+
+LogicFactory::LogicFactory() = default;
+
+LogicFactory::~LogicFactory() {
+  ReleaseAllLogics();
+  for (auto& [clsid, registration] : m_registrations) registration.published.Take();
+}
+
+LogicFactory::Registration& LogicFactory::AddRegistration(ClassId clsid, Creator creator,
+                                                          bool createAtStart, const char* name) {
+  if (clsid == 0) throw std::runtime_error("empty clsid");
+  const auto [entry, isNew] = m_registrations.try_emplace(clsid);
+  if (!isNew) {
+    throw std::runtime_error("Service clsid=" + ShortHex(clsid) + " already registered");
+  }
+  Registration& registration = entry->second;
+  registration.clsid = clsid;
+  registration.creator = std::move(creator);
+  registration.createAtStart = createAtStart;
+  registration.name = name ? name : "";
+  m_index = nullptr;
+  return registration;
+}
+
+void LogicFactory::AddInterfaces(std::vector<InterfaceEntry>& map,
+                                 const std::vector<InterfaceId>& ids, Registration& registration) {
+  for (InterfaceId id : ids) map.push_back({id, &registration});
+}
+
+void LogicFactory::RegisterLogic(ClassId clsid, const std::vector<InterfaceId>& ids,
+                                 const std::vector<InterfaceId>& locatorIds, Creator creator,
+                                 bool createAtStart, const char* name) {
+  std::scoped_lock lock(m_registryLock);
+  Registration& registration = AddRegistration(clsid, std::move(creator), createAtStart, name);
+  registration.isPublished = !locatorIds.empty();
+  AddInterfaces(m_logicInterfaces, ids, registration);
+  AddInterfaces(m_locatorInterfaces, locatorIds, registration);
+}
+
+void LogicFactory::RegisterService(ClassId clsid, const std::vector<InterfaceId>& ids,
+                                   Creator creator, bool createAtStart, const char* name) {
+  std::scoped_lock lock(m_registryLock);
+  Registration& registration = AddRegistration(clsid, std::move(creator), createAtStart, name);
+  registration.isPublished = registration.isService = true;
+  AddInterfaces(m_serviceInterfaces, ids.empty() ? std::vector<InterfaceId>{0} : ids, registration);
+}
+
+const LogicFactory::Index& LogicFactory::GetIndex() {
+  if (const Index* index = m_index) return *index;
+  std::scoped_lock lock(m_registryLock);
+  if (const Index* index = m_index) return *index;
+  auto index = std::make_unique<Index>();
+  // Newest first, and logics before services.
+  std::vector<InterfaceEntry> inside(m_logicInterfaces.rbegin(), m_logicInterfaces.rend());
+  inside.insert(inside.end(), m_serviceInterfaces.rbegin(), m_serviceInterfaces.rend());
+  index->inside = Index::Sort(std::move(inside));
+  index->outside = Index::Sort({m_locatorInterfaces.rbegin(), m_locatorInterfaces.rend()});
+  for (auto& [clsid, registration] : m_registrations) {
+    index->classes.emplace_back(clsid, &registration);
+  }
+  m_index = index.get();
+  m_indexes.push_back(std::move(index));
+  return *m_indexes.back();
+}
+
+LogicFactory::Registration* LogicFactory::FindRegistration(ClassId clsid) {
+  const auto& classes = GetIndex().classes;
+  const auto found =
+      std::lower_bound(classes.begin(), classes.end(), clsid,
+                       [](const auto& entry, ClassId id) { return entry.first < id; });
+  return found != classes.end() && found->first == clsid ? found->second : nullptr;
+}
+
+LogicFactory::Instance LogicFactory::GetInterface(InterfaceId id, ClassId clsid) {
+  if (clsid != 0) return GetOrCreateInstance(clsid);
+  Registration* registration = Index::Find(GetIndex().inside, id);
+  if (!registration) throw std::runtime_error("unknown iid: " + ShortHex(id));
+  return GetOrCreate(*registration);
+}
+
+LogicFactory::Instance LogicFactory::GetLocatorInterface(InterfaceId id, ClassId clsid) {
+  if (clsid != 0) return GetOrCreateInstance(clsid);
+  Registration* registration = Index::Find(GetIndex().outside, id);
+  return registration ? GetOrCreate(*registration) : nullptr;
+}
+
+bool LogicFactory::IsServiceClass(ClassId clsid) {
+  const Registration* registration = FindRegistration(clsid);
+  return registration && registration->isService;
+}
+
+LogicFactory::Instance LogicFactory::FindInstance(ClassId clsid) {
+  Registration* registration = FindRegistration(clsid);
+  return registration ? FindExisting(*registration) : nullptr;
+}
+
+LogicFactory::Instance LogicFactory::FindExisting(Registration& registration) {
+  if (Instance published = registration.published.Get()) return published;
+  if (m_shutDown) return nullptr;
+  InFlightGate::Pass pass(m_gate);
+  return pass ? registration.created.Get() : nullptr;
+}
+
+LogicFactory::Instance LogicFactory::GetOrCreateInstance(ClassId clsid) {
+  if (Registration* registration = FindRegistration(clsid)) return GetOrCreate(*registration);
+  if (m_shutDown || m_gate.IsStopping()) return nullptr;
+  throw std::runtime_error("unknown factory for clsid=" + ShortHex(clsid));
+}
+
+LogicFactory::Instance LogicFactory::GetOrCreate(Registration& registration) {
+  if (Instance existing = FindExisting(registration)) return existing;
+  if (m_shutDown) return nullptr;
+  InFlightGate::Pass pass(m_gate);
+  if (!pass) return nullptr;
+  if (!registration.isService) return Create(registration);
+  Instance service;
+  const qon::result_t result =
+      ts_qon::GetSL() ? ts_qon::GetSL()->GetService(0, registration.clsid, service.RefVoid())
+                      : qon::eUnexpected;
+  if (!qon::QON_SUCCEEDED(result)) {
+    throw qon::GetInterfaceException(0, "include\\qon\\rtl\\error_handling\\../objclient", 110,
+                                     result);
+  }
+  return service;
+}
+
+LogicFactory::Instance LogicFactory::CreateLogic(ClassId clsid) {
+  Registration* registration = FindRegistration(clsid);
+  if (!registration) throw std::runtime_error("unknown factory for clsid=" + ShortHex(clsid));
+  return Create(*registration);
+}
+
+LogicFactory::Instance LogicFactory::Create(Registration& registration) {
+  {
+    std::unique_lock lock(m_creationLock);
+    if (!EnterCreation(registration, lock)) return registration.created.Get();
+  }
+  QON_TRACE(ModuleTracer(), 700) << "bl\tCreating logic " << registration.name << " (clsid "
+                                 << qon::Hex(registration.clsid) << ")";
+  Instance instance;
+  try {
+    instance = registration.creator(*this);
+  } catch (...) {
+    LeaveCreation(registration, nullptr);
+    throw;
+  }
+  LeaveCreation(registration, instance);
+  return instance;
+}
+
+// A class that this thread is creating already is a loop. One that another thread creates is waited
+// for, unless that thread waits, directly or through others, for a class of this one.
+bool LogicFactory::EnterCreation(Registration& registration, std::unique_lock<std::mutex>& lock) {
+  const std::thread::id self = std::this_thread::get_id();
+  for (;;) {
+    if (registration.created.IsSet()) return false;
+    const auto creation = std::find_if(m_chain.begin(), m_chain.end(), [&](const Creation& c) {
+      return c.clsid == registration.clsid;
+    });
+    if (creation == m_chain.end()) break;
+    if (creation->thread == self || WaitsForThisThread(creation->thread)) {
+      throw std::runtime_error(DescribeLoop(self, registration.clsid));
+    }
+    m_waiting[self] = registration.clsid;
+    m_creationEnded.wait(lock);
+    m_waiting.erase(self);
+  }
+  m_chain.push_back({registration.clsid, self});
+  return true;
+}
+
+bool LogicFactory::WaitsForThisThread(std::thread::id thread) const {
+  for (auto waiting = m_waiting.find(thread); waiting != m_waiting.end();
+       waiting = m_waiting.find(thread)) {
+    const auto creation = std::find_if(m_chain.begin(), m_chain.end(), [&](const Creation& c) {
+      return c.clsid == waiting->second;
+    });
+    // It has been created meanwhile; the thread has not woken up yet.
+    if (creation == m_chain.end()) return false;
+    thread = creation->thread;
+    if (thread == std::this_thread::get_id()) return true;
+  }
+  return false;
+}
+
+std::string LogicFactory::DescribeLoop(std::thread::id thread, ClassId clsid) const {
+  std::string text = "Loop detected: ";
+  for (const Creation& creation : m_chain) {
+    // Classes that unrelated threads create are not part of the loop.
+    if (creation.thread == thread || WaitsForThisThread(creation.thread)) {
+      text += ShortHex(creation.clsid) + " -> ";
+    }
+  }
+  return text + ShortHex(clsid);
+}
+
+void LogicFactory::LeaveCreation(Registration& registration, Instance instance) {
+  {
+    std::scoped_lock lock(m_creationLock);
+    std::erase_if(m_chain, [&](const Creation& c) { return c.clsid == registration.clsid; });
+    if (instance) {
+      registration.created.Exchange(instance);
+      m_creationOrder.push_back(&registration);
+    }
+  }
+  if (instance && registration.isPublished) PublishInstance(registration.clsid, instance);
+  m_creationEnded.notify_all();
+}
+
+void LogicFactory::PublishInstance(ClassId clsid, Instance instance) {
+  Registration* registration = FindRegistration(clsid);
+  if (!registration) throw std::runtime_error("unknown factory for clsid=" + ShortHex(clsid));
+  Instance former = registration->published.Exchange(std::move(instance));
+  if (!former) return;
+  // Somebody may be reading the former instance without a reference of his own yet.
+  std::scoped_lock lock(m_creationLock);
+  m_replaced.push_back(std::move(former));
+}
+
+void LogicFactory::CreateStartupLogics() {
+  for (const auto& [clsid, registration] : GetIndex().classes) {
+    if (registration->createAtStart) GetOrCreate(*registration);
+  }
+}
+
+void LogicFactory::ReleaseAllLogics() {
+  m_shutDown = true;
+  m_gate.StopAndDrain();
+  std::vector<Registration*> order;
+  {
+    std::scoped_lock lock(m_creationLock);
+    order.swap(m_creationOrder);
+  }
+  for (auto last = order.rbegin(); last != order.rend(); ++last) {
+    QON_TRACE(ModuleTracer(), 700)
+        << "bl\tReleasing logic " << (*last)->name << " (clsid " << qon::Hex((*last)->clsid) << ")";
+    Instance instance;
+    {
+      std::scoped_lock lock(m_creationLock);
+      instance = (*last)->created.Take();
+    }
+    // Released here, outside the lock: the component may look for others while it ends.
+  }
+}
+
+}  // namespace bl

@@ -1,0 +1,70 @@
+#include "wud_platform/bl/thread_pool.h"
+
+#include <new>
+
+#include "qon/exception.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\thread_pool";
+
+class FunctionTask final : public qon::Object<qon::ITask> {
+ public:
+  explicit FunctionTask(std::function<void()> action) : m_action(std::move(action)) {}
+
+  qon::result_t Run() override {
+    try {
+      m_action();
+      return qon::sOk;
+    } catch (...) {
+      return qon::ManageException(ModuleTracer().Get(), "Asynchronous task failed: ");
+    }
+  }
+
+ private:
+  const std::function<void()> m_action;
+};
+
+// Submits the action as a task; running out of memory is a result here, not an exception.
+template <class Submit>
+qon::result_t SubmitAction(std::function<void()> action, Submit submit) {
+  qon::objptr_t<qon::ITask> task;
+  try {
+    task = MakeTask(std::move(action));
+  } catch (const std::bad_alloc&) {
+    return qon::eOutOfMemory;
+  }
+  return submit(task.Get());
+}
+
+}  // namespace
+
+qon::objptr_t<qon::ITask> MakeTask(std::function<void()> action) {
+  return qon::MakeObject<FunctionTask>(std::move(action));
+}
+
+qon::result_t RunAsync(IThreadPool* pool, std::function<void()> action) {
+  if (!qon::TraceFailedCheck(ModuleTracer().Get(), kSource, 81, "!!threadPool", pool)) {
+    return qon::eInvalidArgument;
+  }
+  return SubmitAction(std::move(action),
+                      [pool](qon::ITask* task) { return pool->RunAsync(task, 0); });
+}
+
+qon::result_t RunAsync(BlCore* core, std::function<void()> action) {
+  return SubmitAction(std::move(action),
+                      [core](qon::ITask* task) { return SubmitTask(core, task); });
+}
+
+qon::result_t SubmitTask(BlCore* core, qon::ITask* task) {
+  if (!qon::TraceFailedCheck(ModuleTracer().Get(), kSource, 63, "!!bl", core)) {
+    return qon::eInvalidArgument;
+  }
+  const auto pool = core->QueryService<IThreadPool>();
+  return pool ? pool->RunAsync(task, 0) : qon::eInvalidState;
+}
+
+}  // namespace bl
