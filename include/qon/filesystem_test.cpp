@@ -1,0 +1,70 @@
+#include "qon/filesystem.h"
+
+#include "platform/testing/drive_root.h"
+
+namespace qon::filesystem {
+namespace {
+
+TEST(FileSystem, TakesPathsApart) {
+  struct Case {
+    const char16_t* path;
+    const char16_t* parent;
+    std::size_t nameStart;
+  };
+  for (const Case& c :
+       {Case{u"C:\\a\\b.txt", u"C:\\a", 5}, Case{u"C:\\a", u"C:\\", 3}, Case{u"C:\\", u"C:\\", 3},
+        Case{u"C:a", u"C:", 2}, Case{u"a/b", u"a", 2}, Case{u"a", u"", 0}, Case{u"", u"", 0}}) {
+    EXPECT_EQ(GetParentPath(c.path), c.parent);
+    EXPECT_EQ(FindFolderPartEnd(c.path), c.nameStart);
+  }
+  EXPECT_TRUE(IsAbsolutePath(u"\\\\server") && IsAbsolutePath(u"c:/x"));
+  EXPECT_FALSE(IsAbsolutePath(u"C:") || IsAbsolutePath(u"\\a") || IsAbsolutePath(u"1:\\"));
+  EXPECT_EQ(Join(u"C:\\", u"a"), u"C:\\a");
+  EXPECT_EQ(Join(u"a", u"b"), u"a\\b");
+  EXPECT_EQ(Join(u"", u"b"), u"b");
+}
+
+TEST(FileSystem, CreatesMissingFolders) {
+  fake::DriveRoot drives;
+  EXPECT_EQ(CreateDirectories(u"C:\\a\\b\\c"), sOk);
+  EXPECT_EQ(CreateDirectories(u"C:\\a\\b\\c"), sOk);
+  EXPECT_EQ(CheckIsDirectory(u"C:\\a\\b\\c"), sOk);
+  drives.Write(u"C:\\a\\file", "x");
+  EXPECT_EQ(CreateDirectories(u"C:\\a\\file"), eInvalidPathName);
+  EXPECT_EQ(CreateDirectories(u"Q:\\a"), ePathNotFound);
+  EXPECT_EQ(CheckIsDirectory(u"C:\\a\\file"), sFalse);
+  drives.Link(u"C:\\a\\link", u"C:\\a\\b");
+  EXPECT_EQ(CreateDirectories(u"C:\\a\\link"), sOk);
+  EXPECT_EQ(CheckIsDirectoryJunction(u"C:\\a\\link"), sOk);
+}
+
+TEST(FileSystem, RemovesATreeButNothingBehindItsLinks) {
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\kept\\file", "x");
+  drives.Write(u"C:\\tree\\a\\b\\file", "x");
+  drives.Link(u"C:\\tree\\a\\link", u"C:\\kept");
+  EXPECT_EQ(RemoveAll(u"C:\\tree"), sOk);
+  EXPECT_EQ(CheckExists(u"C:\\tree"), sFalse);
+  drives.Link(u"C:\\link", u"C:\\kept");
+  EXPECT_EQ(RemoveAll(u"C:\\link"), sOk);
+  EXPECT_EQ(CheckExists(u"C:\\kept\\file"), sOk);
+  EXPECT_EQ(RemoveAll(u"C:\\kept\\file"), ePathNotFound);
+  EXPECT_EQ(CheckExists(u"C:\\kept\\file"), sOk);
+}
+
+TEST(FileSystem, KeepsAFolderWhoseFileIsInUse) {
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\tree\\used", "x");
+  drives.Write(u"C:\\tree\\free", "x");
+  File file;
+  ASSERT_EQ(file.Open(u"C:\\tree\\used", File::kRead | File::kShareRead, 6), sOk);
+  EXPECT_FALSE(QON_SUCCEEDED(RemoveAll(u"C:\\tree")));
+  EXPECT_EQ(CheckExists(u"C:\\tree\\used"), sOk);
+  EXPECT_EQ(CheckExists(u"C:\\tree\\free"), sFalse);
+  std::uint64_t size = 0;
+  EXPECT_EQ(GetFileSize(u"C:\\tree\\used", size), sOk);
+  EXPECT_EQ(size, 1u);
+}
+
+}  // namespace
+}  // namespace qon::filesystem

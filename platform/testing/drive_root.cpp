@@ -1,0 +1,56 @@
+#include "platform/testing/drive_root.h"
+
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+
+#include "platform/windows/path.h"
+
+namespace fake {
+namespace {
+
+constexpr std::u16string_view kFolders[] = {
+    u"C:\\Program Files",     u"C:\\Program Files (x86)", u"C:\\ProgramData",  u"C:\\Users",
+    u"C:\\Windows\\System32", u"C:\\Windows\\SysWOW64",   u"C:\\Windows\\Temp"};
+
+std::string NativeOrThrow(std::u16string_view path) {
+  std::string native = windows::NativePath(path);
+  if (native.empty()) throw std::invalid_argument("not a path on a drive");
+  return native;
+}
+
+}  // namespace
+
+DriveRoot::DriveRoot() : m_previous(windows::GetDriveRoot()) {
+  m_native = (std::filesystem::temp_directory_path() / "drives.XXXXXX").string();
+  if (!mkdtemp(m_native.data())) throw std::runtime_error("no temporary folder for the drives");
+  windows::SetDriveRoot(m_native);
+  for (const std::u16string_view folder : kFolders) MakeFolder(folder);
+}
+
+DriveRoot::~DriveRoot() {
+  ForgetDrives();
+  windows::SetDriveRoot(m_previous);
+  std::error_code ignored;
+  std::filesystem::remove_all(m_native, ignored);
+}
+
+void DriveRoot::Write(std::u16string_view path, std::string_view content) {
+  const std::string native = NativeOrThrow(path);
+  std::filesystem::create_directories(std::filesystem::path(native).parent_path());
+  std::ofstream file(native, std::ios::binary);
+  if (!file.write(content.data(), content.size()).flush())
+    throw std::runtime_error("cannot write " + native);
+}
+
+void DriveRoot::MakeFolder(std::u16string_view path) {
+  std::filesystem::create_directories(NativeOrThrow(path));
+}
+
+void DriveRoot::Link(std::u16string_view path, std::u16string_view target) {
+  const std::string native = NativeOrThrow(path);
+  std::filesystem::create_directories(std::filesystem::path(native).parent_path());
+  std::filesystem::create_symlink(NativeOrThrow(target), native);
+}
+
+}  // namespace fake

@@ -1,0 +1,36 @@
+// Drives of a test's own: a new native folder with the usual folders of a Windows machine, removed
+// at the end. What the module stores, the registry too, lies below it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace fake {
+
+class DriveRoot {
+ public:
+  DriveRoot();
+  ~DriveRoot();
+  DriveRoot(const DriveRoot&) = delete;
+
+  const std::string& Native() const { return m_native; }
+
+  // Writes a file, with the folders above it.
+  void Write(std::u16string_view path, std::string_view content);
+  void MakeFolder(std::u16string_view path);
+  // A symbolic link, which Windows shows as a reparse point.
+  void Link(std::u16string_view path, std::u16string_view target);
+
+  // What GetDriveType and GetDiskFreeSpace answer from now on.
+  void SetDriveType(char16_t drive, std::uint32_t type);
+  void SetFreeSpace(std::uint64_t bytes);
+
+ private:
+  void ForgetDrives();
+
+  std::string m_native;
+  std::string m_previous;
+};
+
+}  // namespace fake

@@ -1,0 +1,588 @@
+#include "platform/windows/file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <map>
+#include <mutex>
+
+#include "platform/testing/drive_root.h"
+#include "platform/windows/clock.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/path.h"
+#include "platform/windows/text_case.h"
+#include "qon/utf.h"
+
+namespace windows {
+namespace {
+
+constexpr std::uint64_t kUnixEpoch = 116444736000000000;
+
+std::string ParentOf(const std::string& native) { return native.substr(0, native.rfind('/')); }
+
+bool Exists(const std::string& native) {
+  struct stat status;
+  return lstat(native.c_str(), &status) == 0;
+}
+
+// The last error of a failed system call on a path: Windows tells a missing folder from a missing
+// entry.
+bool FailOn(const std::string& native) {
+  const int error = errno;
+  if (error == ENOENT && !Exists(ParentOf(native))) return Fail(ERROR_PATH_NOT_FOUND);
+  return FailWithErrno(error);
+}
+
+bool GetStatus(const std::string& native, struct stat& status) {
+  if (native.empty()) return false;
+  return lstat(native.c_str(), &status) == 0 || FailOn(native);
+}
+
+bool LeadsToFolder(const std::string& native) {
+  struct stat status;
+  return stat(native.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool IsReadOnly(const struct stat& status) {
+  return S_ISREG(status.st_mode) && !(status.st_mode & S_IWUSR);
+}
+
+std::uint32_t AttributesOf(const struct stat& status, const std::string& native) {
+  if (S_ISLNK(status.st_mode)) {
+    return FILE_ATTRIBUTE_REPARSE_POINT | (LeadsToFolder(native) ? FILE_ATTRIBUTE_DIRECTORY : 0);
+  }
+  if (S_ISDIR(status.st_mode)) return FILE_ATTRIBUTE_DIRECTORY;
+  return IsReadOnly(status) ? FILE_ATTRIBUTE_READONLY : FILE_ATTRIBUTE_NORMAL;
+}
+
+template <class Time>
+std::uint64_t ToFileTime(const Time& time) {
+  return kUnixEpoch + time.tv_sec * 10000000 + time.tv_nsec / 100;
+}
+
+// `at` and `name` as fstatat takes them.
+std::uint64_t GetCreationTime(int at, const char* name, int flags) {
+  struct statx status;
+  const bool known =
+      statx(at, name, flags, STATX_BTIME, &status) == 0 && status.stx_mask & STATX_BTIME;
+  return known ? ToFileTime(status.stx_btime) : ~0ull;
+}
+
+void Fill(FileData& data, const struct stat& status, std::uint32_t attributes,
+          std::uint64_t creationTime) {
+  data.attributes = attributes;
+  data.size = S_ISREG(status.st_mode) ? status.st_size : 0;
+  data.lastAccessTime = ToFileTime(status.st_atim);
+  data.lastWriteTime = ToFileTime(status.st_mtim);
+  // Tests write into the past: the machine's own creation time is later then.
+  data.creationTime = std::min(creationTime, data.lastWriteTime);
+  data.volumeSerialNumber = static_cast<std::uint32_t>(status.st_dev);
+  data.fileIndex = status.st_ino;
+  data.links = status.st_nlink;
+}
+
+bool GetNativeFileData(const std::string& native, FileData& data) {
+  struct stat status;
+  if (!GetStatus(native, status)) return false;
+  Fill(data, status, AttributesOf(status, native),
+       GetCreationTime(AT_FDCWD, native.c_str(), AT_SYMLINK_NOFOLLOW));
+  return true;
+}
+
+// What is written while a test holds the clock gets that clock's time.
+void StampWrite(int descriptor) {
+  if (!IsClockStopped()) return;
+  const std::uint64_t now = GetSystemTimeAsFileTime() - kUnixEpoch;
+  const timespec time{static_cast<time_t>(now / 10000000), static_cast<long>(now % 10000000 * 100)};
+  const timespec times[] = {time, time};
+  futimens(descriptor, times);
+}
+
+bool WriteAll(int descriptor, const char* data, std::size_t size) {
+  while (size > 0) {
+    const ssize_t written = write(descriptor, data, size);
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return FailWithErrno(errno);
+    data += written;
+    size -= written;
+  }
+  StampWrite(descriptor);
+  return true;
+}
+
+// The files that this process has open, with what they do and what they let others do. Both are
+// bits of the share mode.
+struct Sharing {
+  dev_t device;
+  ino_t file;
+  std::uint32_t uses;
+  std::uint32_t allows;
+};
+
+struct SharingTable {
+  std::mutex lock;
+  std::uint64_t last = 0;
+  std::map<std::uint64_t, Sharing> files;
+
+  bool Allows(const struct stat& status, std::uint32_t uses, std::uint32_t allows) const {
+    for (const auto& [id, other] : files) {
+      if (other.device != status.st_dev || other.file != status.st_ino || !other.uses) continue;
+      if (uses & ~other.allows || other.uses & ~allows) return false;
+    }
+    return true;
+  }
+};
+
+SharingTable& OpenFiles() {
+  static auto* table = new SharingTable;
+  return *table;
+}
+
+std::uint32_t UsesOf(std::uint32_t access) {
+  return (access & (GENERIC_READ | GENERIC_EXECUTE) ? FILE_SHARE_READ : 0) |
+         (access & GENERIC_WRITE ? FILE_SHARE_WRITE : 0) |
+         (access & DELETE ? FILE_SHARE_DELETE : 0);
+}
+
+// Whether an entry may be renamed or deleted.
+bool CanRemove(const struct stat& status) {
+  if (IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
+  SharingTable& table = OpenFiles();
+  std::scoped_lock lock(table.lock);
+  constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+  return table.Allows(status, FILE_SHARE_DELETE, kAll) || Fail(ERROR_SHARING_VIOLATION);
+}
+
+int OpenFlags(std::uint32_t access, Disposition disposition) {
+  int flags = O_CLOEXEC;
+  if (access & GENERIC_WRITE) {
+    flags |= access & GENERIC_READ ? O_RDWR : O_WRONLY;
+  } else {
+    flags |= access & (GENERIC_READ | GENERIC_EXECUTE) ? O_RDONLY : O_PATH;
+  }
+  if (disposition == CREATE_NEW) return flags | O_CREAT | O_EXCL;
+  const bool creates = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
+  return creates ? flags | O_CREAT : flags;
+}
+
+bool Rename(const std::string& from, const std::string& to, bool replace) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), replace ? 0 : RENAME_NOREPLACE) ==
+      0) {
+    return true;
+  }
+  return FailOn(errno == ENOENT && Exists(from) ? to : from);
+}
+
+// What a file may be replaced by: an ordinary file that nobody holds open, or nothing yet.
+bool CanReplace(const std::string& native) {
+  struct stat status;
+  if (lstat(native.c_str(), &status) != 0) return true;
+  return S_ISDIR(status.st_mode) ? Fail(ERROR_ACCESS_DENIED) : CanRemove(status);
+}
+
+// A file that is written beside its target and takes its place when it is whole. Several writers of
+// one target wait for each other. What a crash leaves is overwritten by the next writer.
+class Replacement {
+ public:
+  explicit Replacement(std::string target)
+      : m_target(std::move(target)), m_path(m_target + ".new") {}
+  ~Replacement() {
+    if (m_descriptor < 0) return;
+    if (!m_committed) unlink(m_path.c_str());
+    close(m_descriptor);
+  }
+  Replacement(const Replacement&) = delete;
+
+  bool Open() {
+    for (;;) {
+      m_descriptor = open(m_path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
+      if (m_descriptor < 0) return FailOn(m_path);
+      while (flock(m_descriptor, LOCK_EX) != 0 && errno == EINTR) {
+      }
+      // The writer before this one may have renamed or removed the file meanwhile.
+      struct stat opened, present;
+      const bool same = fstat(m_descriptor, &opened) == 0 && lstat(m_path.c_str(), &present) == 0 &&
+                        opened.st_ino == present.st_ino;
+      if (same) return ftruncate(m_descriptor, 0) == 0 || FailWithErrno(errno);
+      close(m_descriptor);
+    }
+  }
+  bool Write(const char* data, std::size_t size) { return WriteAll(m_descriptor, data, size); }
+  bool Commit(bool replace) {
+    if (fsync(m_descriptor) != 0) return FailWithErrno(errno);
+    if (replace && !CanReplace(m_target)) return false;
+    m_committed = Rename(m_path, m_target, replace);
+    if (!m_committed) return false;
+    const int folder = open(ParentOf(m_target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) fsync(folder), close(folder);
+    return true;
+  }
+
+ private:
+  std::string m_target;
+  std::string m_path;
+  int m_descriptor = -1;
+  bool m_committed = false;
+};
+
+// "*" stands for any run of characters, "?" for one.
+bool Matches(std::u16string_view name, std::u16string_view mask) {
+  std::size_t n = 0, m = 0, star = mask.npos, resume = 0;
+  while (n < name.size()) {
+    if (m < mask.size() && mask[m] == u'*') {
+      star = m++;
+      resume = n;
+    } else if (m < mask.size() && (mask[m] == u'?' || ToUpper(mask[m]) == ToUpper(name[n]))) {
+      ++m, ++n;
+    } else if (star != mask.npos) {
+      m = star + 1;
+      n = ++resume;
+    } else {
+      return false;
+    }
+  }
+  return mask.find_first_not_of(u'*', m) == mask.npos;
+}
+
+struct DriveState {
+  std::mutex lock;
+  std::map<char16_t, std::uint32_t> types;
+  std::optional<std::uint64_t> freeSpace;
+};
+
+DriveState& Drives() {
+  static auto* drives = new DriveState;
+  return *drives;
+}
+
+}  // namespace
+
+std::uint32_t GetFileAttributes(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  struct stat status;
+  return GetStatus(native, status) ? AttributesOf(status, native) : INVALID_FILE_ATTRIBUTES;
+}
+
+bool SetFileAttributes(std::u16string_view path, std::uint32_t attributes) {
+  const std::string native = NativePath(path);
+  struct stat status;
+  if (!GetStatus(native, status)) return false;
+  if (!S_ISREG(status.st_mode)) return true;
+  constexpr mode_t kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
+  const mode_t mode =
+      attributes & FILE_ATTRIBUTE_READONLY ? status.st_mode & ~kWrite : status.st_mode | S_IWUSR;
+  return chmod(native.c_str(), mode & 07777) == 0 || FailWithErrno(errno);
+}
+
+bool GetFileData(std::u16string_view path, FileData& data) {
+  return GetNativeFileData(NativePath(path), data);
+}
+
+bool CreateDirectory(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  return mkdir(native.c_str(), 0777) == 0 || FailOn(native);
+}
+
+bool RemoveDirectory(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  struct stat status;
+  if (!GetStatus(native, status)) return false;
+  if (!LeadsToFolder(native)) return Fail(ERROR_DIRECTORY);
+  const int result = S_ISLNK(status.st_mode) ? unlink(native.c_str()) : rmdir(native.c_str());
+  return result == 0 || FailOn(native);
+}
+
+bool DeleteFile(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  struct stat status;
+  if (!GetStatus(native, status)) return false;
+  if (LeadsToFolder(native)) return Fail(ERROR_ACCESS_DENIED);
+  if (!CanRemove(status)) return false;
+  return unlink(native.c_str()) == 0 || FailOn(native);
+}
+
+bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
+  const std::string source = NativePath(from);
+  std::string target = NativePath(to);
+  struct stat status;
+  if (target.empty() || !GetStatus(source, status) || !CanRemove(status)) return false;
+  if (source == target) {
+    // The same entry gets the spelling of the new name.
+    const std::u16string full = GetFullPathName(to);
+    target = ParentOf(target) + "/" + qon::ToUtf8(full.substr(full.rfind(u'\\') + 1));
+    return Rename(source, target, true);
+  }
+  if (replace && !CanReplace(target)) return false;
+  return Rename(source, target, replace);
+}
+
+bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists) {
+  File source;
+  if (!source.Open(from, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING))
+    return false;
+  const std::string target = NativePath(to);
+  if (target.empty()) return false;
+  if (failIfExists && Exists(target)) return Fail(ERROR_FILE_EXISTS);
+  Replacement copy(target);
+  if (!copy.Open()) return false;
+  std::vector<char> buffer(1 << 16);
+  for (std::size_t read = buffer.size(); read == buffer.size();) {
+    if (!source.Read(buffer.data(), buffer.size(), read) || !copy.Write(buffer.data(), read))
+      return false;
+  }
+  if (copy.Commit(!failIfExists)) return true;
+  return Fail(GetLastError() == ERROR_ALREADY_EXISTS ? ERROR_FILE_EXISTS : GetLastError());
+}
+
+bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
+  m_open = false;
+  m_names.clear();
+  const std::size_t maskStart = pattern.find_last_of(u"\\/:") + 1;
+  const std::u16string_view mask = pattern.substr(maskStart);
+  m_folder = NativePath(maskStart == 0 ? u"." : pattern.substr(0, maskStart));
+  if (m_folder.empty()) return false;
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(m_folder.c_str()), closedir);
+  if (!entries) {
+    if (errno == ENOTDIR) return Fail(ERROR_DIRECTORY);
+    return errno == ENOENT ? Fail(ERROR_PATH_NOT_FOUND) : FailWithErrno(errno);
+  }
+  std::vector<std::pair<std::u16string, std::string>> found;
+  while (const dirent* entry = readdir(entries.get())) {
+    auto name = qon::TryFromUtf8(entry->d_name);
+    if (name && (mask == u"*.*" || Matches(*name, mask))) found.emplace_back(*name, entry->d_name);
+  }
+  // The last one is read first.
+  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
+    const auto rank = [](const std::u16string& name) {
+      return name == u"." ? 0 : name == u".." ? 1 : 2;
+    };
+    const int aRank = rank(a.first), bRank = rank(b.first);
+    return aRank != bRank ? aRank > bRank : LessNoCase()(b.first, a.first);
+  });
+  for (auto& [name, native] : found) m_names.push_back(std::move(native));
+  m_open = true;
+  if (FindNext(data)) return true;
+  m_open = false;
+  return Fail(ERROR_FILE_NOT_FOUND);
+}
+
+bool FileSearch::FindNext(FileData& data) {
+  if (!m_open) return Fail(ERROR_INVALID_HANDLE);
+  while (!m_names.empty()) {
+    const std::string name = std::move(m_names.back());
+    m_names.pop_back();
+    // An entry that has gone since the search began is left out.
+    if (!GetNativeFileData(m_folder + "/" + name, data)) continue;
+    data.name = qon::FromUtf8(name);
+    return true;
+  }
+  return Fail(ERROR_NO_MORE_FILES);
+}
+
+bool FileSearch::Close() {
+  if (!std::exchange(m_open, false)) return Fail(ERROR_INVALID_HANDLE);
+  m_names.clear();
+  return true;
+}
+
+File& File::operator=(File&& other) noexcept {
+  std::swap(m_descriptor, other.m_descriptor);
+  std::swap(m_sharing, other.m_sharing);
+  return *this;
+}
+
+bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t share,
+                Disposition disposition, std::uint32_t flags) {
+  Close();
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  if (LeadsToFolder(native)) {
+    if (!(flags & FILE_FLAG_BACKUP_SEMANTICS)) return Fail(ERROR_ACCESS_DENIED);
+    access &= ~GENERIC_WRITE;
+    disposition = OPEN_EXISTING;
+  }
+  const bool existed = Exists(native);
+  const bool truncates = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
+  if (truncates) access |= GENERIC_WRITE;
+  const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
+  File file;
+  file.m_descriptor = open(native.c_str(), OpenFlags(access, disposition), mode);
+  if (file.m_descriptor < 0) {
+    return errno == EEXIST ? Fail(ERROR_FILE_EXISTS) : FailOn(native);
+  }
+  struct stat status;
+  if (fstat(file.m_descriptor, &status) != 0) return FailWithErrno(errno);
+  if (existed && access & GENERIC_WRITE && IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
+  if (const std::uint32_t uses = UsesOf(access)) {
+    SharingTable& table = OpenFiles();
+    std::scoped_lock lock(table.lock);
+    if (!table.Allows(status, uses, share)) return Fail(ERROR_SHARING_VIOLATION);
+    const bool lockable = access & (GENERIC_READ | GENERIC_WRITE | GENERIC_EXECUTE);
+    if (lockable && flock(file.m_descriptor, (share ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
+      return Fail(ERROR_SHARING_VIOLATION);
+    }
+    file.m_sharing = ++table.last;
+    table.files.emplace(file.m_sharing, Sharing{status.st_dev, status.st_ino, uses, share});
+  }
+  if (truncates && ftruncate(file.m_descriptor, 0) != 0) return FailWithErrno(errno);
+  if (truncates || !existed) StampWrite(file.m_descriptor);
+  *this = std::move(file);
+  // As Windows does, tell a caller that always gets a file whether it was there.
+  const bool tells = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
+  SetLastError(existed && tells ? ERROR_ALREADY_EXISTS : ERROR_SUCCESS);
+  return true;
+}
+
+void File::Close() {
+  if (m_descriptor < 0) return;
+  close(std::exchange(m_descriptor, -1));
+  SharingTable& table = OpenFiles();
+  std::scoped_lock lock(table.lock);
+  table.files.erase(std::exchange(m_sharing, 0));
+}
+
+bool File::Read(void* buffer, std::size_t size, std::size_t& read) {
+  read = 0;
+  while (read < size) {
+    const ssize_t count = ::read(m_descriptor, static_cast<char*>(buffer) + read, size - read);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return FailWithErrno(errno);
+    if (count == 0) break;
+    read += count;
+  }
+  return true;
+}
+
+bool File::Write(const void* data, std::size_t size) {
+  return WriteAll(m_descriptor, static_cast<const char*>(data), size);
+}
+
+bool File::GetData(FileData& data) const {
+  struct stat status;
+  if (fstat(m_descriptor, &status) != 0) return FailWithErrno(errno);
+  Fill(data, status, AttributesOf(status, {}), GetCreationTime(m_descriptor, "", AT_EMPTY_PATH));
+  return true;
+}
+
+bool File::GetSize(std::uint64_t& size) const {
+  FileData data;
+  if (!GetData(data)) return false;
+  size = data.size;
+  return true;
+}
+
+bool File::SetPosition(std::uint64_t position) {
+  return lseek(m_descriptor, position, SEEK_SET) >= 0 || FailWithErrno(errno);
+}
+
+bool File::GetPosition(std::uint64_t& position) const {
+  const off_t offset = lseek(m_descriptor, 0, SEEK_CUR);
+  if (offset < 0) return FailWithErrno(errno);
+  position = offset;
+  return true;
+}
+
+bool File::SetEnd() {
+  std::uint64_t position;
+  if (!GetPosition(position)) return false;
+  if (ftruncate(m_descriptor, position) != 0) return FailWithErrno(errno);
+  StampWrite(m_descriptor);
+  return true;
+}
+
+bool File::Flush() { return fsync(m_descriptor) == 0 || FailWithErrno(errno); }
+
+std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t maximum) {
+  File file;
+  std::uint64_t size = 0;
+  const std::uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+  if (!file.Open(path, GENERIC_READ, share, OPEN_EXISTING) || !file.GetSize(size)) return {};
+  if (size > maximum) return Fail(ERROR_MORE_DATA), std::nullopt;
+  std::string content(size, '\0');
+  std::size_t read = 0;
+  if (!file.Read(content.data(), size, read)) return {};
+  content.resize(read);
+  return content;
+}
+
+bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  Replacement file(native);
+  return file.Open() && file.Write(content.data(), content.size()) && file.Commit(true);
+}
+
+std::u16string GetTempPath() { return u"C:\\Windows\\Temp\\"; }
+
+std::u16string GetTempFileName(std::u16string_view folder, std::u16string_view prefix) {
+  static std::atomic<std::uint32_t> last{static_cast<std::uint32_t>(getpid()) << 8};
+  for (int attempt = 0; attempt < 0xFFFF; ++attempt) {
+    char16_t digits[4];
+    std::uint32_t number = ++last;
+    for (char16_t& digit : digits) digit = u"0123456789ABCDEF"[number & 15], number >>= 4;
+    std::u16string path(folder);
+    if (!path.empty() && path.back() != u'\\') path += u'\\';
+    path.append(prefix.substr(0, 3)).append(digits, 4).append(u".tmp");
+    File file;
+    if (file.Open(path, GENERIC_WRITE, 0, CREATE_NEW)) return path;
+    if (GetLastError() != ERROR_FILE_EXISTS) return {};
+  }
+  return {};
+}
+
+std::uint32_t GetDriveType(std::u16string_view path) {
+  const std::u16string full = GetFullPathName(path);
+  if (full.empty()) return DRIVE_NO_ROOT_DIR;
+  if (full[0] == u'\\' && !full.starts_with(u"\\\\?\\")) return DRIVE_REMOTE;
+  const char16_t drive = ToUpper(full[0] == u'\\' ? full[4] : full[0]);
+  const std::u16string root{drive, u':', u'\\'};
+  if (GetFileAttributes(root) == INVALID_FILE_ATTRIBUTES) return DRIVE_NO_ROOT_DIR;
+  DriveState& drives = Drives();
+  std::scoped_lock lock(drives.lock);
+  const auto found = drives.types.find(drive);
+  return found == drives.types.end() ? DRIVE_FIXED : found->second;
+}
+
+bool GetDiskFreeSpace(std::u16string_view path, std::uint64_t& freeBytes) {
+  const std::string native = NativePath(path);
+  struct statvfs status;
+  if (native.empty()) return false;
+  if (statvfs(native.c_str(), &status) != 0) return FailOn(native);
+  DriveState& drives = Drives();
+  std::scoped_lock lock(drives.lock);
+  freeBytes = drives.freeSpace.value_or(status.f_bavail * status.f_frsize);
+  return true;
+}
+
+}  // namespace windows
+
+namespace fake {
+
+void DriveRoot::SetDriveType(char16_t drive, std::uint32_t type) {
+  auto& drives = windows::Drives();
+  std::scoped_lock lock(drives.lock);
+  drives.types[drive] = type;
+}
+
+void DriveRoot::SetFreeSpace(std::uint64_t bytes) {
+  auto& drives = windows::Drives();
+  std::scoped_lock lock(drives.lock);
+  drives.freeSpace = bytes;
+}
+
+void DriveRoot::ForgetDrives() {
+  auto& drives = windows::Drives();
+  std::scoped_lock lock(drives.lock);
+  drives.types.clear();
+  drives.freeSpace.reset();
+}
+
+}  // namespace fake
