@@ -16,9 +16,9 @@ using qon::result_t;
 struct Object;
 
 // What a message carries: nothing, a record, a text that receivers may replace, a number that they
-// may set, or plain bytes.
+// may set, an object of the framework, or plain bytes.
 using MessageBuffer = std::variant<std::monostate, qon::RecordRef, std::u16string*, std::uint32_t*,
-                                   std::span<std::uint8_t>>;
+                                   Object*, std::span<std::uint8_t>>;
 
 struct Message {
   std::uint32_t messageClass = 0;

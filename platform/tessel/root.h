@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/message.h"
@@ -26,6 +27,8 @@ struct PropertyAccess {
   std::uint32_t mode = kGet;
 };
 
+struct ILegacyBlService;
+
 // An object of a plug-in's class, as the framework drives it: created, given its properties,
 // initialised, sent messages, closed, destroyed.
 struct Object {
@@ -34,8 +37,13 @@ struct Object {
   virtual result_t Close() { return 0; }
   virtual result_t MsgReceive(const Message& message) { return 0; }
   virtual result_t AccessProperty(PropertyId id, PropertyAccess& access) {
-    return qon::ePropertyNotFound;
+    return kUnknownProperty;
   }
+  // What the module's core object offers to the task manager and others; null for all other
+  // objects.
+  virtual ILegacyBlService* GetBlService() { return nullptr; }
+
+  static constexpr result_t kUnknownProperty = qon::Code(0x80000188);
 };
 
 // Receives the messages of one class that reach an object. Ordinary receivers always get them.
@@ -48,6 +56,18 @@ struct IMessageReceiver {
 };
 enum class ReceiverKind { kOrdinary, kDecider };
 
+// Functions of the host for work across processes. What the module does not call has no name here.
+struct RemoteApi {
+  void* entry0;
+  result_t (*Release)();
+  void* entries2[13];
+  result_t (*GetProcessId)(Object* userInterface, std::uint32_t* processId);
+  void* entries16[6];
+  result_t (*SetName)(std::uint32_t id, std::uint32_t kind, std::int32_t scope, const char* name);
+  void* entries23[20];
+};
+static_assert(sizeof(RemoteApi) == 43 * sizeof(void*));
+
 struct IRoot {
   // The host's root service locator.
   virtual qon::IServiceLocator* GetServiceLocator() = 0;
@@ -58,8 +78,15 @@ struct IRoot {
   // Receivers stand on the root (null target) or on another object.
   virtual result_t RegisterReceiver(Object* target, std::uint32_t messageClass, ReceiverKind kind,
                                     IMessageReceiver* receiver) = 0;
-  virtual result_t UnregisterReceiver(Object* target, std::uint32_t messageClass,
-                                      ReceiverKind kind, IMessageReceiver* receiver) = 0;
+  virtual result_t UnregisterReceiver(Object* target, std::uint32_t messageClass, ReceiverKind kind,
+                                      IMessageReceiver* receiver) = 0;
+
+  // An object may itself receive classes of messages: its MsgReceive gets each of them once, and
+  // the answer is the sender's when no decider gave one.
+  virtual result_t RegisterObject(Object* target, std::span<const std::uint32_t> messageClasses,
+                                  Object* receiver) = 0;
+  virtual result_t UnregisterObject(Object* target, std::span<const std::uint32_t> messageClasses,
+                                    Object* receiver) = 0;
 
   using Creator = std::function<std::unique_ptr<Object>(std::uint32_t classId)>;
   virtual result_t RegisterClass(std::uint32_t classId, Creator creator) = 0;
@@ -68,10 +95,20 @@ struct IRoot {
 
   // Functions that other plug-ins export; null when there is none.
   virtual void* FindFunction(std::uint32_t pluginId, std::uint32_t functionId) = 0;
+  // The table that is exported as "cpnTESSEL_REMOTE_API".
+  virtual const RemoteApi* GetRemoteApi() = 0;
 
  protected:
   ~IRoot() = default;
 };
+
+// The entry by which the framework drives a plug-in's module. Every reason is answered with 1.
+enum class PluginReason : std::uint32_t {
+  kLoaded = 1,    // first = module handle
+  kAttach = 100,  // first = root object; 0 is stored through the third argument
+  kDetach = 101,
+};
+using PluginEntry = int (*)(void* first, std::uint32_t reason, void* third);
 
 // The trace function that the framework exports as (1, 0x5EC5256C).
 using TraceFunction = result_t (*)(Object* object, std::uint32_t level, const char* format,
@@ -81,7 +118,7 @@ using TraceFunction = result_t (*)(Object* object, std::uint32_t level, const ch
 
 // The framework's root object: each binary that the framework attaches keeps its own pointer, from
 // the plug-in entry's "attach" to its "detach".
-inline std::atomic<tessel::IRoot*> g_root [[gnu::visibility("hidden")]] {nullptr};
+inline std::atomic<tessel::IRoot*> g_root [[gnu::visibility("hidden")]]{nullptr};
 
 namespace ts_qon {
 

@@ -1,0 +1,287 @@
+#include "platform/testing/tessel.h"
+
+#include <unistd.h>
+
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+#include "platform/qon/tracer.h"
+#include "platform/tessel/message_bus.h"
+#include "platform/tessel/trace.h"
+
+namespace fake {
+namespace {
+
+using tessel::result_t;
+
+// The functions that plug-ins export have no argument for the host that they belong to.
+std::atomic<qon::IServiceLocator*> g_locator{nullptr};
+
+result_t WriteTrace(tessel::Object*, std::uint32_t level, const char* format, va_list arguments) {
+  qon::IServiceLocator* locator = g_locator;
+  qon::objptr_t<qon::ITracer> tracer;
+  if (!locator || locator->GetService(qon::ITracer::iid, 0, tracer.RefVoid()) < 0) return 0;
+  char* buffer = nullptr;
+  constexpr std::uint32_t kSize = 512;
+  if (tracer->GetRecordMemory(level, &buffer, kSize) != 0) return 0;
+  const std::string line = tessel::FormatTrace(format, arguments);
+  const auto length = static_cast<std::uint32_t>(line.size());
+  if (length > kSize && tracer->GetRecordMemory(qon::ITracer::kGrowLevel, &buffer, length) != 0) {
+    return qon::eOutOfMemory;
+  }
+  std::memcpy(buffer, line.data(), length);
+  tracer->Commit(buffer, length);
+  return 0;
+}
+
+result_t GetUserInterfaceProcess(tessel::Object* object, std::uint32_t* processId) {
+  const auto* userInterface = dynamic_cast<UserInterface*>(object);
+  if (!userInterface || userInterface->processId == 0) return qon::eNotFound;
+  *processId = userInterface->processId;
+  return 0;
+}
+
+qon::variant_t CopyData(const tessel::MessageBuffer& buffer) {
+  return std::visit(
+      []<class T>(const T& data) -> qon::variant_t {
+        if constexpr (std::is_same_v<T, qon::RecordRef>) {
+          return data.Copy();
+        } else if constexpr (std::is_same_v<T, std::span<std::uint8_t>>) {
+          return qon::Blob(data.begin(), data.end());
+        } else if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, tessel::Object*>) {
+          return data ? qon::variant_t(*data) : qon::variant_t();
+        } else {
+          return {};
+        }
+      },
+      buffer);
+}
+
+// Remembers properties by their ids: all that the host's own objects need.
+class PropertyObject : public tessel::Object {
+ public:
+  result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override {
+    using tessel::PropertyAccess;
+    std::vector<char>& value = m_values[id];
+    if (access.mode == PropertyAccess::kNothing) return 0;
+    if (access.mode != PropertyAccess::kGet) {
+      if (!access.cursor) return qon::eInvalidArgument;
+      value.assign(access.cursor, access.cursor + access.size);
+      return 0;
+    }
+    access.total += value.size();
+    if (!access.cursor) return 0;
+    if (access.size < access.total) return qon::eBufferTooSmall;
+    std::copy(value.begin(), value.end(), access.cursor);
+    access.cursor += value.size();
+    return 0;
+  }
+
+ protected:
+  std::map<tessel::PropertyId, std::vector<char>> m_values;
+};
+
+// Answers the name that stands for a number.
+class NameObject final : public PropertyObject {
+ public:
+  using Names = std::map<std::uint32_t, std::u16string>;
+  explicit NameObject(const Names& names) : m_names(names) {}
+
+  result_t Init() override {
+    const std::vector<char>& number = m_values[0x30402000];
+    std::uint32_t id = 0;
+    std::memcpy(&id, number.data(), std::min(number.size(), sizeof id));
+    const auto found = m_names.find(id);
+    if (found == m_names.end()) return 0;
+    const auto* name = reinterpret_cast<const char*>(found->second.c_str());
+    m_values[0x20900041].assign(name, name + 2 * found->second.size() + 2);
+    return 0;
+  }
+
+ private:
+  const Names m_names;
+};
+
+}  // namespace
+
+struct Tessel::Impl final : tessel::IRoot {
+  using Function = std::pair<std::uint32_t, std::uint32_t>;
+
+  explicit Impl(qon::IServiceLocator* serviceLocator) : locator(serviceLocator) {
+    for (const std::uint32_t classId : {0xFB3, 0xFDE9}) {
+      classes[classId] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
+    }
+    classes[99] = [this](std::uint32_t) {
+      std::shared_lock lock(tablesLock);
+      return std::make_unique<NameObject>(names);
+    };
+    remoteApi.Release = [] { return result_t{0}; };
+    remoteApi.GetProcessId = &GetUserInterfaceProcess;
+    remoteApi.SetName = [](std::uint32_t, std::uint32_t, std::int32_t, const char*) {
+      return result_t{0};
+    };
+    using Word = std::uint32_t;
+    functions[{1, 0x5EC5256C}] = reinterpret_cast<void*>(&WriteTrace);
+    // Whether the machine forbids self-defence.
+    functions[{5, 0xF4EDDDC3}] = reinterpret_cast<void*>(+[]() -> Word { return 0; });
+    functions[{5, 0xBC2D1A96}] = reinterpret_cast<void*>(+[](Word id) -> Word { return id; });
+    functions[{5, 0xCCF0DC5A}] = reinterpret_cast<void*>(+[]() -> Word { return getpid(); });
+  }
+
+  qon::IServiceLocator* GetServiceLocator() override { return locator; }
+
+  result_t SendMessage(const tessel::Message& message) override {
+    if (!remember) return bus.Deliver(message);
+    const auto sent = std::make_shared<SentMessage>(
+        SentMessage{message.messageClass, message.messageId, CopyData(message.buffer), 0});
+    {
+      std::scoped_lock lock(messagesLock);
+      messages.push_back(sent);
+    }
+    const result_t result = bus.Deliver(message);
+    std::scoped_lock lock(messagesLock);
+    sent->result = result;
+    return result;
+  }
+
+  result_t RegisterReceiver(tessel::Object* target, std::uint32_t messageClass,
+                            tessel::ReceiverKind kind,
+                            tessel::IMessageReceiver* receiver) override {
+    if (!receiver) return qon::eInvalidArgument;
+    bus.Add(messageClass, {target, kind, receiver, nullptr});
+    return 0;
+  }
+  result_t UnregisterReceiver(tessel::Object* target, std::uint32_t messageClass,
+                              tessel::ReceiverKind kind,
+                              tessel::IMessageReceiver* receiver) override {
+    return bus.Remove(messageClass, {target, kind, receiver, nullptr});
+  }
+  result_t RegisterObject(tessel::Object* target, std::span<const std::uint32_t> messageClasses,
+                          tessel::Object* receiver) override {
+    if (!receiver) return qon::eInvalidArgument;
+    for (const std::uint32_t messageClass : messageClasses) {
+      bus.Add(messageClass, {target, tessel::ReceiverKind::kOrdinary, nullptr, receiver});
+    }
+    return 0;
+  }
+  result_t UnregisterObject(tessel::Object* target, std::span<const std::uint32_t> messageClasses,
+                            tessel::Object* receiver) override {
+    result_t result = 0;
+    for (const std::uint32_t messageClass : messageClasses) {
+      const result_t removed =
+          bus.Remove(messageClass, {target, tessel::ReceiverKind::kOrdinary, nullptr, receiver});
+      if (removed < 0) result = removed;
+    }
+    return result;
+  }
+
+  result_t RegisterClass(std::uint32_t classId, Creator creator) override {
+    std::unique_lock lock(tablesLock);
+    classes[classId] = std::move(creator);
+    return 0;
+  }
+  std::unique_ptr<tessel::Object> CreateObject(std::uint32_t classId) override {
+    Creator creator;
+    {
+      std::shared_lock lock(tablesLock);
+      const auto found = classes.find(classId);
+      if (found != classes.end()) creator = found->second;
+    }
+    return creator ? creator(classId) : nullptr;
+  }
+
+  void* FindFunction(std::uint32_t pluginId, std::uint32_t functionId) override {
+    std::shared_lock lock(tablesLock);
+    const auto found = functions.find({pluginId, functionId});
+    return found == functions.end() ? nullptr : found->second;
+  }
+  const tessel::RemoteApi* GetRemoteApi() override { return &remoteApi; }
+
+  qon::IServiceLocator* const locator;
+  tessel::MessageBus bus;
+  tessel::RemoteApi remoteApi{};
+  std::atomic<bool> remember{true};
+
+  std::shared_mutex tablesLock;
+  std::map<std::uint32_t, Creator> classes;
+  std::map<Function, void*> functions;
+  NameObject::Names names;
+
+  std::mutex messagesLock;
+  std::vector<std::shared_ptr<SentMessage>> messages;
+};
+
+Tessel::Tessel(qon::IServiceLocator* locator, std::atomic<tessel::IRoot*>& root)
+    : m_impl(std::make_unique<Impl>(locator)), m_attachedRoot(root) {
+  g_locator = locator;
+  m_attachedRoot = m_impl.get();
+}
+
+Tessel::~Tessel() {
+  m_attachedRoot = nullptr;
+  g_locator = nullptr;
+}
+
+tessel::IRoot& Tessel::Root() { return *m_impl; }
+
+void Tessel::Attach(tessel::PluginEntry entry, void* moduleHandle) {
+  const auto reason = [](tessel::PluginReason r) { return static_cast<std::uint32_t>(r); };
+  std::uint32_t result = 1;
+  entry(moduleHandle, reason(tessel::PluginReason::kLoaded), nullptr);
+  entry(static_cast<tessel::IRoot*>(m_impl.get()), reason(tessel::PluginReason::kAttach), &result);
+}
+
+void Tessel::Detach(tessel::PluginEntry entry) {
+  entry(nullptr, static_cast<std::uint32_t>(tessel::PluginReason::kDetach), nullptr);
+  // Copies of the plug-in's records need its code.
+  Forget();
+}
+
+void Tessel::Destroy(std::unique_ptr<tessel::Object> object) {
+  if (!object) return;
+  object->Close();
+  const tessel::MessageBus::Pause pause(m_impl->bus);
+  object = nullptr;
+}
+
+result_t Tessel::Send(std::uint32_t messageClass, std::uint32_t messageId,
+                      tessel::MessageBuffer buffer) {
+  return m_impl->SendMessage({messageClass, messageId, buffer});
+}
+
+std::vector<SentMessage> Tessel::Messages() const {
+  std::scoped_lock lock(m_impl->messagesLock);
+  std::vector<SentMessage> messages;
+  for (const auto& message : m_impl->messages) messages.push_back(*message);
+  return messages;
+}
+
+std::vector<SentMessage> Tessel::Messages(std::uint32_t messageClass) const {
+  std::vector<SentMessage> messages = Messages();
+  std::erase_if(messages, [=](const auto& sent) { return sent.messageClass != messageClass; });
+  return messages;
+}
+
+void Tessel::Forget() {
+  std::scoped_lock lock(m_impl->messagesLock);
+  m_impl->messages.clear();
+}
+
+void Tessel::Remember(bool on) { m_impl->remember = on; }
+
+std::size_t Tessel::CountReceivers(std::uint32_t messageClass) const {
+  return m_impl->bus.Count(messageClass);
+}
+
+void Tessel::SetFunction(std::uint32_t pluginId, std::uint32_t functionId, void* function) {
+  std::unique_lock lock(m_impl->tablesLock);
+  m_impl->functions[{pluginId, functionId}] = function;
+}
+
+void Tessel::SetName(std::uint32_t id, std::u16string name) {
+  std::unique_lock lock(m_impl->tablesLock);
+  m_impl->names[id] = std::move(name);
+}
+
+}  // namespace fake
