@@ -1,4 +1,4 @@
-// The host's thread pools.
+// The host's thread pools, its timer and its environment variables.
 #pragma once
 
 #include <string>
@@ -12,11 +12,18 @@ struct ITask : IObject {
   virtual result_t Run() { return eNotImplemented; }
 };
 
+// A task as some callers of the timer know it.
+struct ITimerCallback : ITask {
+  using Base = ITask;
+  static constexpr InterfaceId iid = 0xFF64AF8D;
+};
+
 struct IFrameworkThreadPool : IObject {
   static constexpr InterfaceId iid = 0xE8305A5E;
   // Holds the task until it has run. Refused after Stop.
   virtual result_t Submit(ITask* task, std::uint32_t argument) { return eNotImplemented; }
-  // Runs what is queued, waits for it and ends the workers.
+  // Runs what is queued, waits for it and ends the workers. A task that stops its own pool is not
+  // waited for.
   virtual result_t Stop() { return eNotImplemented; }
   // The number of tasks that wait or run.
   virtual result_t GetPending() { return eNotImplemented; }

@@ -27,10 +27,18 @@ template <class Visitor>
 auto VisitNumber(const ValueType& type, void* value, Visitor&& visitor) {
   const bool isSigned = type.kind == ValueKind::kSigned;
   switch (type.size) {
-    case 1: return isSigned ? visitor(*static_cast<std::int8_t*>(value)) : visitor(*static_cast<std::uint8_t*>(value));
-    case 2: return isSigned ? visitor(*static_cast<std::int16_t*>(value)) : visitor(*static_cast<std::uint16_t*>(value));
-    case 4: return isSigned ? visitor(*static_cast<std::int32_t*>(value)) : visitor(*static_cast<std::uint32_t*>(value));
-    default: return isSigned ? visitor(*static_cast<std::int64_t*>(value)) : visitor(*static_cast<std::uint64_t*>(value));
+    case 1:
+      return isSigned ? visitor(*static_cast<std::int8_t*>(value))
+                      : visitor(*static_cast<std::uint8_t*>(value));
+    case 2:
+      return isSigned ? visitor(*static_cast<std::int16_t*>(value))
+                      : visitor(*static_cast<std::uint16_t*>(value));
+    case 4:
+      return isSigned ? visitor(*static_cast<std::int32_t*>(value))
+                      : visitor(*static_cast<std::uint32_t*>(value));
+    default:
+      return isSigned ? visitor(*static_cast<std::int64_t*>(value))
+                      : visitor(*static_cast<std::uint64_t*>(value));
   }
 }
 

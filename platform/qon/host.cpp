@@ -1,0 +1,54 @@
+#include "platform/testing/host.h"
+
+#include <cstdlib>
+
+#include "platform/qon/host_tasks.h"
+#include "platform/qon/root_locator.h"
+
+namespace fake {
+namespace {
+
+class Allocator final : public qon::Object<qon::IAllocator> {
+ public:
+  void* Allocate(std::size_t size) override { return std::malloc(size); }
+  void* Reallocate(void* memory, std::size_t size) override { return std::realloc(memory, size); }
+  void Free(void* memory) override { std::free(memory); }
+};
+
+class SettingsHook final : public qon::Object<qon::ISettingsHook> {};
+
+}  // namespace
+
+Host::Host()
+    : tracer(qon::MakeObject<Tracer>()),
+      environment(qon::MakeObject<Environment>()),
+      m_tasks(std::make_shared<HostTasks>(tracer)),
+      m_locator(qon::MakeObject<RootLocator>(calls)) {
+  Register(tracer);
+  Register(environment);
+  Register(qon::MakeObject<Allocator>());
+  Register(qon::MakeObject<SettingsHook>());
+  Register(CreateThreadPoolFactory(m_tasks));
+  Register(CreateTimer(m_tasks));
+}
+
+// Services hold the locator that holds them.
+Host::~Host() { m_locator->Close(); }
+
+qon::IServiceLocator* Host::Locator() const { return m_locator.Get(); }
+
+void Host::Register(qon::InterfaceId id, qon::IObject* service, qon::ClassId clsid) {
+  m_locator->SetOwnService(id, clsid, service);
+}
+
+void Host::RegisterClass(qon::ClassId clsid, Creator creator) {
+  m_locator->SetClass(clsid, std::move(creator));
+}
+
+void Host::SetModule(qon::GetObjectFactory getObjectFactory) {
+  m_locator->SetModule(getObjectFactory);
+}
+
+void Host::WaitForTasks() { m_tasks->WaitForAll(); }
+
+}  // namespace fake

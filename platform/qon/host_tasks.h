@@ -1,0 +1,33 @@
+// Runs the tasks that the module hands to the host's pools and timer, and knows when none is left.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "platform/qon/thread_pool.h"
+#include "platform/testing/tracer.h"
+
+namespace fake {
+
+class HostTasks {
+ public:
+  explicit HostTasks(qon::objptr_t<Tracer> tracer) : m_tracer(std::move(tracer)) {}
+
+  // Nothing that a task throws leaves its call: it is traced.
+  void Run(qon::ITask& task);
+
+  void Begin();
+  void End();
+  void WaitForAll();
+
+ private:
+  const qon::objptr_t<Tracer> m_tracer;
+  std::mutex m_lock;
+  std::condition_variable m_idle;
+  std::size_t m_pending = 0;
+};
+
+qon::objptr_t<qon::IThreadPoolFactory> CreateThreadPoolFactory(std::shared_ptr<HostTasks> tasks);
+qon::objptr_t<qon::ITimer> CreateTimer(std::shared_ptr<HostTasks> tasks);
+
+}  // namespace fake

@@ -1,0 +1,168 @@
+#include "platform/qon/root_locator.h"
+
+namespace fake {
+
+using qon::objptr_t;
+using qon::QON_SUCCEEDED;
+using qon::result_t;
+
+namespace {
+
+class ClassFactory final : public qon::Object<qon::IObjectFactory> {
+ public:
+  explicit ClassFactory(Host::Creator creator) : m_creator(std::move(creator)) {}
+  result_t CreateInstance(qon::IServiceLocator*, qon::InterfaceId id, void** out) override {
+    const objptr_t<qon::IObject> object = m_creator();
+    return object ? object->QueryInterface(id, out) : qon::eUnexpected;
+  }
+
+ private:
+  const Host::Creator m_creator;
+};
+
+// The module's objects are asked here, and what they throw goes no further.
+template <class Call>
+result_t Guard(Call&& call) {
+  try {
+    return call();
+  } catch (const std::bad_alloc&) {
+    return qon::eOutOfMemory;
+  } catch (...) {
+    return qon::eUnknownException;
+  }
+}
+
+}  // namespace
+
+RootLocator::Service RootLocator::Find(const Services& services, qon::InterfaceId id,
+                                       qon::ClassId clsid) {
+  auto found = services.find({id, clsid});
+  if (found == services.end()) found = services.lower_bound({id, 0});
+  // An object without a class of its own stands for every class.
+  const bool matches = found != services.end() && found->first.first == id &&
+                       (clsid == 0 || found->first.second == 0 || found->first.second == clsid);
+  return matches ? found->second : nullptr;
+}
+
+void RootLocator::Set(Services& services, qon::InterfaceId id, qon::ClassId clsid,
+                      qon::IObject* service) {
+  if (service) {
+    services[{id, clsid}] = service;
+  } else {
+    services.erase({id, clsid});
+  }
+}
+
+void RootLocator::SetOwnService(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service) {
+  std::scoped_lock lock(m_lock);
+  Set(m_registered.ownServices, id, clsid, service);
+}
+
+void RootLocator::SetClass(qon::ClassId clsid, Host::Creator creator) {
+  std::scoped_lock lock(m_lock);
+  m_registered.classes[clsid] = std::move(creator);
+}
+
+void RootLocator::SetModule(qon::GetObjectFactory getObjectFactory) {
+  std::scoped_lock lock(m_lock);
+  m_registered.module = getObjectFactory;
+}
+
+void RootLocator::Close() {
+  Contents released;
+  std::scoped_lock lock(m_lock);
+  std::swap(released, m_registered);
+}
+
+result_t RootLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) {
+  *out = nullptr;
+  Service service;
+  std::vector<objptr_t<qon::IServiceLocator>> locators;
+  {
+    std::scoped_lock lock(m_lock);
+    service = Find(m_registered.ownServices, id, clsid);
+    if (!service) service = Find(m_registered.othersServices, id, clsid);
+    if (!service) locators = m_registered.locators;
+  }
+  return Guard([&] {
+    if (!service && id != 0 && clsid == 0 && QueryInterface(id, out) == qon::sOk) return qon::sOk;
+    if (service) return service->QueryInterface(id, out);
+    if (clsid != 0 && QON_SUCCEEDED(CreateInModule(id, clsid, out))) return qon::sOk;
+    for (const auto& locator : locators) {
+      if (QON_SUCCEEDED(locator->GetService(id, clsid, out))) return qon::sOk;
+    }
+    return qon::eNoInterface;
+  });
+}
+
+result_t RootLocator::CreateInModule(qon::InterfaceId id, qon::ClassId clsid, void** out) {
+  qon::GetObjectFactory getObjectFactory;
+  {
+    std::scoped_lock lock(m_lock);
+    getObjectFactory = m_registered.module;
+  }
+  if (!getObjectFactory) return qon::eNoInterface;
+  objptr_t<qon::IObjectFactory> factory;
+  const result_t result = getObjectFactory(nullptr, clsid, factory.Ref());
+  return QON_SUCCEEDED(result) ? factory->CreateInstance(this, id, out) : result;
+}
+
+result_t RootLocator::RegisterService(qon::InterfaceId id, qon::IObject* service) {
+  std::scoped_lock lock(m_lock);
+  Set(m_registered.othersServices, id, 0, service);
+  return qon::sOk;
+}
+
+result_t RootLocator::Register(qon::IServiceLocator* locator) {
+  if (!locator) return qon::eInvalidArgument;
+  std::scoped_lock lock(m_lock);
+  m_registered.locators.push_back(locator);
+  return qon::sOk;
+}
+
+result_t RootLocator::Unregister(qon::IServiceLocator* locator) {
+  std::scoped_lock lock(m_lock);
+  return std::erase(m_registered.locators, objptr_t(locator)) ? qon::sOk : qon::eNotFound;
+}
+
+result_t RootLocator::Register(qon::ClassId id, const std::vector<qon::InterfaceId>& interfaces,
+                               qon::IObject* service) {
+  if (!service) return qon::eInvalidArgument;
+  std::scoped_lock lock(m_lock);
+  for (const qon::InterfaceId interface : interfaces)
+    Set(m_registered.othersServices, interface, id, service);
+  return qon::sOk;
+}
+
+result_t RootLocator::Withdraw(qon::ClassId id) {
+  std::scoped_lock lock(m_lock);
+  return std::erase_if(m_registered.othersServices,
+                       [id](const auto& row) { return row.first.second == id; })
+             ? qon::sOk
+             : qon::eNotFound;
+}
+
+result_t RootLocator::GetFactory(qon::ClassId clsid, qon::IObjectFactory** out) {
+  std::scoped_lock lock(m_lock);
+  const auto found = m_registered.classes.find(clsid);
+  if (found == m_registered.classes.end()) return qon::eNotFound;
+  *out = qon::MakeObject<ClassFactory>(found->second).Detach();
+  return qon::sOk;
+}
+
+result_t RootLocator::FreeUnusedServices() {
+  m_calls->Add("FreeUnusedServices");
+  return qon::sOk;
+}
+
+result_t RootLocator::Register(qon::ISettingsHook*) {
+  m_calls->Add("RegisterSettingsHook");
+  return qon::sOk;
+}
+
+result_t RootLocator::Unregister(qon::ISettingsHook*) {
+  m_calls->Add("UnregisterSettingsHook");
+  return qon::sOk;
+}
+
+}  // namespace fake
