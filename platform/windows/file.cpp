@@ -16,6 +16,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
 #include "platform/windows/text_case.h"
 #include "qon/utf.h"
@@ -30,14 +31,6 @@ std::string ParentOf(const std::string& native) { return native.substr(0, native
 bool Exists(const std::string& native) {
   struct stat status;
   return lstat(native.c_str(), &status) == 0;
-}
-
-// The last error of a failed system call on a path: Windows tells a missing folder from a missing
-// entry.
-bool FailOn(const std::string& native) {
-  const int error = errno;
-  if (error == ENOENT && !Exists(ParentOf(native))) return Fail(ERROR_PATH_NOT_FOUND);
-  return FailWithErrno(error);
 }
 
 bool GetStatus(const std::string& native, struct stat& status) {
@@ -96,27 +89,6 @@ bool GetNativeFileData(const std::string& native, FileData& data) {
   return true;
 }
 
-// What is written while a test holds the clock gets that clock's time.
-void StampWrite(int descriptor) {
-  if (!IsClockStopped()) return;
-  const std::uint64_t now = GetSystemTimeAsFileTime() - kUnixEpoch;
-  const timespec time{static_cast<time_t>(now / 10000000), static_cast<long>(now % 10000000 * 100)};
-  const timespec times[] = {time, time};
-  futimens(descriptor, times);
-}
-
-bool WriteAll(int descriptor, const char* data, std::size_t size) {
-  while (size > 0) {
-    const ssize_t written = write(descriptor, data, size);
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return FailWithErrno(errno);
-    data += written;
-    size -= written;
-  }
-  StampWrite(descriptor);
-  return true;
-}
-
 // The files that this process has open, with what they do and what they let others do. Both are
 // bits of the share mode.
 struct Sharing {
@@ -172,65 +144,12 @@ int OpenFlags(std::uint32_t access, Disposition disposition) {
   return creates ? flags | O_CREAT : flags;
 }
 
-bool Rename(const std::string& from, const std::string& to, bool replace) {
-  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), replace ? 0 : RENAME_NOREPLACE) ==
-      0) {
-    return true;
-  }
-  return FailOn(errno == ENOENT && Exists(from) ? to : from);
-}
-
 // What a file may be replaced by: an ordinary file that nobody holds open, or nothing yet.
 bool CanReplace(const std::string& native) {
   struct stat status;
   if (lstat(native.c_str(), &status) != 0) return true;
   return S_ISDIR(status.st_mode) ? Fail(ERROR_ACCESS_DENIED) : CanRemove(status);
 }
-
-// A file that is written beside its target and takes its place when it is whole. Several writers of
-// one target wait for each other. What a crash leaves is overwritten by the next writer.
-class Replacement {
- public:
-  explicit Replacement(std::string target)
-      : m_target(std::move(target)), m_path(m_target + ".new") {}
-  ~Replacement() {
-    if (m_descriptor < 0) return;
-    if (!m_committed) unlink(m_path.c_str());
-    close(m_descriptor);
-  }
-  Replacement(const Replacement&) = delete;
-
-  bool Open() {
-    for (;;) {
-      m_descriptor = open(m_path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
-      if (m_descriptor < 0) return FailOn(m_path);
-      while (flock(m_descriptor, LOCK_EX) != 0 && errno == EINTR) {
-      }
-      // The writer before this one may have renamed or removed the file meanwhile.
-      struct stat opened, present;
-      const bool same = fstat(m_descriptor, &opened) == 0 && lstat(m_path.c_str(), &present) == 0 &&
-                        opened.st_ino == present.st_ino;
-      if (same) return ftruncate(m_descriptor, 0) == 0 || FailWithErrno(errno);
-      close(m_descriptor);
-    }
-  }
-  bool Write(const char* data, std::size_t size) { return WriteAll(m_descriptor, data, size); }
-  bool Commit(bool replace) {
-    if (fsync(m_descriptor) != 0) return FailWithErrno(errno);
-    if (replace && !CanReplace(m_target)) return false;
-    m_committed = Rename(m_path, m_target, replace);
-    if (!m_committed) return false;
-    const int folder = open(ParentOf(m_target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder >= 0) fsync(folder), close(folder);
-    return true;
-  }
-
- private:
-  std::string m_target;
-  std::string m_path;
-  int m_descriptor = -1;
-  bool m_committed = false;
-};
 
 // "*" stands for any run of characters, "?" for one.
 bool Matches(std::u16string_view name, std::u16string_view mask) {
@@ -335,9 +254,10 @@ bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExist
   if (!copy.Open()) return false;
   std::vector<char> buffer(1 << 16);
   for (std::size_t read = buffer.size(); read == buffer.size();) {
-    if (!source.Read(buffer.data(), buffer.size(), read) || !copy.Write(buffer.data(), read))
+    if (!source.Read(buffer.data(), buffer.size(), read) || !copy.Write({buffer.data(), read}))
       return false;
   }
+  if (!failIfExists && !CanReplace(target)) return false;
   if (copy.Commit(!failIfExists)) return true;
   return Fail(GetLastError() == ERROR_ALREADY_EXISTS ? ERROR_FILE_EXISTS : GetLastError());
 }
@@ -462,7 +382,7 @@ bool File::Read(void* buffer, std::size_t size, std::size_t& read) {
 }
 
 bool File::Write(const void* data, std::size_t size) {
-  return WriteAll(m_descriptor, static_cast<const char*>(data), size);
+  return WriteAll(m_descriptor, {static_cast<const char*>(data), size});
 }
 
 bool File::GetData(FileData& data) const {
@@ -517,7 +437,7 @@ bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
   const std::string native = NativePath(path);
   if (native.empty()) return false;
   Replacement file(native);
-  return file.Open() && file.Write(content.data(), content.size()) && file.Commit(true);
+  return file.Open() && file.Write(content) && CanReplace(native) && file.Commit();
 }
 
 std::u16string GetTempPath() { return u"C:\\Windows\\Temp\\"; }

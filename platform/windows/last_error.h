@@ -32,7 +32,9 @@ inline constexpr std::uint32_t ERROR_MORE_DATA = 234;
 inline constexpr std::uint32_t ERROR_NO_MORE_ITEMS = 259;
 inline constexpr std::uint32_t ERROR_DIRECTORY = 267;
 inline constexpr std::uint32_t ERROR_NO_TOKEN = 1008;
+inline constexpr std::uint32_t ERROR_KEY_DELETED = 1018;
 inline constexpr std::uint32_t ERROR_NONE_MAPPED = 1332;
+inline constexpr std::uint32_t ERROR_INVALID_SID = 1337;
 
 std::uint32_t GetLastError();
 void SetLastError(std::uint32_t error);

@@ -1,0 +1,39 @@
+// What the stand-ins do with native files. Calls that fail leave the last error.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace windows {
+
+// Fails with the reason of the last system call on a path; a missing folder is told from a missing
+// entry.
+bool FailOn(const std::string& path);
+bool Rename(const std::string& from, const std::string& to, bool replace);
+bool WriteAll(int descriptor, std::string_view data);
+// What is written while a test holds the clock gets that clock's time.
+void StampWrite(int descriptor);
+
+// A file that is written beside its target and takes its place when it is whole: a reader, or
+// whoever comes after a crash, finds the old content or the new one. Several writers of one target
+// wait for each other. What a crash leaves is overwritten by the next writer.
+class Replacement {
+ public:
+  explicit Replacement(std::string target)
+      : m_target(std::move(target)), m_path(m_target + ".new") {}
+  ~Replacement();
+  Replacement(const Replacement&) = delete;
+
+  bool Open();
+  bool Write(std::string_view data);
+  // Without `replace` an existing target stays, and the call fails with ERROR_ALREADY_EXISTS.
+  bool Commit(bool replace = true);
+
+ private:
+  std::string m_target;
+  std::string m_path;
+  int m_descriptor = -1;
+  bool m_committed = false;
+};
+
+}  // namespace windows

@@ -1,0 +1,421 @@
+#include "platform/windows/registry.h"
+
+#include <cstring>
+#include <map>
+#include <mutex>
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/machine_state.h"
+#include "platform/windows/path.h"
+#include "platform/windows/record_log.h"
+#include "platform/windows/text_case.h"
+
+namespace windows {
+namespace {
+
+constexpr std::size_t kLongestName = 255, kDeepestKey = 512;
+constexpr std::uint64_t kSmallestLog = 1 << 16;
+constexpr std::u16string_view kMachine = u"HKEY_LOCAL_MACHINE";
+
+struct Key {
+  std::map<std::u16string, Key, LessNoCase> keys;
+  std::map<std::u16string, RegistryValue, LessNoCase> values;
+  AccessList access;
+};
+
+// A change as it stands in the log: its kind, the key's path, and what the kind needs.
+enum class Change : char {
+  kCreateKey = 'K',
+  kDeleteTree = 'D',
+  kSetValue = 'V',
+  kDeleteValue = 'R',
+  kSetAccess = 'A',
+};
+
+class ChangeWriter {
+ public:
+  ChangeWriter(Change change, std::u16string_view path) : m_bytes(1, static_cast<char>(change)) {
+    Text(path);
+  }
+  ChangeWriter& Number(std::uint32_t number) { return Raw(&number, sizeof(number)); }
+  ChangeWriter& Text(std::u16string_view text) {
+    return Number(text.size()).Raw(text.data(), text.size() * 2);
+  }
+  ChangeWriter& Data(const std::vector<std::uint8_t>& data) {
+    return Number(data.size()).Raw(data.data(), data.size());
+  }
+  operator const std::string&() const { return m_bytes; }
+
+ private:
+  ChangeWriter& Raw(const void* data, std::size_t size) {
+    m_bytes.append(static_cast<const char*>(data), size);
+    return *this;
+  }
+  std::string m_bytes;
+};
+
+// Reads zeros and empty texts once the record doesn't hold what it should.
+class ChangeReader {
+ public:
+  explicit ChangeReader(std::string_view record) : m_rest(record) {}
+  Change Kind() {
+    char kind = 0;
+    Raw(&kind, 1);
+    return static_cast<Change>(kind);
+  }
+  std::uint32_t Number() {
+    std::uint32_t number = 0;
+    Raw(&number, sizeof(number));
+    return number;
+  }
+  std::u16string Text() {
+    std::u16string text(Count(2), u'\0');
+    Raw(text.data(), text.size() * 2);
+    return text;
+  }
+  std::vector<std::uint8_t> Data() {
+    std::vector<std::uint8_t> data(Count(1));
+    Raw(data.data(), data.size());
+    return data;
+  }
+  bool Failed() const { return m_failed; }
+  bool AtEnd() const { return m_failed || m_rest.empty(); }
+
+ private:
+  std::size_t Count(std::size_t unit) {
+    const std::size_t count = Number();
+    if (count * unit <= m_rest.size()) return count;
+    m_failed = true;
+    return 0;
+  }
+  void Raw(void* target, std::size_t size) {
+    if (m_failed || size > m_rest.size()) {
+      m_failed = true;
+      return;
+    }
+    std::memcpy(target, m_rest.data(), size);
+    m_rest.remove_prefix(size);
+  }
+  std::string_view m_rest;
+  bool m_failed = false;
+};
+
+std::string ValueChange(std::u16string_view path, std::u16string_view name,
+                        const RegistryValue& value) {
+  return ChangeWriter(Change::kSetValue, path).Text(name).Number(value.type).Data(value.data);
+}
+
+std::string AccessChange(std::u16string_view path, const AccessList& list) {
+  ChangeWriter change(Change::kSetAccess, path);
+  for (const AccessEntry& entry : list) {
+    change.Data(entry.user).Number(entry.mask).Number(entry.flags);
+  }
+  return change;
+}
+
+std::vector<std::u16string_view> NamesOf(std::u16string_view path) {
+  std::vector<std::u16string_view> names;
+  while (!path.empty()) {
+    const std::size_t end = std::min(path.find(u'\\'), path.size());
+    if (end > 0) names.push_back(path.substr(0, end));
+    path.remove_prefix(std::min(end + 1, path.size()));
+  }
+  return names;
+}
+
+bool IsValidPath(const std::vector<std::u16string_view>& names) {
+  return names.size() <= kDeepestKey && std::all_of(names.begin(), names.end(), [](auto name) {
+           return name.size() <= kLongestName;
+         });
+}
+
+class Store {
+ public:
+  // The registry with every change that anybody has made so far.
+  Key& Latest() {
+    const std::string root = GetDriveRoot();
+    const std::string path = root.empty() ? "" : root + "/registry";
+    if (!m_log || m_log->Path() != path) m_log = std::make_unique<RecordLog>(path);
+    m_log->Read([this](std::string_view record) { Apply(record); }, [this] { m_root = {}; });
+    return m_root;
+  }
+
+  // The log comes first: what it holds is what the registry is.
+  std::uint32_t Write(const std::string& change) {
+    Latest();
+    if (!m_log->Append(change)) return GetLastError();
+    Latest();
+    if (m_log->Size() > m_longestLog) Compact();
+    return ERROR_SUCCESS;
+  }
+
+  Key* Find(std::u16string_view path) { return Find(Latest(), NamesOf(path)); }
+
+  void Forget() {
+    if (m_log && m_log->Path().empty()) m_log.reset();
+  }
+
+  std::recursive_mutex lock;
+
+ private:
+  static Key* Find(Key& root, const std::vector<std::u16string_view>& names) {
+    Key* key = &root;
+    for (const std::u16string_view name : names) {
+      const auto found = key->keys.find(name);
+      if (found == key->keys.end()) return nullptr;
+      key = &found->second;
+    }
+    return key;
+  }
+
+  void Apply(std::string_view record) {
+    ChangeReader reader(record);
+    const Change change = reader.Kind();
+    const std::u16string path = reader.Text();
+    std::vector<std::u16string_view> names = NamesOf(path);
+    if (reader.Failed() || !IsValidPath(names)) return;
+    if (change == Change::kCreateKey) {
+      Key* key = &m_root;
+      for (const std::u16string_view name : names) key = &key->keys[std::u16string(name)];
+      return;
+    }
+    if (change == Change::kDeleteTree && !names.empty()) {
+      const std::u16string_view name = names.back();
+      names.pop_back();
+      Key* parent = Find(m_root, names);
+      if (const auto found = parent ? parent->keys.find(name) : m_root.keys.end();
+          parent && found != parent->keys.end()) {
+        parent->keys.erase(found);
+      }
+      return;
+    }
+    Key* key = Find(m_root, names);
+    if (!key) return;
+    if (change == Change::kSetAccess) {
+      AccessList access;
+      while (!reader.AtEnd()) {
+        Sid user = reader.Data();
+        const std::uint32_t mask = reader.Number();
+        access.push_back({std::move(user), mask, static_cast<std::uint8_t>(reader.Number())});
+      }
+      if (!reader.Failed()) key->access = std::move(access);
+      return;
+    }
+    const std::u16string name = reader.Text();
+    if (change == Change::kDeleteValue && !reader.Failed()) key->values.erase(name);
+    if (change != Change::kSetValue) return;
+    RegistryValue value{reader.Number(), reader.Data()};
+    if (!reader.Failed()) key->values[name] = std::move(value);
+  }
+
+  // Writes the registry as it is, without the way there.
+  void Compact() {
+    std::vector<std::string> records;
+    AddRecords(m_root, u"", records);
+    std::uint64_t size = 0;
+    for (const std::string& record : records) size += record.size();
+    // When the disk refuses, the long log stays and serves on.
+    m_log->Rewrite(records);
+    m_longestLog = std::max(kSmallestLog, size * 4);
+  }
+
+  static void AddRecords(const Key& key, const std::u16string& path,
+                         std::vector<std::string>& records) {
+    records.push_back(ChangeWriter(Change::kCreateKey, path));
+    if (!key.access.empty()) records.push_back(AccessChange(path, key.access));
+    for (const auto& [name, value] : key.values) records.push_back(ValueChange(path, name, value));
+    for (const auto& [name, child] : key.keys) AddRecords(child, path + u"\\" + name, records);
+  }
+
+  std::unique_ptr<RecordLog> m_log;
+  Key m_root;
+  std::uint64_t m_longestLog = kSmallestLog;
+};
+
+Store& TheStore() {
+  static auto* store = new Store;
+  return *store;
+}
+
+std::u16string PathOf(RootKey root) {
+  switch (root) {
+    case HKEY_CLASSES_ROOT:
+      return u"HKEY_LOCAL_MACHINE\\Software\\Classes";
+    case HKEY_CURRENT_USER: {
+      const Sid user = LockedMachine()->processes.at(0).user;
+      return u"HKEY_USERS\\" + ConvertSidToStringSid(user);
+    }
+    case HKEY_USERS:
+      return u"HKEY_USERS";
+    default:
+      return std::u16string(kMachine);
+  }
+}
+
+// The path of a key in the view that `access` asks for.
+std::u16string Resolve(const std::u16string& parent, std::u16string_view subKey,
+                       std::uint32_t access) {
+  std::u16string path = parent;
+  const std::vector<std::u16string_view> names = NamesOf(subKey);
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    path.append(u"\\").append(names[i]);
+    const bool hasViews = i == 0 && parent == kMachine && EqualNoCase(names[0], u"Software");
+    if (!hasViews || access & KEY_WOW64_64KEY || !Is64BitMachine()) continue;
+    if (names.size() < 2 || !EqualNoCase(names[1], u"WOW6432Node")) path += u"\\WOW6432Node";
+  }
+  return path;
+}
+
+std::uint32_t GetRefusal(std::u16string_view path) {
+  LockedMachine machine;
+  for (const auto& [refused, error] : machine->registryErrors) {
+    const bool below =
+        path.size() == refused.size() || path.substr(refused.size()).starts_with(u'\\');
+    if (path.size() >= refused.size() && below &&
+        EqualNoCase(path.substr(0, refused.size()), refused)) {
+      return error;
+    }
+  }
+  return ERROR_SUCCESS;
+}
+
+// Runs `use` on the key at a path when the way it was opened allows that.
+template <class Use>
+std::uint32_t UseKey(const std::u16string& path, std::uint32_t access, std::uint32_t needed,
+                     Use use) {
+  if (path.empty()) return ERROR_INVALID_HANDLE;
+  if (!(access & needed)) return ERROR_ACCESS_DENIED;
+  Store& store = TheStore();
+  std::scoped_lock lock(store.lock);
+  Key* key = store.Find(path);
+  // The roots are there without anybody making them.
+  static const Key nothing;
+  if (!key && path.find(u'\\') != path.npos) return ERROR_KEY_DELETED;
+  return use(key ? *key : nothing, store);
+}
+
+template <class Map>
+std::vector<std::u16string> NamesIn(const Map& map) {
+  std::vector<std::u16string> names;
+  for (const auto& [name, content] : map) names.push_back(name);
+  return names;
+}
+
+}  // namespace
+
+void ForgetRegistry() {
+  Store& store = TheStore();
+  std::scoped_lock lock(store.lock);
+  store.Forget();
+}
+
+RegistryValue RegistryValue::Text(std::u16string_view text, RegistryType type) {
+  RegistryValue value{type, std::vector<std::uint8_t>(text.size() * 2 + 2)};
+  std::memcpy(value.data.data(), text.data(), text.size() * 2);
+  return value;
+}
+
+RegistryValue RegistryValue::Dword(std::uint32_t number) {
+  RegistryValue value{REG_DWORD, std::vector<std::uint8_t>(sizeof(number))};
+  std::memcpy(value.data.data(), &number, sizeof(number));
+  return value;
+}
+
+RegistryKey::RegistryKey(RootKey root) : m_path(PathOf(root)), m_access(KEY_ALL_ACCESS) {}
+
+RegistryKey RegOpenCurrentUser() {
+  RegistryKey key(HKEY_USERS);
+  key.m_path += u"\\" + ConvertSidToStringSid(GetThreadUser());
+  return key;
+}
+
+std::uint32_t RegistryKey::Open(const RegistryKey& parent, std::u16string_view subKey,
+                                std::uint32_t access) {
+  if (!parent.IsOpen()) return ERROR_INVALID_HANDLE;
+  std::u16string path = Resolve(parent.m_path, subKey, access);
+  if (const std::uint32_t error = GetRefusal(path)) return error;
+  Store& store = TheStore();
+  std::scoped_lock lock(store.lock);
+  if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;
+  m_path = std::move(path);
+  m_access = access;
+  return ERROR_SUCCESS;
+}
+
+std::uint32_t RegistryKey::Create(const RegistryKey& parent, std::u16string_view subKey,
+                                  std::uint32_t access) {
+  const std::uint32_t opened = Open(parent, subKey, access);
+  if (opened != ERROR_FILE_NOT_FOUND) return opened;
+  std::u16string path = Resolve(parent.m_path, subKey, access);
+  if (!IsValidPath(NamesOf(path))) return ERROR_INVALID_PARAMETER;
+  RecordCall("RegCreateKey", path);
+  Store& store = TheStore();
+  std::scoped_lock lock(store.lock);
+  if (const std::uint32_t error = store.Write(ChangeWriter(Change::kCreateKey, path))) return error;
+  m_path = std::move(path);
+  m_access = access;
+  return ERROR_SUCCESS;
+}
+
+std::uint32_t RegistryKey::GetValue(std::u16string_view name, RegistryValue& value) const {
+  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key, Store&) {
+    const auto found = key.values.find(name);
+    if (found == key.values.end()) return ERROR_FILE_NOT_FOUND;
+    value = found->second;
+    return ERROR_SUCCESS;
+  });
+}
+
+std::uint32_t RegistryKey::SetValue(std::u16string_view name, const RegistryValue& value) {
+  RecordCall("RegSetValue", m_path + u"\\" + std::u16string(name));
+  return UseKey(m_path, m_access, KEY_SET_VALUE, [&](const Key&, Store& store) {
+    return store.Write(ValueChange(m_path, name, value));
+  });
+}
+
+std::uint32_t RegistryKey::DeleteValue(std::u16string_view name) {
+  RecordCall("RegDeleteValue", m_path + u"\\" + std::u16string(name));
+  return UseKey(m_path, m_access, KEY_SET_VALUE, [&](const Key& key, Store& store) {
+    if (!key.values.contains(name)) return ERROR_FILE_NOT_FOUND;
+    return store.Write(ChangeWriter(Change::kDeleteValue, m_path).Text(name));
+  });
+}
+
+std::uint32_t RegistryKey::DeleteTree(std::u16string_view subKey) {
+  const std::u16string path = Resolve(m_path, subKey, m_access);
+  RecordCall("RegDeleteTree", path);
+  return UseKey(m_path, m_access, KEY_CREATE_SUB_KEY, [&](const Key&, Store& store) {
+    if (path == m_path) return ERROR_INVALID_PARAMETER;
+    if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;
+    return store.Write(ChangeWriter(Change::kDeleteTree, path));
+  });
+}
+
+std::uint32_t RegistryKey::GetKeyNames(std::vector<std::u16string>& names) const {
+  return UseKey(m_path, m_access, KEY_ENUMERATE_SUB_KEYS, [&](const Key& key, Store&) {
+    names = NamesIn(key.keys);
+    return ERROR_SUCCESS;
+  });
+}
+
+std::uint32_t RegistryKey::GetValueNames(std::vector<std::u16string>& names) const {
+  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key, Store&) {
+    names = NamesIn(key.values);
+    return ERROR_SUCCESS;
+  });
+}
+
+std::uint32_t RegistryKey::GetAccessList(AccessList& list) const {
+  return UseKey(m_path, m_access, ~0u, [&](const Key& key, Store&) {
+    list = key.access;
+    return ERROR_SUCCESS;
+  });
+}
+
+std::uint32_t RegistryKey::SetAccessList(const AccessList& list) {
+  RecordCall("RegSetAccessList", m_path);
+  return UseKey(m_path, m_access, ~0u,
+                [&](const Key&, Store& store) { return store.Write(AccessChange(m_path, list)); });
+}
+
+}  // namespace windows

@@ -1,0 +1,185 @@
+#include "platform/windows/registry.h"
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/last_error.h"
+
+namespace windows {
+namespace {
+
+constexpr char16_t kPath[] = u"Software\\Maker\\Product";
+
+RegistryKey MakeKey(std::u16string_view path = kPath) {
+  RegistryKey key;
+  EXPECT_EQ(key.Create(HKEY_LOCAL_MACHINE, path), ERROR_SUCCESS);
+  return key;
+}
+
+std::optional<RegistryValue> Read(const RegistryKey& key, std::u16string_view name) {
+  RegistryValue value;
+  if (key.GetValue(name, value) != ERROR_SUCCESS) return {};
+  return value;
+}
+
+// What is there is what another start of the process finds.
+std::string CopyOfRegistry(const fake::DriveRoot& drives) {
+  const std::string copy = drives.Native() + "/copy";
+  std::filesystem::copy_file(drives.Native() + "/registry", copy);
+  return copy;
+}
+
+TEST(Registry, KeepsValuesUnderNamesThatIgnoreCase) {
+  fake::Machine machine;
+  RegistryKey key = MakeKey();
+  const RegistryValue text = RegistryValue::Text(u"Текст"), binary{REG_BINARY, {0, 1, 0xFF}};
+  EXPECT_EQ(key.SetValue(u"Имя", text), ERROR_SUCCESS);
+  EXPECT_EQ(key.SetValue(u"", binary), ERROR_SUCCESS);
+  RegistryKey same;
+  ASSERT_EQ(same.Open(HKEY_LOCAL_MACHINE, u"SOFTWARE\\maker\\\\PRODUCT\\", KEY_READ),
+            ERROR_SUCCESS);
+  EXPECT_EQ(Read(same, u"ИМЯ"), text);
+  EXPECT_EQ(Read(same, u""), binary);
+  EXPECT_EQ(same.SetValue(u"a", text), ERROR_ACCESS_DENIED);
+
+  std::vector<std::u16string> names;
+  EXPECT_EQ(key.GetValueNames(names), ERROR_SUCCESS);
+  EXPECT_EQ(names, (std::vector<std::u16string>{u"", u"Имя"}));
+  RegistryKey maker;
+  ASSERT_EQ(maker.Open(HKEY_LOCAL_MACHINE, u"Software\\Maker", KEY_ALL_ACCESS), ERROR_SUCCESS);
+  EXPECT_EQ(maker.DeleteTree(u"product"), ERROR_SUCCESS);
+  EXPECT_EQ(key.SetValue(u"a", text), ERROR_KEY_DELETED);
+  EXPECT_EQ(same.Open(HKEY_LOCAL_MACHINE, kPath, KEY_READ), ERROR_FILE_NOT_FOUND);
+}
+
+TEST(Registry, ShowsA32BitModuleItsOwnViewOfSoftware) {
+  fake::Machine machine;
+  machine->is64Bit = true;
+  MakeKey();
+  RegistryKey key;
+  EXPECT_EQ(key.Open(HKEY_LOCAL_MACHINE, kPath, KEY_READ | KEY_WOW64_64KEY), ERROR_FILE_NOT_FOUND);
+  EXPECT_EQ(key.Open(HKEY_LOCAL_MACHINE, kPath, KEY_READ | KEY_WOW64_32KEY), ERROR_SUCCESS);
+  EXPECT_EQ(key.Open(HKEY_LOCAL_MACHINE, u"Software\\WOW6432Node\\Maker\\Product",
+                     KEY_READ | KEY_WOW64_64KEY),
+            ERROR_SUCCESS);
+}
+
+TEST(Registry, FollowsTheUserWhomTheThreadActsFor) {
+  fake::Machine machine;
+  const Sid user = machine->sessions[0].user;
+  RegistryKey key;
+  ASSERT_EQ(key.Create(HKEY_USERS, ConvertSidToStringSid(user) + u"\\Software"), ERROR_SUCCESS);
+  EXPECT_EQ(key.Open(RegOpenCurrentUser(), u"Software", KEY_READ), ERROR_FILE_NOT_FOUND);
+  ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
+  EXPECT_EQ(key.Open(RegOpenCurrentUser(), u"Software", KEY_READ), ERROR_SUCCESS);
+  EXPECT_EQ(key.Open(HKEY_CURRENT_USER, u"Software", KEY_READ), ERROR_FILE_NOT_FOUND);
+  RevertToSelf();
+}
+
+TEST(Registry, RefusesWhatATestForbids) {
+  fake::Machine machine;
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\System"] = ERROR_ACCESS_DENIED;
+  RegistryKey key;
+  EXPECT_EQ(key.Create(HKEY_LOCAL_MACHINE, u"SYSTEM\\Log"), ERROR_ACCESS_DENIED);
+  EXPECT_EQ(key.Create(HKEY_LOCAL_MACHINE, u"SystemLog"), ERROR_SUCCESS);
+  EXPECT_FALSE(RegistryKey().SetValue(u"a", {}) == ERROR_SUCCESS);
+  EXPECT_EQ(key.Create(HKEY_LOCAL_MACHINE, std::u16string(256, u'a')), ERROR_INVALID_PARAMETER);
+  std::u16string deep;
+  for (int i = 0; i < 600; ++i) deep += u"a\\";
+  EXPECT_EQ(key.Create(HKEY_LOCAL_MACHINE, deep), ERROR_INVALID_PARAMETER);
+}
+
+TEST(Registry, HoldsTheOldValueOrTheNewOneWhenItsWriterIsKilled) {
+  fake::DriveRoot drives;
+  RegistryKey key = MakeKey();
+  const RegistryValue old{REG_BINARY, std::vector<std::uint8_t>(5000, 'o')};
+  const RegistryValue fresh{REG_BINARY, std::vector<std::uint8_t>(9000, 'n')};
+  ASSERT_EQ(key.SetValue(u"kept", old), ERROR_SUCCESS);
+  ASSERT_EQ(key.SetValue(u"changed", old), ERROR_SUCCESS);
+  for (int round = 0; round < 40; ++round) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+      for (;;) key.SetValue(u"changed", fresh), key.SetValue(u"changed", old);
+    }
+    usleep(200 * round);
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    const auto value = Read(key, u"changed");
+    ASSERT_TRUE(value == old || value == fresh);
+    ASSERT_EQ(Read(key, u"kept"), old);
+    ASSERT_EQ(key.SetValue(u"changed", old), ERROR_SUCCESS);
+  }
+  // The log was rewritten on the way: it doesn't hold every change.
+  EXPECT_LT(std::filesystem::file_size(drives.Native() + "/registry"), 1u << 20);
+}
+
+TEST(Registry, PassesOverWhatIsDamaged) {
+  fake::DriveRoot drives;
+  const std::string file = drives.Native() + "/registry";
+  RegistryKey key = MakeKey();
+  const RegistryValue value = RegistryValue::Text(u"text");
+  std::vector<std::uint64_t> ends;
+  for (char16_t name = u'a'; name <= u'e'; ++name) {
+    ASSERT_EQ(key.SetValue({&name, 1}, value), ERROR_SUCCESS);
+    ends.push_back(std::filesystem::file_size(file));
+  }
+  const auto namesAfter = [&](const std::function<void(const std::string&)>& damage) {
+    // A new file is read from its start.
+    const std::string copy = CopyOfRegistry(drives);
+    damage(copy);
+    std::filesystem::rename(copy, file);
+    std::vector<std::u16string> names;
+    key.GetValueNames(names);
+    return names;
+  };
+  using Names = std::vector<std::u16string>;
+  EXPECT_EQ(namesAfter([&](const std::string& copy) {
+              std::fstream stream(copy);
+              stream.seekp(ends[1] - 3).put('x');
+            }),
+            (Names{u"a", u"c", u"d", u"e"}));
+  EXPECT_EQ(namesAfter([&](const std::string& copy) { truncate(copy.c_str(), ends[4] - 5); }),
+            (Names{u"a", u"c", u"d"}));
+  // What is written after the cut counts, now and later.
+  ASSERT_EQ(key.SetValue(u"f", value), ERROR_SUCCESS);
+  EXPECT_EQ(namesAfter([](const std::string&) {}), (Names{u"a", u"c", u"d", u"f"}));
+  EXPECT_EQ(namesAfter([](const std::string& copy) { std::ofstream(copy) << "no registry"; }),
+            Names{});
+}
+
+TEST(Security, ReadsAndWritesSecurityIdentifiers) {
+  const auto system = ConvertStringSidToSid(kLocalSystem);
+  EXPECT_EQ(system, (Sid{1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0}));
+  const std::u16string user = u"S-1-5-21-4294967295-2-3-1001";
+  EXPECT_EQ(ConvertSidToStringSid(*ConvertStringSidToSid(user)), user);
+  for (const char16_t* text : {u"", u"S-1", u"S-1-5", u"S-1-5-", u"S-1-5-4294967296", u"S-1-5-1x",
+                               u"S-2-5-18", u"S-1-5-1-2-3-4-5-6-7-8-9-10-11-12-13-14-15-16"}) {
+    EXPECT_FALSE(ConvertStringSidToSid(text));
+  }
+  EXPECT_EQ(ConvertSidToStringSid({1, 2, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0}), u"");
+}
+
+TEST(Security, FilesInheritWhatTheirFoldersHandDown) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\Reports\\reports.db", "");
+  drives.MakeFolder(u"C:\\Reports\\Sub");
+  const AccessEntry entry{*ConvertStringSidToSid(kInteractive), GENERIC_ALL, OBJECT_INHERIT_ACE};
+  ASSERT_TRUE(SetFileAccessList(u"C:\\reports\\", {entry}));
+  AccessList list;
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports", list));
+  EXPECT_EQ(list, AccessList{entry});
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
+  EXPECT_EQ(list, AccessList{entry});
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\Sub", list));
+  EXPECT_EQ(list, AccessList{});
+}
+
+}  // namespace
+}  // namespace windows
