@@ -71,6 +71,7 @@ class BlCore : public tessel::Object {
   tessel::ITaskManager* TaskManager() const { return m_taskManager; }
   tessel::Object* MessageSource() const { return m_messageSource; }
   const std::shared_ptr<ProductSyncData>& SyncData() const { return m_syncData; }
+  SignalHub& Signals() const { return *m_signals; }
   qon::ITracer* Tracer() const { return m_tracer.Get(); }
 
  protected:

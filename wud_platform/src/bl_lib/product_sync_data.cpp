@@ -1,0 +1,205 @@
+#include "wud_platform/bl/product_sync_data.h"
+
+#include "qon/trace.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/notification_reporter.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/signal_hub.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "product_sync_data";
+constexpr qon::SerialId kProductSettings = 0x00220100;
+
+bool Erase(ProductStateItems& items, std::string_view name) {
+  const auto found = items.find(name);
+  if (found == items.end()) return false;
+  items.erase(found);
+  return true;
+}
+
+qon::result_t SendMessage(BlCore& core, std::uint32_t messageClass, std::uint32_t messageId) {
+  tessel::IRoot* root = g_root;
+  return root ? root->SendMessage({messageClass, messageId, {}, &core}) : qon::eUnexpected;
+}
+
+// A component can outlive the core: the host may hold it.
+BlCore& Required(BlCore* core) {
+  qon::Check(core && core->SyncData(), kSource, 1);
+  return *core;
+}
+
+}  // namespace
+
+ProductSyncItems::ProductSyncItems()
+    : m_tracer(qon::CreatePrefixedTracer(ModuleTracer(), "bl\t[States]")) {}
+
+void ProductSyncItems::Add(std::string_view name, ItemNotificationMode mode) {
+  if (mode == NotifyAlways || (mode == NotifyIfNew && !WasPresent(name))) m_pending.emplace(name);
+  if (Contains(name)) return;
+  ChangeCurrent().emplace(name);
+  QON_TRACE(m_tracer, 700) << name << " appeared";
+}
+
+bool ProductSyncItems::Remove(std::string_view name) {
+  if (Contains(name)) {
+    Erase(ChangeCurrent(), name);
+    QON_TRACE(m_tracer, 700) << name << " disappeared";
+  }
+  return Erase(m_pending, name);
+}
+
+void ProductSyncItems::RemoveAll() {
+  if (!m_current->empty()) {
+    m_current = std::make_shared<ProductStateItems>();
+    QON_TRACE(m_tracer, 700) << "all disappeared";
+  }
+  m_pending.clear();
+}
+
+ItemChange ProductSyncItems::GetChange(std::string_view name) const {
+  const bool isPresent = Contains(name);
+  if (isPresent == WasPresent(name)) return ItemUnchanged;
+  return isPresent ? ItemAppeared : ItemDisappeared;
+}
+
+void ProductSyncItems::BeginModification() {
+  m_pending.clear();
+  m_previous = m_current;
+}
+
+// "Previous" and what is announced share the set until the first change of a scope.
+ProductStateItems& ProductSyncItems::ChangeCurrent() {
+  if (m_current == m_previous) m_current = std::make_shared<ProductStateItems>(*m_current);
+  return *m_current;
+}
+
+qon::result_t ProductStateData::Init() {
+  const qon::TypeRecord* type = qon::FindType(kProductSettings);
+  if (!type) return qon::eUnexpected;
+  m_settings = qon::anyptr_t(*type, type->create());
+  return qon::sOk;
+}
+
+qon::result_t ProductStateData::Assign(qon::RecordRef settings) {
+  if (!settings.IsBasedOn(kProductSettings)) return qon::eInvalidArgument;
+  m_settings.Type()->assign(m_settings.Value(), settings.Value());
+  m_settingsChanged = true;
+  return qon::sOk;
+}
+
+ProductSyncData::ProductSyncData() : m_tracer(ModuleTracer()) {}
+
+qon::result_t ProductSyncData::Init() { return m_states.m_stateData.Init(); }
+
+void ProductSyncData::MarkProductStateChanged() {
+  if (m_productStateChanged) return;
+  QON_TRACE(m_tracer, 800) << "bl\tProductSyncData: need to send PRODUCT_STATE_CHANGED message";
+  m_productStateChanged = true;
+}
+
+void ProductSyncData::BeginAccess(bool modify) {
+  m_lock.lock();
+  if (++m_depth == 1) m_modified = false;
+  if (!modify || m_modified) return;
+  m_modified = true;
+  m_productStateChanged = false;
+  m_states.m_stateData.m_settingsChanged = false;
+  m_states.items.BeginModification();
+}
+
+// Runs in destructors: what fails here costs an announcement, never more.
+void ProductSyncData::EndAccess(BlCore& core) {
+  std::unique_lock lock(m_lock, std::adopt_lock);
+  if (--m_depth != 0 || !m_modified) return;
+  try {
+    std::scoped_lock queueLock(m_queueLock);
+    m_queue.push_back(MakeRecord());
+  } catch (...) {
+    TraceException();
+  }
+  lock.unlock();
+  Announce(core);
+}
+
+ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() {
+  ProductSyncItems& items = m_states.items;
+  const bool itemsChanged =
+      items.m_current != items.m_previous && *items.m_current != *items.m_previous;
+  return {m_states.m_stateData.m_settingsChanged, m_productStateChanged || itemsChanged,
+          std::exchange(items.m_pending, {}), items.m_current, items.m_previous};
+}
+
+void ProductSyncData::Announce(BlCore& core) {
+  {
+    std::scoped_lock lock(m_queueLock);
+    // The thread that announces takes the new record, too.
+    if (std::exchange(m_announcing, true)) return;
+  }
+  while (const auto record = NextRecord()) {
+    try {
+      SendRecord(core, *record);
+    } catch (...) {
+      TraceException();
+    }
+  }
+}
+
+std::optional<ProductSyncData::StateChangeRecord> ProductSyncData::NextRecord() {
+  std::scoped_lock lock(m_queueLock);
+  if (m_queue.empty()) {
+    m_announcing = false;
+    return std::nullopt;
+  }
+  std::optional<StateChangeRecord> record = std::move(m_queue.front());
+  m_queue.pop_front();
+  return record;
+}
+
+void ProductSyncData::SendRecord(BlCore& core, const StateChangeRecord& record) {
+  if (record.productStateChanged) {
+    const qon::result_t sent = SendMessage(core, 0x2937151D, 0xC1D5EFA5);
+    core.Signals().OnProductStateChanged({*record.current, *record.previous});
+    TraceSent("PRODUCT_STATE_CHANGED", sent);
+  }
+  if (record.settingsChanged) {
+    TraceSent("SETTINGS_CHANGED", SendMessage(core, 0x214EBCA6, 0));
+  }
+  if (!record.pending.empty()) {
+    SendMessage(core, 0x3DDA8C63, 0x2F87FC6C);
+    ReportToUser(core, record.pending);
+  }
+}
+
+void ProductSyncData::ReportToUser(BlCore& core, const ProductStateItems& items) const {
+  try {
+    const auto reporter = core.GetService<INotificationReporter>();
+    qon::Check(bool(reporter), kSource, 84);
+    for (const std::string& item : items) reporter->ReportNotification(item);
+  } catch (const std::exception& e) {
+    QON_TRACE(m_tracer, 300) << "bl\tFailed to send state notifications: " << e;
+  }
+}
+
+void ProductSyncData::TraceSent(const char* message, qon::result_t result) const {
+  if (qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 800) << "bl\tProductSyncData: " << message << " message was sent";
+  } else {
+    QON_TRACE(m_tracer, 300) << "bl\tProductSyncData: failed to send " << message << " message "
+                             << qon::Hex(result);
+  }
+}
+
+void ProductSyncData::TraceException() const {
+  qon::ManageException(m_tracer.Get(), "bl\tProductSyncData: failed to announce a change: ");
+}
+
+ProductSyncDataAccessor::ProductSyncDataAccessor(BlCore* core, bool modify)
+    : m_core(Required(core)), m_data(*m_core.SyncData()) {
+  m_data.BeginAccess(modify);
+}
+
+ProductSyncDataAccessor::~ProductSyncDataAccessor() { m_data.EndAccess(m_core); }
+
+}  // namespace bl
