@@ -67,7 +67,9 @@ TraceStream& TraceStream::operator<<(std::u16string_view text) {
   m_width = 0;
   const bool left = (m_flags & kAdjustField) == kLeft;
   if (!left) Fill(padding);
-  if (char* room = text.empty() ? nullptr : MakeRoom(Utf8Length(text))) ToUtf8(text, room);
+  if (char* room = text.empty() ? nullptr : MakeRoom(Utf8Length(text))) {
+    text::EncodeUtf8(text, room);
+  }
   if (left) Fill(padding);
   return *this;
 }

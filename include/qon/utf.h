@@ -1,18 +1,43 @@
-// UTF-8 and UTF-16. A lone surrogate is carried as it stands (three bytes of its own value), so that
-// any wide text survives the way there and back; broken UTF-8 is refused.
+// UTF-8 and UTF-16. A lone surrogate is carried as it stands (three bytes of its own value), so
+// that any wide text survives the way there and back; broken UTF-8 is refused.
+//
+// Texts are taken in runs of one kind: ASCII goes eight characters at a time, and letters of two
+// bytes (Greek, Cyrillic and their like) have a loop of their own.
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <typeinfo>
 
 namespace qon {
+namespace detail {
 
-// Appends the UTF-8 form of one code point.
+using EightBytes = std::uint8_t __attribute__((vector_size(8)));
+using EightUnits = char16_t __attribute__((vector_size(16)));
+
+// Converts whole blocks of eight ASCII characters and moves past them.
+template <class FromBlock, class ToBlock, std::uint64_t notAscii, class From, class To>
+void ConvertAscii(const From*& at, const From* end, To*& out) {
+  constexpr std::size_t kWords = sizeof(FromBlock) / sizeof(std::uint64_t);
+  for (; end - at >= 8; at += 8, out += 8) {
+    std::uint64_t words[kWords];
+    std::memcpy(words, at, sizeof words);
+    if ((words[0] | words[kWords - 1]) & notAscii) return;
+    FromBlock block;
+    std::memcpy(&block, at, sizeof block);
+    const auto converted = __builtin_convertvector(block, ToBlock);
+    std::memcpy(out, &converted, sizeof converted);
+  }
+}
+
+}  // namespace detail
+
+// Writes the UTF-8 form of one code point.
 template <class Output>
-Output* EncodeUtf8(char32_t c, Output* out) {
+Output* EncodeCodePoint(char32_t c, Output* out) {
   if (c < 0x80) {
     *out++ = static_cast<Output>(c);
   } else if (c < 0x800) {
@@ -38,29 +63,53 @@ inline char32_t DecodeUtf16(const char16_t*& at, const char16_t* end) {
   return 0x10000 + ((unit - 0xD800) << 10) + (*at++ - 0xDC00);
 }
 
+// Two units of a surrogate pair count three bytes each at first, and the pair four in all.
 inline std::size_t Utf8Length(std::u16string_view text) {
-  std::size_t length = 0;
+  std::size_t length = text.size();
+  std::size_t surrogates = 0;
   const char16_t* at = text.data();
-  for (const char16_t* end = at + text.size(); at != end;) {
-    const char32_t c = DecodeUtf16(at, end);
-    length += c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
+  const char16_t* const end = at + text.size();
+  const auto count = [&](int units) {
+    std::uint16_t more = 0, found = 0;
+    for (int i = 0; i < units; ++i) {
+      more += (at[i] >= 0x80) + (at[i] >= 0x800);
+      found += (at[i] & 0xF800) == 0xD800;
+    }
+    length += more;
+    surrogates += found;
+    at += units;
+  };
+  while (end - at >= 16) count(16);
+  count(static_cast<int>(end - at));
+  if (surrogates > 1) {
+    for (at = text.data(); at != end;) length -= DecodeUtf16(at, end) >= 0x10000 ? 2 : 0;
   }
   return length;
 }
 
+namespace text {
+
 // Writes as many bytes as Utf8Length counts.
-inline char* ToUtf8(std::u16string_view text, char* out) {
+inline char* EncodeUtf8(std::u16string_view text, char* out) {
   const char16_t* at = text.data();
-  for (const char16_t* end = at + text.size(); at != end;) {
+  const char16_t* const end = at + text.size();
+  while (at != end) {
+    detail::ConvertAscii<detail::EightUnits, detail::EightBytes, 0xFF80FF80FF80FF80>(at, end, out);
     while (at != end && *at < 0x80) *out++ = static_cast<char>(*at++);
-    if (at != end) out = EncodeUtf8(DecodeUtf16(at, end), out);
+    for (; at != end && *at >= 0x80 && *at < 0x800; ++at) {
+      *out++ = static_cast<char>(0xC0 | *at >> 6);
+      *out++ = static_cast<char>(0x80 | (*at & 0x3F));
+    }
+    while (at != end && *at >= 0x800) out = EncodeCodePoint(DecodeUtf16(at, end), out);
   }
   return out;
 }
 
+}  // namespace text
+
 inline std::string ToUtf8(std::u16string_view text) {
   std::string result(Utf8Length(text), '\0');
-  ToUtf8(text, result.data());
+  text::EncodeUtf8(text, result.data());
   return result;
 }
 
@@ -68,23 +117,26 @@ inline std::string ToUtf8(std::u16string_view text) {
 inline std::optional<std::u16string> TryFromUtf8(std::string_view text) {
   std::u16string result(text.size(), u'\0');
   char16_t* out = result.data();
-  const auto* at = reinterpret_cast<const unsigned char*>(text.data());
-  for (const unsigned char* end = at + text.size(); at != end;) {
-    const unsigned char lead = *at++;
-    if (lead < 0x80) {
-      *out++ = lead;
-      continue;
+  const auto* at = reinterpret_cast<const std::uint8_t*>(text.data());
+  const std::uint8_t* const end = at + text.size();
+  const auto follows = [&](int i) { return (at[i] & 0xC0) == 0x80; };
+  while (at != end) {
+    detail::ConvertAscii<detail::EightBytes, detail::EightUnits, 0x8080808080808080>(at, end, out);
+    while (at != end && *at < 0x80) *out++ = *at++;
+    for (; end - at >= 2 && *at >= 0xC2 && *at < 0xE0 && follows(1); at += 2) {
+      *out++ = static_cast<char16_t>((at[0] & 0x1F) << 6 | (at[1] & 0x3F));
     }
-    const int following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
-    if (lead < 0xC2 || lead > 0xF4 || end - at < following) return std::nullopt;
-    char32_t c = lead & (0x3F >> following);
-    for (int i = 0; i < following; ++i) {
-      if ((*at & 0xC0) != 0x80) return std::nullopt;
-      c = c << 6 | (*at++ & 0x3F);
+    if (at == end || *at < 0x80) continue;
+
+    const int length = *at >= 0xF0 ? 4 : 3;
+    if (*at < 0xE0 || *at > 0xF4 || end - at < length) return std::nullopt;
+    char32_t c = *at & (0x7F >> length);
+    for (int i = 1; i < length; ++i) {
+      if (!follows(i)) return std::nullopt;
+      c = c << 6 | (at[i] & 0x3F);
     }
-    if ((following == 2 && c < 0x800) || (following == 3 && (c < 0x10000 || c > 0x10FFFF))) {
-      return std::nullopt;
-    }
+    if (c < 0x800 || (length == 4 && (c < 0x10000 || c > 0x10FFFF))) return std::nullopt;
+    at += length;
     if (c < 0x10000) {
       *out++ = static_cast<char16_t>(c);
     } else {
