@@ -63,24 +63,27 @@ inline char32_t DecodeUtf16(const char16_t*& at, const char16_t* end) {
   return 0x10000 + ((unit - 0xD800) << 10) + (*at++ - 0xDC00);
 }
 
-// Two units of a surrogate pair count three bytes each at first, and the pair four in all.
 inline std::size_t Utf8Length(std::u16string_view text) {
+  const auto more = [](char16_t c) { return (c >= 0x80) + (c >= 0x800); };
+  const auto isSurrogate = [](char16_t c) { return (c & 0xF800) == 0xD800; };
   std::size_t length = text.size();
   std::size_t surrogates = 0;
   const char16_t* at = text.data();
   const char16_t* const end = at + text.size();
-  const auto count = [&](int units) {
-    std::uint16_t more = 0, found = 0;
-    for (int i = 0; i < units; ++i) {
-      more += (at[i] >= 0x80) + (at[i] >= 0x800);
-      found += (at[i] & 0xF800) == 0xD800;
+  for (; end - at >= 16; at += 16) {
+    std::uint16_t blockLength = 0, blockSurrogates = 0;
+    for (int i = 0; i < 16; ++i) {
+      blockLength += more(at[i]);
+      blockSurrogates += isSurrogate(at[i]);
     }
-    length += more;
-    surrogates += found;
-    at += units;
-  };
-  while (end - at >= 16) count(16);
-  count(static_cast<int>(end - at));
+    length += blockLength;
+    surrogates += blockSurrogates;
+  }
+  for (; at != end; ++at) {
+    length += more(*at);
+    surrogates += isSurrogate(*at);
+  }
+  // Until here each half of a pair counts three bytes; both together have four.
   if (surrogates > 1) {
     for (at = text.data(); at != end;) length -= DecodeUtf16(at, end) >= 0x10000 ? 2 : 0;
   }
