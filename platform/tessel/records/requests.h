@@ -1,0 +1,113 @@
+// What tasks and the business logic ask of the host and of the product's user interface. Numbers in
+// comments are the fields' places in the 32-bit layout.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/tessel/records/profile.h"
+#include "qon/record.h"
+
+namespace tessel {
+
+// Who asks: the header of all requests and of all records about threats.
+struct TesselStruct161600 {
+  static constexpr qon::SerialId serid = 0x00161600;
+  static constexpr std::uint32_t declaredSize = 56;
+  std::int64_t m_nPid = -1;  // 8; the process that it is about
+  std::uint32_t value16 = 0xFFFFFFFF;
+  std::uint32_t m_nTaskId = kNoTask;  // 20
+  std::uint32_t value24 = 0xFFFFFFFF;
+  std::u16string m_sTaskType;  // 28
+  std::u16string m_sTaskName;  // 40
+  std::uint32_t value52 = 0;
+  QON_FIELDS(TesselStruct161600, m_nPid, value16, m_nTaskId, value24, m_sTaskType, m_sTaskName,
+             value52)
+};
+
+// Asks whether the user interface may do something for a profile.
+struct cGuiQuestion : TesselStruct161600 {
+  using Base = TesselStruct161600;
+  static constexpr qon::SerialId serid = 0x00130100;
+  static constexpr std::uint32_t declaredSize = 72;
+  std::uint32_t action = 8;  // 56
+  std::uint32_t value60 = 0;
+  std::uint32_t value64 = 0;
+  std::uint32_t value68 = 0;
+  cGuiQuestion() { m_sTaskName = u"Product"; }
+  QON_FIELDS(cGuiQuestion, action, value60, value64, value68)
+};
+
+// Makes the user interface do something.
+struct cGuiAction : TesselStruct161600 {
+  using Base = TesselStruct161600;
+  static constexpr qon::SerialId serid = 0x00130200;
+  static constexpr std::uint32_t declaredSize = 88;
+  std::u16string source;
+  std::uint32_t value = 0xFFFFFFFF;
+  std::u16string text;
+  QON_FIELDS(cGuiAction, source, value, text)
+};
+
+// Opens a window of the user interface.
+struct cGuiNavigation {
+  static constexpr qon::SerialId serid = 0x00133C00;
+  static constexpr std::uint32_t declaredSize = 48;
+  std::u16string name;
+  std::uint32_t window = 0;
+  std::uint32_t value1 = 0;
+  std::uint32_t value2 = 0;
+  std::uint32_t value3 = 0xFFFFFFFF;
+  std::uint32_t value4 = 0xFFFFFFFF;
+  std::vector<qon::anyptr_t> parameters;
+  QON_FIELDS(cGuiNavigation, name, window, value1, value2, value3, value4, parameters)
+};
+struct cGuiText {
+  static constexpr qon::SerialId serid = 0x009A1C00;
+  static constexpr std::uint32_t declaredSize = 20;
+  std::u16string text;
+  QON_FIELDS(cGuiText, text)
+};
+
+// A number that stands for a name which only the host can tell.
+struct cNameRequest {
+  static constexpr qon::SerialId serid = 0x0FAC0300;
+  std::uint32_t id = 0;  // 8
+  std::u16string name;   // 12
+  QON_FIELDS(cNameRequest, id, name)
+};
+
+// Asks which of the programs that must not be disturbed are running.
+struct cSleepingModeEntry {
+  static constexpr qon::SerialId serid = 0x00162301;
+  std::uint32_t check = 0;      // 8
+  std::u16string imagePattern;  // 12
+  std::uint32_t running = 0;    // 24; how it was found last
+  QON_FIELDS(cSleepingModeEntry, check, imagePattern, running)
+};
+struct cSleepingModeRequest {
+  static constexpr qon::SerialId serid = 0x00162300;
+  std::vector<cSleepingModeEntry> entries;  // 56
+  QON_FIELDS(cSleepingModeRequest, entries)
+};
+
+// Asks for a restart of the operating system.
+struct cOsRestartRequest {
+  static constexpr qon::SerialId serid = 0xBF7E0700;
+  std::uint32_t value8 = 1;
+  std::uint32_t value12 = 4;
+  QON_FIELDS(cOsRestartRequest, value8, value12)
+};
+
+// A user's session as the host tells of it: logon (5) and logoff (6).
+struct cBLUserSessionMessage {
+  static constexpr qon::SerialId serid = 0x009A0F00;
+  static constexpr std::uint32_t kMessageClass = 0xB009161E;
+  static constexpr std::uint32_t kMessageId = 0x18D57E4C;
+  std::uint32_t code = 0;
+  std::uint32_t sessionId = 0;
+  QON_FIELDS(cBLUserSessionMessage, code, sessionId)
+};
+
+}  // namespace tessel

@@ -1,0 +1,151 @@
+// The settings of tasks and what they are based on. Fields without a known meaning are kept by
+// their places in the 32-bit layout.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "qon/record.h"
+
+namespace tessel {
+
+struct cTaskSettings {
+  static constexpr qon::SerialId serid = 0x00000200;
+  std::uint32_t version = 1;  // 44
+  QON_FIELDS(cTaskSettings, version)
+};
+
+struct cObjectTaskSettings : cTaskSettings {
+  using Base = cTaskSettings;
+  static constexpr qon::SerialId serid = 0x00000600;
+  QON_FIELDS(cObjectTaskSettings)
+};
+
+// What tasks that look into objects have in common: nine words from place 0x30 on.
+struct cScanOptions : cObjectTaskSettings {
+  using Base = cObjectTaskSettings;
+  static constexpr qon::SerialId serid = 0x000F5200;
+  static constexpr std::uint32_t declaredSize = 84;
+  std::array<std::uint32_t, 9> options{1, 1, 1, 1, 1, 1, 1, 1, 0};
+  QON_FIELDS(cScanOptions, options)
+};
+
+// What tasks do with the threats that they find.
+struct cScanSettings : cScanOptions {
+  using Base = cScanOptions;
+  static constexpr qon::SerialId serid = 0x000F5100;
+  static constexpr std::uint32_t declaredSize = 340;
+  using Treatment = std::array<std::uint32_t, 5>;
+
+  std::uint32_t questionMode = 4;  // 0x54
+  std::uint32_t value58 = 15;
+  std::uint32_t value5C = 65535;
+  Treatment treatment60{1, 1, 0, 1, 0};
+  Treatment treatment74{1, 1, 0, 1, 0};
+  std::array<std::uint32_t, 5> values88{1, 0, 100, 0, 1};
+  std::array<std::uint32_t, 14> values9C{};
+  std::array<std::uint32_t, 3> valuesD4{1, 0, 0xFFFFFFFF};
+  std::array<std::uint32_t, 12> valuesE0{};
+  std::array<std::uint32_t, 9> values110{1, 0, 1, 0, 0, 0, 1, 0, 1};
+  std::array<std::uint32_t, 3> values134{0, 15, 1};
+  std::uint8_t value140 = 1;
+  std::uint8_t value141 = 0;
+  std::array<std::uint32_t, 3> values144{};
+  QON_FIELDS(cScanSettings, questionMode, value58, value5C, treatment60, treatment74, values88,
+             values9C, valuesD4, valuesE0, values110, values134, value140, value141, values144)
+};
+
+struct cScanObject {
+  static constexpr qon::SerialId serid = 0xBF7F0301;
+  std::uint32_t type = 0;
+  std::u16string name;
+  std::uint32_t enabled = 1;
+  QON_FIELDS(cScanObject, type, name, enabled)
+};
+
+// The settings of on-demand scans. Scans of chosen objects look into the extra ones as well.
+struct cObjectsScanSettings : cScanSettings {
+  using Base = cScanSettings;
+  static constexpr qon::SerialId serid = 0xBF7F0300;
+  std::vector<cScanObject> objects;       // 0x154
+  std::vector<cScanObject> extraObjects;  // 0x170
+  QON_FIELDS(cObjectsScanSettings, objects, extraObjects)
+};
+struct cODSSettings : cObjectsScanSettings {
+  using Base = cObjectsScanSettings;
+  static constexpr qon::SerialId serid = 0xBF7E5000;
+  std::uint32_t AllowAbs = 1;
+  QON_FIELDS(cODSSettings, AllowAbs)
+};
+
+// A text with a value, as lists of masks hold them.
+struct cMask {
+  static constexpr qon::SerialId serid = 0x00000300;
+  static constexpr std::uint32_t declaredSize = 24;
+  std::uint32_t value = 1;
+  std::u16string text;
+  QON_FIELDS(cMask, value, text)
+};
+
+// "Mail_Monitoring"
+struct cMailMonitoringSettings : cScanSettings {
+  using Base = cScanSettings;
+  static constexpr qon::SerialId serid = 0x9C445000;
+  static constexpr std::uint32_t declaredSize = 364;
+  std::vector<cMask> masks;
+  QON_FIELDS(cMailMonitoringSettings, masks)
+};
+
+struct cAntiSpamAddress {
+  static constexpr qon::SerialId serid = 0x9C550900;
+  static constexpr std::uint32_t declaredSize = 32;
+  std::uint32_t value = 1;
+  std::u16string text;
+  std::uint32_t weight = 100;
+  std::uint32_t fromList = 0;  // 1 when the entry came with the databases
+  QON_FIELDS(cAntiSpamAddress, value, text, weight, fromList)
+};
+
+// "Anti_Spam"
+struct cAntiSpamSettings : cTaskSettings {
+  using Base = cTaskSettings;
+  static constexpr qon::SerialId serid = 0x9C555000;
+  static constexpr std::uint32_t declaredSize = 316;
+  std::u16string spamPrefix = u"[!! SPAM]";
+  std::u16string probableSpamPrefix = u"[?? Probable Spam]";
+  std::u16string traceFolder = u"%TraceRoot%";
+  std::vector<cAntiSpamAddress> blackList;
+  std::vector<cAntiSpamAddress> whiteList;
+  QON_FIELDS(cAntiSpamSettings, spamPrefix, probableSpamPrefix, traceFolder, blackList, whiteList)
+};
+
+struct cRepairScript {
+  static constexpr qon::SerialId serid = 0x9C630200;
+  static constexpr std::uint32_t declaredSize = 24;
+  std::u16string name;
+  std::uint32_t index = 0;
+  QON_FIELDS(cRepairScript, name, index)
+};
+
+// "OHV_Scan_Vulnerabilities"
+struct cVulnerabilitiesScanSettings : cTaskSettings {
+  using Base = cTaskSettings;
+  static constexpr qon::SerialId serid = 0x9C635000;
+  static constexpr std::uint32_t declaredSize = 140;
+  std::u16string archiveName = u"LOG\\oxrtool_syscheck.zip";
+  std::vector<cRepairScript> scripts;
+  QON_FIELDS(cVulnerabilitiesScanSettings, archiveName, scripts)
+};
+
+// The settings of one user, where a task keeps them apart.
+struct cUserSettings {
+  static constexpr qon::SerialId serid = 0x00000400;
+  static constexpr std::uint32_t declaredSize = 24;
+  std::u16string sid = u".DEFAULT";
+  qon::anyptr_t settings;
+  QON_FIELDS(cUserSettings, sid, settings)
+};
+
+}  // namespace tessel

@@ -1,0 +1,51 @@
+#include "platform/tessel/structure.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/tessel/records/statistics.h"
+#include "platform/tessel/task_manager.h"
+
+namespace tessel {
+namespace {
+
+TEST(Structure, TakesOverWhatBothTypesAreBasedOn) {
+  cProductSettings product;
+  product.InitMode = BL_INITMODE_INIT;
+  product.ProxyHost = u"proxy";
+
+  cBLBaseSettings base;
+  EXPECT_EQ(Assign(base, product), qon::sOk);
+  EXPECT_EQ(base.InitMode, BL_INITMODE_INIT);
+
+  cProductSettings other;
+  other.ProxyHost = u"kept";
+  EXPECT_EQ(Assign(other, base, true), qon::Code(0x800000C0));
+  EXPECT_EQ(other.InitMode, 0u);
+  EXPECT_EQ(Assign(other, base), qon::sOk);
+  EXPECT_EQ(other.InitMode, BL_INITMODE_INIT);
+  EXPECT_EQ(other.ProxyHost, u"kept");
+
+  cTaskSchedule schedule;
+  EXPECT_EQ(Assign(schedule, product), qon::eInvalidType);
+  EXPECT_EQ(Assign(schedule, {}), qon::eInvalidArgument);
+}
+
+TEST(Structure, IsMadeByItsSerialId) {
+  const qon::anyptr_t settings = CreateStructure(0x00220100);
+  ASSERT_NE(settings.As<cBLBaseSettings>(), nullptr);
+  EXPECT_EQ(settings.As<cBLBaseSettings>()->EnableSelfProtection, 1u);
+  EXPECT_FALSE(CreateStructure(0x0E570099));
+}
+
+// Components find these fields by their names.
+TEST(ProductSettings, FieldsAreKnownByTheirNames) {
+  for (const char* name : {"AskWhenExitApp", "AskWhenSaveSetting", "AskOnUninstall",
+                           "EnablePswrdProtect", "m_PrtctPassword", "EnableSelfProtection"}) {
+    EXPECT_NE(cProductSettings::Type().Find(name), nullptr) << name;
+  }
+}
+
+}  // namespace
+}  // namespace tessel
