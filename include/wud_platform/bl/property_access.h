@@ -1,4 +1,5 @@
-// How an object of the module answers the older framework's reads and writes of its properties.
+// How an object of the module answers the older framework's reads and writes of its properties, and
+// how the module sets those of other objects.
 #pragma once
 
 #include <cstring>
@@ -28,5 +29,18 @@ requires std::is_trivially_copyable_v<Value> qon::result_t AccessValue(
 }
 
 qon::result_t AccessText(std::u16string& text, tessel::PropertyAccess& access);
+
+template <class Value>
+requires std::is_trivially_copyable_v<Value> qon::result_t SetValue(tessel::Object& object,
+                                                                    tessel::PropertyId id,
+                                                                    Value value) {
+  tessel::PropertyAccess access;
+  access.cursor = reinterpret_cast<char*>(&value);
+  access.size = sizeof value;
+  access.mode = tessel::PropertyAccess::kSet;
+  return object.AccessProperty(id, access);
+}
+
+qon::result_t SetText(tessel::Object& object, tessel::PropertyId id, std::u16string text);
 
 }  // namespace bl

@@ -46,4 +46,13 @@ qon::result_t AccessText(std::u16string& text, tessel::PropertyAccess& access) {
   return qon::sOk;
 }
 
+qon::result_t SetText(tessel::Object& object, tessel::PropertyId id, std::u16string text) {
+  tessel::PropertyAccess access;
+  access.cursor = reinterpret_cast<char*>(text.data());
+  access.size = static_cast<std::uint32_t>(2 * text.size());
+  access.codePage = kUtf16;
+  access.mode = tessel::PropertyAccess::kSet;
+  return object.AccessProperty(id, access);
+}
+
 }  // namespace bl
