@@ -1,4 +1,5 @@
-// Trace records: one line of text at a numeric level. A disabled level costs one call to the tracer:
+// Trace records: one line of text at a numeric level. A disabled level costs one call to the
+// tracer:
 //
 //   QON_TRACE(Tracer(), 700) << "Task " << name << " started, err = " << result;
 //
@@ -36,7 +37,8 @@ class TraceRecord {
   static constexpr std::uint32_t kInitialSize = 512;
 
   TraceRecord(ITracer* tracer, std::uint32_t level) : m_tracer(tracer) {
-    if (tracer && tracer->GetRecordMemory(level, &m_buffer, kInitialSize) != sOk) m_buffer = nullptr;
+    if (tracer && tracer->GetRecordMemory(level, &m_buffer, kInitialSize) != sOk)
+      m_buffer = nullptr;
   }
   template <class I>
   TraceRecord(const objptr_t<I>& tracer, std::uint32_t level) : TraceRecord(tracer.Get(), level) {}
@@ -74,8 +76,8 @@ class TraceStream {
   TraceStream& operator<<(const std::exception& exception);
   TraceStream& operator<<(std::ios_base& (*manipulator)(std::ios_base&));
   template <class Number>
-    requires std::is_integral_v<Number> || std::is_enum_v<Number>
-  TraceStream& operator<<(Number value) {
+  requires std::is_integral_v<Number> || std::is_enum_v<Number> TraceStream& operator<<(
+      Number value) {
     if constexpr (std::is_enum_v<Number>) {
       return *this << static_cast<std::underlying_type_t<Number>>(value);
     } else if constexpr (std::is_signed_v<Number>) {
@@ -143,10 +145,10 @@ inline TraceStream& operator<<(TraceStream& s, Width w) { return s.SetWidth(w.va
 inline TraceStream& operator<<(TraceStream& s, Precision p) { return s.SetPrecision(p.value); }
 inline TraceStream& operator<<(TraceStream& s, FillWith f) { return s.SetFill(f.value); }
 
-#define QON_TRACE(tracer, level)                                                    \
-  if (::qon::TraceRecord traceRecord_{(tracer), (level)}; !traceRecord_) {          \
-  } else                                                                            \
-    ::qon::TraceStream(traceRecord_)
+// A loop that runs once at most: the stream takes the record's memory.
+#define QON_TRACE(tracer, level)                                          \
+  for (::qon::TraceRecord traceRecord_{(tracer), (level)}; traceRecord_;) \
+  ::qon::TraceStream(traceRecord_)
 
 // Puts "prefix<TAB>" in front of every record of another tracer.
 objptr_t<ITracer> CreatePrefixedTracer(objptr_t<ITracer> inner, std::string_view prefix);

@@ -23,6 +23,7 @@
 #include "platform/qon/tracer.h"
 #include "qon/exception.h"
 #include "qon/object.h"
+#include "qon/query_interface_cast.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/message_dispatcher.h"

@@ -32,7 +32,7 @@ namespace detail {
 
 void ThrowServiceNotAvailable(qon::InterfaceId id) {
   std::u16string message = u"Service not available: ";
-  for (char digit : std::to_string(id)) message += static_cast<char16_t>(digit);
+  qon::AppendNumber(message, id);
   throw qon::CheckResultFailedException("include\\wud_platform/bl/bl_core", 87, qon::eUnexpected,
                                         message);
 }

@@ -6,7 +6,9 @@
 
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
+#include "qon/number_text.h"
 #include "qon/trace.h"
+#include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
@@ -34,6 +36,13 @@ class InstanceSlot {
 };
 
 }  // namespace
+
+void detail::ThrowLogicNotAvailable(std::uint32_t id) {
+  std::u16string message = u"Logic not available: ";
+  qon::AppendNumber(message, id);
+  throw qon::CheckResultFailedException("include\\wud_platform/bl/configuration_helpers", 17,
+                                        qon::eUnexpected, message);
+}
 
 struct LogicFactory::Registration {
   ClassId clsid = 0;

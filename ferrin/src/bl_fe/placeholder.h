@@ -1,0 +1,10 @@
+// Stands in the place of a component that is not built yet.
+#pragma once
+
+#include "registration_table.h"
+
+namespace bl {
+
+LogicFactory::Instance MakePlaceholder(LogicEnvironment& environment, const LogicRow& row);
+
+}  // namespace bl

@@ -1,0 +1,62 @@
+#include "registration_table.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "wud_platform/bl/configuration_helpers.h"
+#include "wud_platform/src/bl_lib/exports.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAreArray;
+
+TEST(RegistrationTable, MakesEveryRowOnceFromAConstructorOrAPlaceholder) {
+  std::multiset<qon::ClassId> rows, made;
+  for (const LogicRow& row : LogicRows()) rows.insert(row.clsid);
+  for (const Constructor& constructor : Constructors()) made.insert(constructor.clsid);
+  made.insert(Placeholders().begin(), Placeholders().end());
+  EXPECT_EQ(rows, made);
+  EXPECT_EQ(rows.size(), 158u);
+}
+
+TEST(RegistrationTable, GivesConstructorsWhatTheirRowsName) {
+  for (const Constructor& constructor : Constructors()) {
+    const auto rows = LogicRows();
+    const auto row = std::find_if(rows.begin(), rows.end(),
+                                  [&](const auto& r) { return r.clsid == constructor.clsid; });
+    ASSERT_NE(row, rows.end());
+    std::vector<qon::InterfaceId> named, taken;
+    for (const Dependency& dependency : row->dependencies) named.push_back(dependency.id);
+    for (const InterfaceDefault& needed : constructor.needed) taken.push_back(needed.id);
+    EXPECT_EQ(named, taken) << row->name;
+  }
+}
+
+TEST(RegistrationTable, CreatesAllComponentsAndFindsTheNewestOfAnInterface) {
+  TestEnvironment host;
+  // Services are made by the host, through the module's export.
+  const auto registry = std::make_shared<LogicFactory>();
+  SetClassRegistry(registry);
+  host.SetModule(&qonGetObjectFactory);
+  LogicFactory& factory = *registry;
+  factory.RegisterLogic(
+      LogicEnvironment::clsid, {ILogicEnvironment::iid}, {},
+      [&](LogicFactory&) { return LogicFactory::Instance(&host.Environment()); }, false);
+  RegisterLogicTable(factory);
+  EXPECT_THROW(RegisterLogicTable(factory), std::runtime_error);
+  for (const LogicRow& row : LogicRows()) {
+    EXPECT_TRUE(factory.GetOrCreateInstance(row.clsid)) << row.name;
+  }
+  // Two classes name each of these; the answer is the class registered last, logics before
+  // services.
+  EXPECT_EQ(factory.GetInterface(0xFD330CCE), factory.FindInstance(0x93F2F96B));
+  EXPECT_EQ(factory.GetInterface(0x0428BEA6), factory.FindInstance(0xAB2D6279));
+  EXPECT_EQ(factory.GetInterface(0xE8305A5D), factory.FindInstance(0xAE3DD5CF));
+}
+
+}  // namespace
+}  // namespace bl

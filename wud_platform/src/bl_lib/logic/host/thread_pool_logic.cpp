@@ -1,0 +1,39 @@
+#include "thread_pool_logic.h"
+
+namespace bl {
+namespace {
+constexpr const char* kSource = "logic\\thread_pool";
+}  // namespace
+
+ThreadPool::ThreadPool(LogicEnvironment& environment) : Logic(environment, "ThreadPool") {
+  qon::objptr_t<qon::IThreadPoolFactory> factory;
+  qon::CheckResult(
+      GetServiceLocator()->GetService(qon::IThreadPoolFactory::iid, 0, factory.RefVoid()), kSource,
+      19);
+  qon::CheckResult(factory->Create({.workers = 32}, nullptr, m_pool.Ref()), kSource, 20);
+}
+
+// The stop of the product may have ended early: no task may outlive the core.
+ThreadPool::~ThreadPool() { Stop(); }
+
+result_t ThreadPool::RunAsync(qon::ITask* task, std::uint32_t argument) {
+  qon::objptr_t<qon::IFrameworkThreadPool> pool;
+  {
+    std::scoped_lock lock(Lock());
+    pool = m_pool;
+  }
+  return pool ? pool->Submit(task, argument) : qon::eInvalidState;
+}
+
+result_t ThreadPool::Stop() {
+  qon::objptr_t<qon::IFrameworkThreadPool> pool;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(pool, m_pool);
+  }
+  // Outside the lock: the tasks that it waits for may submit others.
+  if (pool) pool->Stop();
+  return qon::sOk;
+}
+
+}  // namespace bl

@@ -1,0 +1,220 @@
+#include "wud_platform/bl/logic_base.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/qon/thread_pool.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+constexpr std::uint32_t kSessionClass = 0x5E550001;
+
+struct SessionChanged {
+  static constexpr qon::SerialId serid = 0x0E570011;
+  bool locked = false;
+  QON_FIELDS(SessionChanged, locked)
+};
+
+struct IStationState : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x35D32991;
+  virtual result_t IsLocked(bool& locked) { return qon::eNotImplemented; }
+};
+struct IGuiCounter : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x51;
+  virtual int CountGuis() { return 0; }
+};
+
+// All that a component writes: what it answers, what it listens to, what it does then.
+class StationLocked final : public Logic<IStationState, IGuiCounter> {
+ public:
+  explicit StationLocked(LogicEnvironment& environment) : Logic(environment, "StationLocked") {
+    Connect(Signals().OnGuiReady, &StationLocked::OnGuiReady);
+    SubscribeMessage(kSessionClass, 7, &StationLocked::OnSessionChanged);
+  }
+
+  result_t IsLocked(bool& locked) override {
+    locked = m_locked;
+    return qon::sOk;
+  }
+  int CountGuis() override { return m_guis; }
+
+ private:
+  void OnGuiReady(std::uint32_t) { ++m_guis; }
+  void OnSessionChanged(const SessionChanged& change) { m_locked = change.locked; }
+
+  std::atomic<bool> m_locked{false};
+  std::atomic<int> m_guis{0};
+};
+
+TEST(Logic, HearsSignalsAndMessages) {
+  TestEnvironment host;
+  const auto station = MakeLogic<StationLocked>(host.Environment());
+  host.signals->OnGuiReady(1);
+  EXPECT_EQ(station->CountGuis(), 1);
+
+  bool locked = false;
+  SessionChanged change;
+  change.locked = true;
+  host.tessel.Send(kSessionClass, 8, qon::RecordRef(change));  // another message
+  host.tessel.Send(kSessionClass, 7);                          // without its record
+  station->IsLocked(locked);
+  EXPECT_FALSE(locked);
+  host.tessel.Send(kSessionClass, 7, qon::RecordRef(change));
+  station->IsLocked(locked);
+  EXPECT_TRUE(locked);
+}
+
+TEST(Logic, AnswersItsInterfaces) {
+  TestEnvironment host;
+  const auto station = MakeLogic<StationLocked>(host.Environment());
+  const auto counter = qon::query_interface_cast<IGuiCounter>(station.Get());
+  EXPECT_EQ(qon::query_interface_cast<IStationState>(counter).Get(), station.Get());
+  void* untouched = &host;
+  EXPECT_EQ(station->QueryInterface(0x12345678, &untouched), qon::eNoInterface);
+  EXPECT_EQ(untouched, &host);
+}
+
+// Shows its protected parts, and when it ends.
+class Bare final : public Logic<> {
+ public:
+  explicit Bare(LogicEnvironment& environment, bool* ended = nullptr, const char* name = "Bare")
+      : Logic(environment, name), m_ended(ended) {}
+  ~Bare() override {
+    if (m_ended) *m_ended = true;
+  }
+  using LogicBase::AddCleanupAction;
+  using LogicBase::Connect;
+  using LogicBase::GetTrackingPtr;
+  using LogicBase::IsSubscribed;
+  using LogicBase::SubscribeEvents;
+  using LogicBase::Tracer;
+  using LogicBase::UnsubscribeEvents;
+
+ private:
+  bool* const m_ended;
+};
+
+TEST(LogicBase, CountsOutsideReferencesApart) {
+  TestEnvironment host;
+  bool ended = false;
+  auto* logic = new Bare(host.Environment(), &ended);
+  EXPECT_EQ(logic->AddRef(), 2u);
+  EXPECT_EQ(logic->AddRefInternal(), 3u);
+  EXPECT_EQ(logic->Release(), 1u);
+  EXPECT_EQ(logic->Release(), 0u);
+  EXPECT_FALSE(ended);  // the internal reference holds it
+  EXPECT_EQ(logic->ReleaseInternal(), 0u);
+  EXPECT_TRUE(ended);
+}
+
+TEST(LogicBase, IsDisconnectedWithItsLastOutsideReferenceAndLivesOnForItsCallbacks) {
+  TestEnvironment host;
+  bool ended = false;
+  std::vector<std::string> order;
+  auto logic = MakeLogic<Bare>(host.Environment(), &ended);
+  logic->SubscribeEvents([] { return qon::sOk; },
+                         [&] {
+                           order.push_back("unsubscribed");
+                           return qon::sOk;
+                         },
+                         0x51);
+  logic->AddCleanupAction([&]() -> result_t {
+    order.push_back("clean-up");
+    throw std::runtime_error("does not stop the next");
+  });
+  logic->AddCleanupAction([&] {
+    order.push_back("second clean-up");
+    return qon::sOk;
+  });
+  const auto tracked = logic->GetTrackingPtr();
+  auto callback = tracked.lock();
+  EXPECT_TRUE(callback);
+  logic = nullptr;
+  EXPECT_TRUE(tracked.lock());  // the callback that runs still holds it
+  EXPECT_THAT(order, ElementsAre("unsubscribed"));
+  EXPECT_FALSE(ended);
+  callback.reset();
+  EXPECT_TRUE(ended);
+  EXPECT_THAT(order, ElementsAre("unsubscribed", "clean-up", "second clean-up"));
+}
+
+TEST(LogicBase, KeepsEventSubscriptionsByCookie) {
+  TestEnvironment host;
+  const auto logic = MakeLogic<Bare>(host.Environment());
+  const auto works = [] { return qon::sOk; };
+  const auto fails = [] { return qon::eNotFound; };
+  int first, second, refused = 5;
+  EXPECT_EQ(logic->SubscribeEvents(works, works, 0x51, &first), qon::sOk);
+  EXPECT_EQ(logic->SubscribeEvents(works, fails, 0x52, &second), qon::sOk);
+  EXPECT_EQ(first, 0);
+  EXPECT_EQ(second, 1);
+  EXPECT_EQ(logic->SubscribeEvents(fails, works, 0x53, &refused), qon::eNotFound);
+  EXPECT_EQ(refused, -1);
+  EXPECT_THAT(host.tracer->Text(),
+              HasSubstr("bl\t[Bare]\tFailed to subscribe events 0x00000053, error = 0x8000004c"));
+  EXPECT_FALSE(logic->IsSubscribed(0x53));
+
+  EXPECT_EQ(logic->UnsubscribeEvents(second), qon::eNotFound);  // the action's own failure
+  EXPECT_EQ(second, -1);
+  EXPECT_FALSE(logic->IsSubscribed(0x52));
+  EXPECT_EQ(logic->SubscribeEvents(works, works, 0x54, &second), qon::sOk);
+  EXPECT_EQ(second, 1);
+}
+
+TEST(LogicBase, TracesUnderItsNameOrTheTagThatTheNameBrings) {
+  TestEnvironment host;
+  const struct {
+    const char* name;
+    const char* record;
+  } cases[] = {{"ThreadPool", "bl\t[ThreadPool]\tx"},
+               {"kelmo\tshortcut", "kelmo\t[shortcut]\tx"},
+               {"", "x"},
+               {nullptr, "x"}};
+  for (const auto& [name, record] : cases) {
+    host.tracer->Clear();
+    const auto logic = MakeLogic<Bare>(host.Environment(), nullptr, name);
+    QON_TRACE(logic->Tracer(), 700) << "x";
+    EXPECT_EQ(host.tracer->Lines().at(0).text, record);
+  }
+}
+
+// Its constructor fails after it has subscribed.
+class HalfBuilt final : public Logic<> {
+ public:
+  explicit HalfBuilt(LogicEnvironment& environment) : Logic(environment, "HalfBuilt") {
+    Connect(Signals().OnStop, &HalfBuilt::OnStop);
+    throw std::runtime_error("no disk");
+  }
+
+ private:
+  void OnStop() { ADD_FAILURE() << "called without being built"; }
+};
+
+TEST(LogicBase, IsDisconnectedWhenItsConstructionFails) {
+  TestEnvironment host;
+  const int before = qon::g_objectCount;
+  EXPECT_THROW(MakeLogic<HalfBuilt>(host.Environment()), std::runtime_error);
+  host.signals->OnStop();
+  EXPECT_EQ(qon::g_objectCount, before);
+}
+
+TEST(LogicThreads, MayLeaveWhileEventsArrive) {
+  TestEnvironment host;
+  std::atomic<bool> done{false};
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      while (!done) host.signals->OnGuiReady(1);
+    });
+  }
+  for (int i = 0; i < 300; ++i) MakeLogic<StationLocked>(host.Environment());
+  done = true;
+}
+
+}  // namespace
+}  // namespace bl
