@@ -67,7 +67,6 @@ const qon::ClassId kPlaceholders[] = {
     0xF54C7DA0,  // ProxyProvider
     0xDE3809FD,  // TicketProvider
     0xDC8B875A,  // NyqInfoProvider
-    0xE6B8592C,  // ProductStatesProvider
     0xEDDA2305,  // ProductSettingsUpgrader
     0xC4622095,  // SystemWatcherLogic
     0x89406ADF,  // IPMService

@@ -121,6 +121,17 @@ class LogicBase : public qon::IObject {
     };
   }
 
+  // The body of an operation that others call: what it throws is traced and becomes the result.
+  template <class Body>
+  result_t Guard(Body&& body) const {
+    try {
+      body();
+      return qon::sOk;
+    } catch (...) {
+      return qon::ManageException(Tracer(), "");
+    }
+  }
+
   void AddConnection(Connection connection);
   void RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription);
   // Runs when the last reference of any kind has gone, before the object is destroyed.

@@ -21,12 +21,8 @@
 #include <vector>
 
 #include "platform/qon/tracer.h"
-#include "qon/record.h"
+#include "platform/tessel/records/product_settings.h"
 #include "wud_platform/bl/interfaces/product_states.h"
-
-namespace tessel {
-struct cBLBaseSettings;
-}
 
 namespace bl {
 
@@ -67,29 +63,23 @@ class ProductSyncItems {
 
 class ProductStateData {
  public:
-  const tessel::cBLBaseSettings& Settings() const {
-    return *static_cast<const tessel::cBLBaseSettings*>(m_settings.Value());
-  }
-  // The same as a record of its full type.
-  qon::RecordRef SettingsRecord() const { return m_settings; }
+  const tessel::cProductSettings& Settings() const { return m_settings; }
 
-  // To set what is set already is no change. The field may belong to the settings' own type or to
-  // one of its bases.
+  // To set what is set already is no change.
   template <class Settings, class Value>
   void Set(Value Settings::*field, const std::type_identity_t<Value>& value) {
-    Value& stored = static_cast<Settings*>(m_settings.Value())->*field;
+    Value& stored = m_settings.*field;
     if (stored == value) return;
     stored = value;
     m_settingsChanged = true;
   }
-  // Replaces all settings. "Invalid argument" for a record that does not hold them all.
+  // Takes over all settings that the record holds.
   qon::result_t Assign(qon::RecordRef settings);
 
  private:
   friend class ProductSyncData;
-  qon::result_t Init();
 
-  qon::anyptr_t m_settings;
+  tessel::cProductSettings m_settings;
   bool m_settingsChanged = false;
 };
 
@@ -110,8 +100,6 @@ class ProductStates {
 class ProductSyncData {
  public:
   ProductSyncData();
-  // Once, before the first scope.
-  qon::result_t Init();
 
   // Inside a scope for changes: announces a change even if no item appears or disappears.
   void MarkProductStateChanged();

@@ -1,5 +1,6 @@
 #include "wud_platform/bl/product_sync_data.h"
 
+#include "platform/tessel/structure.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/notification_reporter.h"
@@ -10,7 +11,6 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "product_sync_data";
-constexpr qon::SerialId kProductSettings = 0x00220100;
 
 bool Erase(ProductStateItems& items, std::string_view name) {
   const auto found = items.find(name);
@@ -75,23 +75,13 @@ ProductStateItems& ProductSyncItems::ChangeCurrent() {
   return *m_current;
 }
 
-qon::result_t ProductStateData::Init() {
-  const qon::TypeRecord* type = qon::FindType(kProductSettings);
-  if (!type) return qon::eUnexpected;
-  m_settings = qon::anyptr_t(*type, type->create());
-  return qon::sOk;
-}
-
 qon::result_t ProductStateData::Assign(qon::RecordRef settings) {
-  if (!settings.IsBasedOn(kProductSettings)) return qon::eInvalidArgument;
-  m_settings.Type()->assign(m_settings.Value(), settings.Value());
-  m_settingsChanged = true;
-  return qon::sOk;
+  const qon::result_t result = tessel::Assign(m_settings, settings);
+  if (qon::QON_SUCCEEDED(result)) m_settingsChanged = true;
+  return result;
 }
 
 ProductSyncData::ProductSyncData() : m_tracer(ModuleTracer()) {}
-
-qon::result_t ProductSyncData::Init() { return m_states.m_stateData.Init(); }
 
 void ProductSyncData::MarkProductStateChanged() {
   if (m_productStateChanged) return;

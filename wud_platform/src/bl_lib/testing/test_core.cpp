@@ -1,0 +1,55 @@
+#include "test_core.h"
+
+#include <stdexcept>
+
+#include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/configuration_helpers.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+class ToyCore final : public BlCore {
+ public:
+  ToyCore(TestCore::RegisterLogics registerLogics, qon::objptr_t<IBlImpl> lifeCycle)
+      : m_registerLogics(std::move(registerLogics)), m_lifeCycle(std::move(lifeCycle)) {}
+
+ private:
+  std::shared_ptr<ProductSyncData> CreateProductStates() override {
+    return std::make_shared<ProductSyncData>();
+  }
+  qon::result_t InitProductStates(ProductSyncData&, void*) override { return qon::sOk; }
+  void RegisterLogics(LogicFactory& factory) override {
+    if (m_registerLogics) m_registerLogics(factory);
+  }
+  qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
+
+  const TestCore::RegisterLogics m_registerLogics;
+  const qon::objptr_t<IBlImpl> m_lifeCycle;
+};
+
+void SetPointer(tessel::Object& object, tessel::PropertyId id, void* pointer) {
+  tessel::PropertyAccess access;
+  access.mode = tessel::PropertyAccess::kSet;
+  access.cursor = reinterpret_cast<char*>(&pointer);
+  access.size = sizeof pointer;
+  object.AccessProperty(id, access);
+}
+
+}  // namespace
+
+TestCore::TestCore(tessel::ITaskManager* taskManager, RegisterLogics registerLogics)
+    : tessel(Locator()), m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
+  static tessel::Object messageSource;
+  static tessel::ITaskManager emptyTaskManager;
+  SetPointer(*m_core, BlCore::kMessageSource, &messageSource);
+  SetPointer(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
+  SetPointer(*m_core, BlCore::kProductStates, &messageSource);
+  if (m_core->Init() < 0) throw std::runtime_error(tracer->Text());
+  m_environment = qon::query_interface_cast<LogicEnvironment>(
+      GetLogic<ILogicEnvironment>(*m_core->GetLogicFactory()).Get());
+}
+
+TestCore::~TestCore() { m_core->Close(); }
+
+}  // namespace bl

@@ -1,0 +1,57 @@
+// A core that runs in a test, for components that need more of it than events and messages: the
+// product's shared data, other components, the task manager, the state of the life cycle.
+//
+//   TestCore core;
+//   core.lifeCycle->isStopping = true;
+//   const auto component = MakeLogic<DelayedStart>(core.Environment(), …);
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "platform/testing/host.h"
+#include "platform/testing/tessel.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/signal_hub.h"
+
+namespace bl {
+
+// Answers for the life cycle as the test sets them.
+struct TestLifeCycle final : qon::Object<IBlImpl> {
+  qon::result_t ObjectInitDone() override { return qon::sOk; }
+  qon::result_t MsgReceive(const tessel::Message&) override { return qon::sOk; }
+  qon::result_t Deinit() override { return qon::sOk; }
+
+  bool IsStopping() override { return isStopping; }
+  bool IsSelfDefenceAvailable() override { return isSelfDefenceAvailable; }
+  qon::result_t OnStartupDelayedEvent() override { return ++delayedStarts, qon::sOk; }
+
+  std::atomic<bool> isStopping{false};
+  std::atomic<bool> isSelfDefenceAvailable{true};
+  std::atomic<int> delayedStarts{0};
+};
+
+class TestCore : public fake::Host {
+ public:
+  using RegisterLogics = std::function<void(LogicFactory&)>;
+
+  explicit TestCore(tessel::ITaskManager* taskManager = nullptr,
+                    RegisterLogics registerLogics = {});
+  ~TestCore();
+
+  BlCore* Core() const { return m_core.get(); }
+  LogicEnvironment& Environment() const { return *m_environment; }
+  SignalHub& Signals() const { return m_core->Signals(); }
+
+  fake::Tessel tessel;
+  const qon::objptr_t<TestLifeCycle> lifeCycle = qon::MakeObject<TestLifeCycle>();
+
+ private:
+  const std::unique_ptr<BlCore> m_core;
+  qon::objptr_t<LogicEnvironment> m_environment;
+};
+
+}  // namespace bl
