@@ -48,9 +48,13 @@ void DriveRoot::MakeFolder(std::u16string_view path) {
 }
 
 void DriveRoot::Link(std::u16string_view path, std::u16string_view target) {
+  LinkNative(path, NativeOrThrow(target));
+}
+
+void DriveRoot::LinkNative(std::u16string_view path, const std::string& target) {
   const std::string native = NativeOrThrow(path);
   std::filesystem::create_directories(std::filesystem::path(native).parent_path());
-  std::filesystem::create_symlink(NativeOrThrow(target), native);
+  std::filesystem::create_symlink(target, native);
 }
 
 }  // namespace fake

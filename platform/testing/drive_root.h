@@ -21,6 +21,8 @@ class DriveRoot {
   void MakeFolder(std::u16string_view path);
   // A symbolic link, which Windows shows as a reparse point.
   void Link(std::u16string_view path, std::u16string_view target);
+  // Shows a native file, such as a library that was built, at a Windows path.
+  void LinkNative(std::u16string_view path, const std::string& target);
 
   // What GetDriveType and GetDiskFreeSpace answer from now on.
   void SetDriveType(char16_t drive, std::uint32_t type);

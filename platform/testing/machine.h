@@ -32,6 +32,7 @@ class Machine {
     *state = {};
     state->calls = std::move(log);
     windows::ForgetRegistry();
+    windows::ForgetEvents();
   }
 };
 

@@ -27,6 +27,7 @@ inline constexpr std::uint32_t ERROR_MOD_NOT_FOUND = 126;
 inline constexpr std::uint32_t ERROR_PROC_NOT_FOUND = 127;
 inline constexpr std::uint32_t ERROR_DIR_NOT_EMPTY = 145;
 inline constexpr std::uint32_t ERROR_ALREADY_EXISTS = 183;
+inline constexpr std::uint32_t ERROR_BAD_EXE_FORMAT = 193;
 inline constexpr std::uint32_t ERROR_FILENAME_EXCED_RANGE = 206;
 inline constexpr std::uint32_t ERROR_MORE_DATA = 234;
 inline constexpr std::uint32_t ERROR_NO_MORE_ITEMS = 259;
@@ -35,6 +36,7 @@ inline constexpr std::uint32_t ERROR_NO_TOKEN = 1008;
 inline constexpr std::uint32_t ERROR_KEY_DELETED = 1018;
 inline constexpr std::uint32_t ERROR_NONE_MAPPED = 1332;
 inline constexpr std::uint32_t ERROR_INVALID_SID = 1337;
+inline constexpr std::uint32_t ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
 
 std::uint32_t GetLastError();
 void SetLastError(std::uint32_t error);

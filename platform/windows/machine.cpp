@@ -24,6 +24,8 @@ bool IsTraced() {
 }  // namespace
 
 MachineState::MachineState() {
+  static std::atomic<std::uint64_t> last{0};
+  number = ++last;
   const auto sid = [](std::u16string_view text) { return *ConvertStringSidToSid(text); };
   const Sid system = sid(kLocalSystem), user = sid(u"S-1-5-21-1-2-3-1001");
   accounts = {{system, {u"NT AUTHORITY", u"SYSTEM"}},
@@ -43,6 +45,10 @@ MachineState::MachineState() {
        .imagePath = u"C:\\Windows\\System32\\services.exe",
        .user = system},
       {.id = kSystemProcess, .imagePath = u"System", .user = system},
+  };
+  libraries[u"kernel32.dll"] = {
+      {"IsWow64Process", reinterpret_cast<void*>(&IsWow64Process)},
+      {"GetTimeZoneInformationForYear", reinterpret_cast<void*>(&GetTimeZoneInformationForYear)},
   };
 }
 
@@ -69,6 +75,15 @@ bool GetVersionEx(OsVersion& version) {
 }
 
 bool Is64BitMachine() { return LockedMachine()->is64Bit; }
+
+bool IsWow64Process(std::uint32_t processId, bool& isWow64) {
+  const auto process = FindProcess(processId);
+  if (!process) return false;
+  isWow64 = Is64BitMachine() && !process->is64Bit;
+  return true;
+}
+
+std::uint64_t GetMachineNumber() { return LockedMachine()->number; }
 
 std::vector<Session> GetSessions() { return LockedMachine()->sessions; }
 

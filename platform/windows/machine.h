@@ -24,6 +24,10 @@ struct OsVersion {
 bool GetVersionEx(OsVersion& version);
 // The module is a 32-bit library: on a 64-bit machine it has the 32-bit view of the registry.
 bool Is64BitMachine();
+// True for the 32-bit processes of a 64-bit machine. Exported by "kernel32.dll".
+bool IsWow64Process(std::uint32_t processId, bool& isWow64);
+// Another one for every machine that a test sets up: what was remembered of the last is void.
+std::uint64_t GetMachineNumber();
 
 enum SessionState : std::uint32_t { WTSActive = 0, WTSConnected = 1, WTSDisconnected = 4 };
 
@@ -46,6 +50,7 @@ struct Process {
   std::u16string imagePath;
   std::uint32_t sessionId = 0;
   Sid user;
+  bool is64Bit = false;
   bool terminated = false;
   bool sandboxed = false;
 };

@@ -5,7 +5,9 @@
 #include <mutex>
 
 #include "platform/testing/call_log.h"
+#include "platform/windows/calendar.h"
 #include "platform/windows/machine.h"
+#include "platform/windows/text_case.h"
 
 namespace windows {
 
@@ -17,17 +19,31 @@ struct Account {
 struct MachineState {
   MachineState();
 
+  std::uint64_t number;
   OsVersion version;
-  // What GetVersionEx fails with, and what opening the event log fails with; 0 while they work.
+  // The errors with which calls fail; 0 while they work.
   std::uint32_t versionError = 0;
   std::uint32_t eventLogError = 0;
+  std::uint32_t reportEventError = 0;
   bool is64Bit = false;
+
+  // A name of the time zone database; the machine's own zone while it is empty. Rules that are set
+  // hold for every year, and `timeZoneNow` goes with them.
+  std::string timeZone;
+  std::optional<TimeZoneInformation> timeZoneRules;
+  TimeZoneId timeZoneNow = TIME_ZONE_ID_STANDARD;
+  std::uint32_t timeZoneError = 0;
 
   std::vector<Session> sessions;  // one user at the console
   std::uint32_t consoleSession = 1;
   std::vector<Process> processes;  // the first is this one, a service
   std::map<Sid, Account> accounts;
   std::map<std::u16string, AccessList> accessLists;  // by the full path in upper case
+
+  // Libraries that are made up of functions, by the name of their file, and the resources that
+  // modules carry, by name and type.
+  std::map<std::u16string, std::map<std::string, void*>, LessNoCase> libraries;
+  std::map<std::pair<std::string, std::string>, std::vector<std::uint8_t>> resources;
 
   // The errors with which keys, and those below them, refuse to be opened:
   // {u"HKEY_LOCAL_MACHINE\\SYSTEM", ERROR_ACCESS_DENIED}.
@@ -52,8 +68,9 @@ class LockedMachine {
   MachineState* m_state;
 };
 
-// Empties a registry that lives in memory.
+// Empty the registry and the event log when they live in memory.
 void ForgetRegistry();
+void ForgetEvents();
 
 void RecordCall(std::string_view call, std::u16string_view subject = {});
 

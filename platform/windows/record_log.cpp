@@ -11,6 +11,7 @@
 
 #include "platform/windows/last_error.h"
 #include "platform/windows/native_file.h"
+#include "platform/windows/path.h"
 
 namespace windows {
 namespace {
@@ -59,6 +60,52 @@ std::size_t ForEachRecord(std::string_view data,
 }
 
 }  // namespace
+
+RecordWriter& RecordWriter::Raw(const void* data, std::size_t size) {
+  m_bytes.append(static_cast<const char*>(data), size);
+  return *this;
+}
+
+std::uint32_t RecordReader::Number() {
+  std::uint32_t number = 0;
+  Raw(&number, sizeof(number));
+  return number;
+}
+
+std::u16string RecordReader::Text() {
+  std::u16string text(Count(2), u'\0');
+  Raw(text.data(), text.size() * 2);
+  return text;
+}
+
+std::vector<std::uint8_t> RecordReader::Data() {
+  std::vector<std::uint8_t> data(Count(1));
+  Raw(data.data(), data.size());
+  return data;
+}
+
+std::size_t RecordReader::Count(std::size_t unit) {
+  const std::size_t count = Number();
+  if (count * unit <= m_rest.size()) return count;
+  m_failed = true;
+  return 0;
+}
+
+void RecordReader::Raw(void* target, std::size_t size) {
+  if (m_failed || size > m_rest.size()) {
+    m_failed = true;
+    return;
+  }
+  std::memcpy(target, m_rest.data(), size);
+  m_rest.remove_prefix(size);
+}
+
+RecordLog& RecordLog::Follow(std::unique_ptr<RecordLog>& log, const char* name) {
+  const std::string root = GetDriveRoot();
+  const std::string path = root.empty() ? "" : root + "/" + name;
+  if (!log || log->m_path != path) log = std::make_unique<RecordLog>(path);
+  return *log;
+}
 
 bool RecordLog::Append(std::string_view record) {
   const std::string bytes = Encode(record);

@@ -8,11 +8,46 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace windows {
+
+// Puts a record together from numbers, texts and bytes.
+class RecordWriter {
+ public:
+  RecordWriter& Number(std::uint32_t number) { return Raw(&number, sizeof(number)); }
+  RecordWriter& Text(std::u16string_view text) {
+    return Number(text.size()).Raw(text.data(), text.size() * 2);
+  }
+  RecordWriter& Data(const std::vector<std::uint8_t>& data) {
+    return Number(data.size()).Raw(data.data(), data.size());
+  }
+  operator const std::string&() const { return m_bytes; }
+
+ private:
+  RecordWriter& Raw(const void* data, std::size_t size);
+  std::string m_bytes;
+};
+
+// Takes one apart. It gives zeros and empty texts once the record doesn't hold what it should.
+class RecordReader {
+ public:
+  explicit RecordReader(std::string_view record) : m_rest(record) {}
+  std::uint32_t Number();
+  std::u16string Text();
+  std::vector<std::uint8_t> Data();
+  bool Failed() const { return m_failed; }
+  bool AtEnd() const { return m_failed || m_rest.empty(); }
+
+ private:
+  std::size_t Count(std::size_t unit);
+  void Raw(void* target, std::size_t size);
+  std::string_view m_rest;
+  bool m_failed = false;
+};
 
 class RecordLog {
  public:
@@ -21,7 +56,9 @@ class RecordLog {
   ~RecordLog() { Close(); }
   RecordLog(const RecordLog&) = delete;
 
-  const std::string& Path() const { return m_path; }
+  // The log of this name below the drive root; another one once the root has changed.
+  static RecordLog& Follow(std::unique_ptr<RecordLog>& log, const char* name);
+  bool IsInMemory() const { return m_path.empty(); }
 
   bool Append(std::string_view record);
   // Hands over the records that came since the last time. After a Rewrite by anybody they all come

@@ -6,7 +6,6 @@
 
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
-#include "platform/windows/path.h"
 #include "platform/windows/record_log.h"
 #include "platform/windows/text_case.h"
 
@@ -24,89 +23,25 @@ struct Key {
 };
 
 // A change as it stands in the log: its kind, the key's path, and what the kind needs.
-enum class Change : char {
-  kCreateKey = 'K',
-  kDeleteTree = 'D',
-  kSetValue = 'V',
-  kDeleteValue = 'R',
-  kSetAccess = 'A',
+enum class Change : std::uint32_t {
+  kCreateKey = 1,
+  kDeleteTree = 2,
+  kSetValue = 3,
+  kDeleteValue = 4,
+  kSetAccess = 5,
 };
 
-class ChangeWriter {
- public:
-  ChangeWriter(Change change, std::u16string_view path) : m_bytes(1, static_cast<char>(change)) {
-    Text(path);
-  }
-  ChangeWriter& Number(std::uint32_t number) { return Raw(&number, sizeof(number)); }
-  ChangeWriter& Text(std::u16string_view text) {
-    return Number(text.size()).Raw(text.data(), text.size() * 2);
-  }
-  ChangeWriter& Data(const std::vector<std::uint8_t>& data) {
-    return Number(data.size()).Raw(data.data(), data.size());
-  }
-  operator const std::string&() const { return m_bytes; }
-
- private:
-  ChangeWriter& Raw(const void* data, std::size_t size) {
-    m_bytes.append(static_cast<const char*>(data), size);
-    return *this;
-  }
-  std::string m_bytes;
-};
-
-// Reads zeros and empty texts once the record doesn't hold what it should.
-class ChangeReader {
- public:
-  explicit ChangeReader(std::string_view record) : m_rest(record) {}
-  Change Kind() {
-    char kind = 0;
-    Raw(&kind, 1);
-    return static_cast<Change>(kind);
-  }
-  std::uint32_t Number() {
-    std::uint32_t number = 0;
-    Raw(&number, sizeof(number));
-    return number;
-  }
-  std::u16string Text() {
-    std::u16string text(Count(2), u'\0');
-    Raw(text.data(), text.size() * 2);
-    return text;
-  }
-  std::vector<std::uint8_t> Data() {
-    std::vector<std::uint8_t> data(Count(1));
-    Raw(data.data(), data.size());
-    return data;
-  }
-  bool Failed() const { return m_failed; }
-  bool AtEnd() const { return m_failed || m_rest.empty(); }
-
- private:
-  std::size_t Count(std::size_t unit) {
-    const std::size_t count = Number();
-    if (count * unit <= m_rest.size()) return count;
-    m_failed = true;
-    return 0;
-  }
-  void Raw(void* target, std::size_t size) {
-    if (m_failed || size > m_rest.size()) {
-      m_failed = true;
-      return;
-    }
-    std::memcpy(target, m_rest.data(), size);
-    m_rest.remove_prefix(size);
-  }
-  std::string_view m_rest;
-  bool m_failed = false;
-};
+RecordWriter Begin(Change change, std::u16string_view path) {
+  return RecordWriter().Number(static_cast<std::uint32_t>(change)).Text(path);
+}
 
 std::string ValueChange(std::u16string_view path, std::u16string_view name,
                         const RegistryValue& value) {
-  return ChangeWriter(Change::kSetValue, path).Text(name).Number(value.type).Data(value.data);
+  return Begin(Change::kSetValue, path).Text(name).Number(value.type).Data(value.data);
 }
 
 std::string AccessChange(std::u16string_view path, const AccessList& list) {
-  ChangeWriter change(Change::kSetAccess, path);
+  RecordWriter change = Begin(Change::kSetAccess, path);
   for (const AccessEntry& entry : list) {
     change.Data(entry.user).Number(entry.mask).Number(entry.flags);
   }
@@ -133,10 +68,8 @@ class Store {
  public:
   // The registry with every change that anybody has made so far.
   Key& Latest() {
-    const std::string root = GetDriveRoot();
-    const std::string path = root.empty() ? "" : root + "/registry";
-    if (!m_log || m_log->Path() != path) m_log = std::make_unique<RecordLog>(path);
-    m_log->Read([this](std::string_view record) { Apply(record); }, [this] { m_root = {}; });
+    RecordLog::Follow(m_log, "registry")
+        .Read([this](std::string_view record) { Apply(record); }, [this] { m_root = {}; });
     return m_root;
   }
 
@@ -152,7 +85,7 @@ class Store {
   Key* Find(std::u16string_view path) { return Find(Latest(), NamesOf(path)); }
 
   void Forget() {
-    if (m_log && m_log->Path().empty()) m_log.reset();
+    if (m_log && m_log->IsInMemory()) m_log.reset();
   }
 
   std::recursive_mutex lock;
@@ -169,8 +102,8 @@ class Store {
   }
 
   void Apply(std::string_view record) {
-    ChangeReader reader(record);
-    const Change change = reader.Kind();
+    RecordReader reader(record);
+    const auto change = static_cast<Change>(reader.Number());
     const std::u16string path = reader.Text();
     std::vector<std::u16string_view> names = NamesOf(path);
     if (reader.Failed() || !IsValidPath(names)) return;
@@ -221,7 +154,7 @@ class Store {
 
   static void AddRecords(const Key& key, const std::u16string& path,
                          std::vector<std::string>& records) {
-    records.push_back(ChangeWriter(Change::kCreateKey, path));
+    records.push_back(Begin(Change::kCreateKey, path));
     if (!key.access.empty()) records.push_back(AccessChange(path, key.access));
     for (const auto& [name, value] : key.values) records.push_back(ValueChange(path, name, value));
     for (const auto& [name, child] : key.keys) AddRecords(child, path + u"\\" + name, records);
@@ -351,7 +284,7 @@ std::uint32_t RegistryKey::Create(const RegistryKey& parent, std::u16string_view
   RecordCall("RegCreateKey", path);
   Store& store = TheStore();
   std::scoped_lock lock(store.lock);
-  if (const std::uint32_t error = store.Write(ChangeWriter(Change::kCreateKey, path))) return error;
+  if (const std::uint32_t error = store.Write(Begin(Change::kCreateKey, path))) return error;
   m_path = std::move(path);
   m_access = access;
   return ERROR_SUCCESS;
@@ -377,7 +310,7 @@ std::uint32_t RegistryKey::DeleteValue(std::u16string_view name) {
   RecordCall("RegDeleteValue", m_path + u"\\" + std::u16string(name));
   return UseKey(m_path, m_access, KEY_SET_VALUE, [&](const Key& key, Store& store) {
     if (!key.values.contains(name)) return ERROR_FILE_NOT_FOUND;
-    return store.Write(ChangeWriter(Change::kDeleteValue, m_path).Text(name));
+    return store.Write(Begin(Change::kDeleteValue, m_path).Text(name));
   });
 }
 
@@ -387,7 +320,7 @@ std::uint32_t RegistryKey::DeleteTree(std::u16string_view subKey) {
   return UseKey(m_path, m_access, KEY_CREATE_SUB_KEY, [&](const Key&, Store& store) {
     if (path == m_path) return ERROR_INVALID_PARAMETER;
     if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;
-    return store.Write(ChangeWriter(Change::kDeleteTree, path));
+    return store.Write(Begin(Change::kDeleteTree, path));
   });
 }
 
