@@ -2,8 +2,8 @@
 #include "platform/qon/document.h"
 #include "platform/qon/host_services.h"
 #include "platform/qon/value_bytes.h"
+#include "platform/qon/win32_result.h"
 #include "platform/windows/file.h"
-#include "platform/windows/last_error.h"
 #include "qon/utf.h"
 
 namespace fake {
@@ -117,20 +117,7 @@ class DocumentStorage final : public qon::Object<IStorage> {
   const std::shared_ptr<StorageContent> m_node;
 };
 
-result_t LastErrorAsResult() {
-  switch (windows::GetLastError()) {
-    case 2:
-      return qon::eFileNotFound;
-    case 3:
-      return qon::ePathNotFound;
-    case 5:
-      return qon::eAccessDenied;
-    case 32:
-      return qon::eSharingViolation;
-    default:
-      return qon::ePlatform;
-  }
-}
+result_t LastErrorAsResult() { return Win32Result(windows::GetLastError()); }
 
 class XmlStorageFactory final : public qon::Object<qon::IXmlStorageFactory> {
  public:

@@ -32,6 +32,7 @@ Host::Host()
   Register(CreateThreadPoolFactory(m_tasks));
   Register(CreateTimer(m_tasks));
 
+  Register(CreateRegistryStorageFactory());
   Register(CreateXmlStorageFactory());
   const auto json = CreateJsonStorageFactory();
   Register(json);

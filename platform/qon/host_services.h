@@ -7,6 +7,7 @@
 namespace fake {
 
 qon::objptr_t<qon::IXmlStorageFactory> CreateXmlStorageFactory();
+qon::objptr_t<qon::IRegistryStorageFactory> CreateRegistryStorageFactory();
 // Also IJsonWriterFactory.
 qon::objptr_t<qon::IJsonStorageFactory> CreateJsonStorageFactory();
 // Also ISerializerFactory and IBinarySerializerFactory.

@@ -4,6 +4,8 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/registry.h"
 #include "qon/exception.h"
 
 namespace fake {
@@ -146,6 +148,42 @@ TEST(Storage, KeepsARecordInJson) {
   ASSERT_EQ(storages->OpenJsonStorage(stream.Get(), storage.Ref()), sOk);
   ASSERT_EQ(serializer->Deserialize(storage.Get(), read), sOk);
   EXPECT_TRUE(IsSame(host, read, MakeSettings()));
+}
+
+TEST(Storage, KeepsARecordInTheRegistry) {
+  Machine machine;
+  Host host;
+  const auto storages = GetInterface<qon::IRegistryStorageFactory>(host.Locator());
+  const auto serializer = GetInterface<qon::IStorageSerializer>(host.Locator());
+
+  objptr_t<IStorage> storage;
+  EXPECT_LT(storages->OpenStorage("hklm\\Software\\Scan", storage.Ref(), false), 0);
+  ASSERT_EQ(storages->OpenStorage("hklm\\Software\\Scan", storage.Ref(), true), sOk);
+  ScanSettings settings = MakeSettings();
+  settings.threats.resize(12);  // more than a list sorted by its names would keep in order
+  settings.threats.back().objectId = 99;
+  ASSERT_EQ(serializer->Serialize(storage.Get(), settings), sOk);
+  ASSERT_EQ(serializer->Serialize(storage.Get(), settings), sOk);  // leaves nothing of the first
+
+  ScanSettings read;
+  ASSERT_EQ(storages->OpenStorage("HKEY_LOCAL_MACHINE\\software\\scan", storage.Ref(), false), sOk);
+  ASSERT_EQ(serializer->Deserialize(storage.Get(), read), sOk);
+  EXPECT_TRUE(IsSame(host, read, settings));
+
+  // What others write, and what they read.
+  windows::RegistryKey key;
+  ASSERT_EQ(key.Open(windows::HKEY_LOCAL_MACHINE, u"Software\\Scan", windows::KEY_ALL_ACCESS), 0u);
+  windows::RegistryValue folder;
+  EXPECT_EQ(key.GetValue(u"folder", folder), 0u);
+  EXPECT_EQ(folder, windows::RegistryValue::Text(settings.folder));
+  key.SetValue(u"ErrorCategory", windows::RegistryValue::Dword(7));
+  qon::variant_t value;
+  EXPECT_EQ(storage->GetValue("ErrorCategory", value), sOk);
+  EXPECT_EQ(value.GetType(), qon::variant_t::kUInt32);
+  EXPECT_EQ(value, 7u);
+  EXPECT_EQ(storage->GetValue("missing", value), qon::eFileNotFound);
+  key.SetValue(u"broken", {windows::REG_DWORD, {1, 2}});
+  EXPECT_EQ(storage->GetValue("broken", value), qon::eInvalidType);
 }
 
 TEST(Storage, KeepsARecordInBytes) {
