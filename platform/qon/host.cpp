@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/qon/host_services.h"
 #include "platform/qon/host_tasks.h"
 #include "platform/qon/root_locator.h"
 
@@ -30,6 +31,19 @@ Host::Host()
   Register(qon::MakeObject<SettingsHook>());
   Register(CreateThreadPoolFactory(m_tasks));
   Register(CreateTimer(m_tasks));
+
+  Register(CreateRegistryStorageFactory());
+  Register(CreateXmlStorageFactory());
+  const auto json = CreateJsonStorageFactory();
+  Register(json);
+  Register(qon::IJsonWriterFactory::iid, json.Get());
+  const auto serializers = CreateSerializers();
+  Register(serializers);
+  Register(qon::ISerializerFactory::iid, serializers.Get());
+  Register(qon::IBinarySerializerFactory::iid, serializers.Get());
+  const auto descriptors = CreateDescriptorProvider();
+  Register(descriptors);
+  Register(qon::IMetaInfoProvider::iid, descriptors.Get());
 }
 
 // Services hold the locator that holds them.

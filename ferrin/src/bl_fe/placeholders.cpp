@@ -89,7 +89,6 @@ const qon::ClassId kPlaceholders[] = {
     0x6867BF56,  // ApplicationCategorizer
     0x799277EF,  // NetWatchCompanion
     0x2190401B,  // DelayedStart
-    0x0E784D97,  // AvEngineStartupMonitor
     0x8C641794,  // LegacyAskActionServices
     0xF5DE3142,  // InitModeResetter
     0x68A04806,  // RemoteConnectionChecker
@@ -110,7 +109,6 @@ const qon::ClassId kPlaceholders[] = {
     0x0CDEFBA5,  // ResourcesProvider
     0xCAF11846,  // IntegrityControlWarmer
     0xFEBA8C5F,  // AMBackgroundActivities
-    0x08641892,  // ProductStateWatcher
     0x0DD4BC40,  // ThreatsState
     0x7F4BFF0D,  // ScanTaskStateProvider
     0x02A8565D,  // SafeScanLogic
@@ -123,7 +121,6 @@ const qon::ClassId kPlaceholders[] = {
     0x23A2B984,  // PasswordHandler
     0xFFF824B3,  // NyqNetworkSettingsNotification
     0xF7D9D38D,  // BasesLoadHandler
-    0x4EC8BA8B,  // ProductExitLocker
     0x4E38775D,  // ProtectionStartController
     0x5C4D9C59,  // BasesNotificationLogic
     0x2680CC98,  // RecommendationsNotification

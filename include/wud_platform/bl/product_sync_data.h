@@ -10,11 +10,8 @@
 // which the scopes ended, so a scope may end before its changes are announced.
 #pragma once
 
-#include <atomic>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -22,6 +19,7 @@
 
 #include "platform/qon/tracer.h"
 #include "platform/tessel/records/product_settings.h"
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 
 namespace bl {
@@ -119,12 +117,9 @@ class ProductSyncData {
   void EndAccess(BlCore& core);
 
   StateChangeRecord MakeRecord();
-  void Announce(BlCore& core);
-  std::optional<StateChangeRecord> NextRecord();
   void SendRecord(BlCore& core, const StateChangeRecord& record);
   void ReportToUser(BlCore& core, const ProductStateItems& items) const;
   void TraceSent(const char* message, qon::result_t result) const;
-  void TraceException() const;
 
   const qon::objptr_t<qon::ITracer> m_tracer;
 
@@ -134,9 +129,7 @@ class ProductSyncData {
   bool m_productStateChanged = false;
   ProductStates m_states;
 
-  std::mutex m_queueLock;  // may be taken under the other lock, never the reverse
-  std::deque<StateChangeRecord> m_queue;
-  bool m_announcing = false;
+  DeliveryQueue<StateChangeRecord> m_announcements;
 };
 
 // Items, settings and the rest are changed only in a scope that is opened for it.

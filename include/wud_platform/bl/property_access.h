@@ -30,17 +30,6 @@ requires std::is_trivially_copyable_v<Value> qon::result_t AccessValue(
 
 qon::result_t AccessText(std::u16string& text, tessel::PropertyAccess& access);
 
-// The other side: sets and reads properties of the framework's objects.
-template <class Value>
-  requires std::is_trivially_copyable_v<Value>
-qon::result_t SetProperty(tessel::Object& object, tessel::PropertyId id, Value value) {
-  tessel::PropertyAccess access{.cursor = reinterpret_cast<char*>(&value),
-                                .size = sizeof value,
-                                .mode = tessel::PropertyAccess::kSet};
-  return object.AccessProperty(id, access);
-}
-qon::result_t GetTextProperty(tessel::Object& object, tessel::PropertyId id, std::u16string& text);
-
 template <class Value>
 requires std::is_trivially_copyable_v<Value> qon::result_t SetValue(tessel::Object& object,
                                                                     tessel::PropertyId id,

@@ -104,13 +104,12 @@ void ProductSyncData::EndAccess(BlCore& core) {
   std::unique_lock lock(m_lock, std::adopt_lock);
   if (--m_depth != 0 || !m_modified) return;
   try {
-    std::scoped_lock queueLock(m_queueLock);
-    m_queue.push_back(MakeRecord());
+    m_announcements.Add(MakeRecord());
   } catch (...) {
-    TraceException();
+    ManageHandlerException();
   }
   lock.unlock();
-  Announce(core);
+  m_announcements.DeliverAll([&](const StateChangeRecord& record) { SendRecord(core, record); });
 }
 
 ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() {
@@ -119,32 +118,6 @@ ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() {
       items.m_current != items.m_previous && *items.m_current != *items.m_previous;
   return {m_states.m_stateData.m_settingsChanged, m_productStateChanged || itemsChanged,
           std::exchange(items.m_pending, {}), items.m_current, items.m_previous};
-}
-
-void ProductSyncData::Announce(BlCore& core) {
-  {
-    std::scoped_lock lock(m_queueLock);
-    // The thread that announces takes the new record, too.
-    if (std::exchange(m_announcing, true)) return;
-  }
-  while (const auto record = NextRecord()) {
-    try {
-      SendRecord(core, *record);
-    } catch (...) {
-      TraceException();
-    }
-  }
-}
-
-std::optional<ProductSyncData::StateChangeRecord> ProductSyncData::NextRecord() {
-  std::scoped_lock lock(m_queueLock);
-  if (m_queue.empty()) {
-    m_announcing = false;
-    return std::nullopt;
-  }
-  std::optional<StateChangeRecord> record = std::move(m_queue.front());
-  m_queue.pop_front();
-  return record;
 }
 
 void ProductSyncData::SendRecord(BlCore& core, const StateChangeRecord& record) {
@@ -179,10 +152,6 @@ void ProductSyncData::TraceSent(const char* message, qon::result_t result) const
     QON_TRACE(m_tracer, 300) << "bl\tProductSyncData: failed to send " << message << " message "
                              << qon::Hex(result);
   }
-}
-
-void ProductSyncData::TraceException() const {
-  qon::ManageException(m_tracer.Get(), "bl\tProductSyncData: failed to announce a change: ");
 }
 
 ProductSyncDataAccessor::ProductSyncDataAccessor(BlCore* core, bool modify)

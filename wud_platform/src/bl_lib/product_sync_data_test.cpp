@@ -3,9 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "wud_platform/bl/interfaces/notification_reporter.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/src/bl_lib/testing/test_core.h"
+#include "wud_platform/src/bl_lib/testing/listening_core.h"
 
 namespace bl {
 namespace {
@@ -15,68 +13,8 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using Log = std::vector<std::string>;
 
-std::string Join(const ProductStateItems& items) {
-  std::string text;
-  for (const std::string& item : items) text += (text.empty() ? "" : ",") + item;
-  return text;
-}
-
-class Reporter final : public Logic<INotificationReporter> {
- public:
-  Reporter(LogicEnvironment& environment, Log& log) : Logic(environment, "Reporter"), m_log(log) {}
-  result_t ReportNotification(const std::string& item) override {
-    m_log.push_back("report " + item);
-    return qon::sOk;
-  }
-
- private:
-  Log& m_log;
-};
-
-// Writes down what is announced, in its order.
-class Announcements {
- public:
-  explicit Announcements(bool withReporter = true)
-      : m_core(nullptr, [this, withReporter](LogicFactory& factory) {
-          if (!withReporter) return;
-          factory.RegisterLogic(
-              0x80F2ED81, {INotificationReporter::iid}, {},
-              [this](LogicFactory&) -> LogicFactory::Instance {
-                const auto reporter = MakeLogic<Reporter>(m_core.Environment(), m_log);
-                return LogicFactory::Instance(static_cast<logic_impl::LogicBase*>(reporter.Get()));
-              },
-              false);
-        }) {
-    Hear(0x2937151D, "PRODUCT_STATE_CHANGED");
-    Hear(0x214EBCA6, "SETTINGS_CHANGED");
-    Hear(0x3DDA8C63, "notifications");
-    m_core.Signals().OnProductStateChanged.Connect([this](const ProductStateChange& change) {
-      m_log.push_back(Join(change.previous) + " -> " + Join(change.current));
-    });
-  }
-
-  TestCore& Core() { return m_core; }
-  Log Take() { return std::exchange(m_log, {}); }
-
- private:
-  void Hear(std::uint32_t messageClass, const char* name) {
-    m_subscriptions.push_back(m_core.Environment().Dispatcher().Subscribe(
-        tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, messageClass,
-        [this, name](const tessel::Message&) {
-          m_log.push_back(name);
-          return 0;
-        },
-        std::nullopt));
-  }
-
-  Log m_log;
-  TestCore m_core;
-  std::vector<std::shared_ptr<ISubscriptionHolder>> m_subscriptions;
-};
-
 TEST(ProductSyncData, AnnouncesAllChangesOfAScopeInTheirOrder) {
-  Announcements announcements;
-  TestCore& core = announcements.Core();
+  ListeningCore core;
   {
     ProductSyncDataAccessor outer(core.Core(), false);
     outer.GetData().GetStateData().Settings();
@@ -87,12 +25,11 @@ TEST(ProductSyncData, AnnouncesAllChangesOfAScopeInTheirOrder) {
       data.GetData().items.Add("Silent", NotifyNone);
       data.GetData().GetStateData().Set(&tessel::cBLBaseSettings::EnableAutostart, 0);
     }
-    EXPECT_THAT(announcements.Take(), IsEmpty());
+    EXPECT_THAT(core.Take(), IsEmpty());
   }
-  EXPECT_THAT(
-      announcements.Take(),
-      ElementsAre("PRODUCT_STATE_CHANGED", " -> BasesOld,Silent,TasksDisabled", "SETTINGS_CHANGED",
-                  "notifications", "report BasesOld", "report TasksDisabled"));
+  EXPECT_THAT(core.Take(), ElementsAre("PRODUCT_STATE_CHANGED", " -> BasesOld,Silent,TasksDisabled",
+                                       "SETTINGS_CHANGED", "notifications", "report BasesOld",
+                                       "report TasksDisabled"));
   EXPECT_THAT(core.tracer->Text(), HasSubstr("700 blCore\tbl\t[States]\tBasesOld appeared"));
   EXPECT_THAT(core.tracer->Text(),
               HasSubstr("800 blCore\tbl\tProductSyncData: SETTINGS_CHANGED message was sent"));
@@ -151,49 +88,45 @@ TEST(ProductSyncData, AnnouncesOnlyWhatAScopeChanges) {
        },
        {"SETTINGS_CHANGED"}},
   };
-  Announcements announcements;
-  BlCore* core = announcements.Core().Core();
+  ListeningCore core;
   for (const auto& [name, change, announced] : cases) {
     {
-      ProductSyncDataAccessor data(core, true);
+      ProductSyncDataAccessor data(core.Core(), true);
       data.GetData().items.RemoveAll();
       data.GetData().items.Add("Old", NotifyNone);
     }
-    announcements.Take();
+    core.Take();
     {
-      ProductSyncDataAccessor data(core, true);
-      change(*core->SyncData(), data.GetData());
+      ProductSyncDataAccessor data(core.Core(), true);
+      change(*core.Core()->SyncData(), data.GetData());
     }
-    EXPECT_EQ(announcements.Take(), announced) << name;
+    EXPECT_EQ(core.Take(), announced) << name;
   }
 }
 
 TEST(ProductSyncData, AnnouncesAChangeMadeByAListenerAfterTheOneThatItHeardOf) {
-  Announcements announcements;
-  BlCore* core = announcements.Core().Core();
-  const auto add = [core](const char* name) {
-    ProductSyncDataAccessor data(core, true);
+  ListeningCore core;
+  const auto add = [&core](const char* name) {
+    ProductSyncDataAccessor data(core.Core(), true);
     data.GetData().items.Add(name, NotifyIfNew);
   };
-  core->Signals().OnProductStateChanged.Connect([&](const ProductStateChange& change) {
+  core.Signals().OnProductStateChanged.Connect([&](const ProductStateChange& change) {
     if (!change.current.contains("Answer")) add("Answer");
   });
   add("Question");
-  EXPECT_THAT(announcements.Take(),
+  EXPECT_THAT(core.Take(),
               ElementsAre("PRODUCT_STATE_CHANGED", " -> Question", "notifications",
                           "report Question", "PRODUCT_STATE_CHANGED", "Question -> Answer,Question",
                           "notifications", "report Answer"));
 }
 
 TEST(ProductSyncData, GoesOnWithoutAReporter) {
-  Announcements announcements(false);
-  TestCore& core = announcements.Core();
+  ListeningCore core(nullptr, false);
   {
     ProductSyncDataAccessor data(core.Core(), true);
     data.GetData().items.Add("BasesOld", NotifyIfNew);
   }
-  EXPECT_THAT(announcements.Take(),
-              ElementsAre("PRODUCT_STATE_CHANGED", " -> BasesOld", "notifications"));
+  EXPECT_THAT(core.Take(), ElementsAre("PRODUCT_STATE_CHANGED", " -> BasesOld", "notifications"));
   EXPECT_THAT(core.tracer->Text(),
               HasSubstr("300 blCore\tbl\tFailed to send state notifications: "));
   EXPECT_THROW(ProductSyncDataAccessor(nullptr, false), qon::CheckFailedException);

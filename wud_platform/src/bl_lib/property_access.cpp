@@ -55,19 +55,4 @@ qon::result_t SetText(tessel::Object& object, tessel::PropertyId id, std::u16str
   return object.AccessProperty(id, access);
 }
 
-qon::result_t GetTextProperty(tessel::Object& object, tessel::PropertyId id, std::u16string& text) {
-  tessel::PropertyAccess measure{.codePage = kUtf16};
-  qon::result_t result = object.AccessProperty(id, measure);
-  if (!qon::QON_SUCCEEDED(result)) return result;
-  std::u16string value(measure.total / 2, u'\0');
-  tessel::PropertyAccess read{.cursor = reinterpret_cast<char*>(value.data()),
-                              .size = measure.total,
-                              .codePage = kUtf16};
-  if (!value.empty()) result = object.AccessProperty(id, read);
-  if (!qon::QON_SUCCEEDED(result)) return result;
-  if (!value.empty()) value.pop_back();  // the terminator
-  text = std::move(value);
-  return qon::sOk;
-}
-
 }  // namespace bl

@@ -5,10 +5,19 @@
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/product_sync_data.h"
-#include "wud_platform/bl/property_access.h"
+#include "wud_platform/src/bl_lib/logic/host/thread_pool_logic.h"
 
 namespace bl {
 namespace {
+
+LogicEnvironment& EnvironmentOf(LogicFactory& factory) {
+  return static_cast<LogicEnvironment&>(*GetLogic<ILogicEnvironment>(factory));
+}
+
+LogicFactory::Instance MakeThreadPool(LogicFactory& factory) {
+  const auto pool = MakeLogic<ThreadPool>(EnvironmentOf(factory));
+  return LogicFactory::Instance(static_cast<logic_impl::LogicBase*>(pool.Get()));
+}
 
 class ToyCore final : public BlCore {
  public:
@@ -19,7 +28,10 @@ class ToyCore final : public BlCore {
   std::shared_ptr<ProductSyncData> CreateProductStates() override {
     return std::make_shared<ProductSyncData>();
   }
+  qon::result_t InitProductStates(ProductSyncData&, void*) override { return qon::sOk; }
   void RegisterLogics(LogicFactory& factory) override {
+    factory.RegisterLogic(0x792B8838, {IThreadPool::iid, IStoppable::iid}, {}, &MakeThreadPool,
+                          false);
     if (m_registerLogics) m_registerLogics(factory);
   }
   qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
@@ -28,18 +40,25 @@ class ToyCore final : public BlCore {
   const qon::objptr_t<IBlImpl> m_lifeCycle;
 };
 
+void SetPointer(tessel::Object& object, tessel::PropertyId id, void* pointer) {
+  tessel::PropertyAccess access;
+  access.mode = tessel::PropertyAccess::kSet;
+  access.cursor = reinterpret_cast<char*>(&pointer);
+  access.size = sizeof pointer;
+  object.AccessProperty(id, access);
+}
+
 }  // namespace
 
 TestCore::TestCore(tessel::ITaskManager* taskManager, RegisterLogics registerLogics)
     : tessel(Locator()), m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
   static tessel::Object messageSource;
   static tessel::ITaskManager emptyTaskManager;
-  SetProperty(*m_core, BlCore::kMessageSource, &messageSource);
-  SetProperty(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
-  SetProperty(*m_core, BlCore::kProductStates, &messageSource);
+  SetPointer(*m_core, BlCore::kMessageSource, &messageSource);
+  SetPointer(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
+  SetPointer(*m_core, BlCore::kProductStates, &messageSource);
   if (m_core->Init() < 0) throw std::runtime_error(tracer->Text());
-  m_environment = qon::query_interface_cast<LogicEnvironment>(
-      GetLogic<ILogicEnvironment>(*m_core->GetLogicFactory()).Get());
+  m_environment = &EnvironmentOf(*m_core->GetLogicFactory());
 }
 
 TestCore::~TestCore() { m_core->Close(); }

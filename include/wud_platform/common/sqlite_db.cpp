@@ -1,0 +1,178 @@
+#include "wud_platform/common/sqlite_db.h"
+
+#include <sqlite3.h>
+
+#include <limits>
+
+#include "qon/trace.h"
+#include "qon/utf.h"
+
+namespace bl::sqlite_wrappers {
+namespace {
+
+// Enough for every table that takes rows at the same time.
+constexpr std::size_t kIdleStatements = 128;
+
+struct FreeText {
+  void operator()(char* text) const { sqlite3_free(text); }
+};
+using SqliteText = std::unique_ptr<char, FreeText>;
+
+}  // namespace
+
+void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+
+SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
+                   std::uint32_t traceLevel)
+    : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
+  QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
+  if (const int result = sqlite3_open(qon::ToUtf8(path).c_str(), &m_handle)) {
+    const SqliteError error(m_handle ? sqlite3_errmsg(m_handle) : sqlite3_errstr(result), result);
+    sqlite3_close(m_handle);
+    throw error;
+  }
+  if (m_tracer) {
+    const auto trace = [](unsigned, void* db, void* statement, void* text) {
+      static_cast<SqliteDb*>(db)->Trace(static_cast<sqlite3_stmt*>(statement),
+                                        static_cast<const char*>(text));
+      return 0;
+    };
+    sqlite3_trace_v2(m_handle, SQLITE_TRACE_STMT, trace, this);
+  }
+  sqlite3_extended_result_codes(m_handle, 1);
+  QON_TRACE(m_tracer, 700) << "SqliteDb constructed: " << static_cast<const void*>(m_handle);
+}
+
+SqliteDb::~SqliteDb() {
+  QON_TRACE(m_tracer, 700) << "SqliteDb destructing: " << static_cast<const void*>(m_handle);
+  Close();
+  QON_TRACE(m_tracer, 700) << "SqliteDb destructed: " << static_cast<const void*>(m_handle);
+}
+
+void SqliteDb::Close() {
+  m_idle.clear();
+  sqlite3_close_v2(std::exchange(m_handle, nullptr));
+}
+
+// SQLite reports what a trigger runs as comments. The values are put into the text only when
+// somebody reads it: that costs more than the statement itself.
+void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
+  if (text.starts_with("--") || text.find("-- TRIGGER") != text.npos) return;
+  QON_TRACE(m_tracer, m_traceLevel)
+      << "sqlite query processed: '" << SqliteText(sqlite3_expanded_sql(statement)).get() << "'";
+}
+
+void SqliteDb::Throw(int code) const { throw SqliteError(GetErrorMessage(), code); }
+
+const char* SqliteDb::GetErrorMessage() const {
+  if (!m_handle) throw std::logic_error("database already closed");
+  return sqlite3_errmsg(m_handle);
+}
+
+void SqliteDb::Exec(const std::string& sql) {
+  if (!m_handle) throw std::logic_error("database already closed");
+  char* message = nullptr;
+  const int result = sqlite3_exec(m_handle, sql.c_str(), nullptr, nullptr, &message);
+  const SqliteText owner(message);
+  if (result != SQLITE_OK) throw SqliteError(message ? message : sqlite3_errstr(result), result);
+}
+
+Statement SqliteDb::Prepare(const std::string& sql) {
+  if (!m_handle) throw std::logic_error("already closed");
+  auto cached = m_idle.extract(sql);
+  if (!cached) {
+    sqlite3_stmt* statement = nullptr;
+    const int result = sqlite3_prepare_v3(m_handle, sql.c_str(), -1, SQLITE_PREPARE_PERSISTENT,
+                                          &statement, nullptr);
+    StatementCache::mapped_type owner(statement);
+    if (result != SQLITE_OK) Throw(result);
+    cached = m_idle.extract(m_idle.emplace(sql, std::move(owner)).first);
+  }
+  return Statement(*this, std::move(cached));
+}
+
+// Only statements with parameters come again. A pragma must not be kept in any case: it does its
+// work while it is compiled.
+void SqliteDb::Keep(StatementCache::node_type statement) {
+  sqlite3_stmt* const handle = statement.mapped().get();
+  if (!m_handle || sqlite3_bind_parameter_count(handle) == 0) return;
+  sqlite3_reset(handle);
+  sqlite3_clear_bindings(handle);
+  if (m_idle.size() == kIdleStatements) m_idle.clear();
+  m_idle.insert(std::move(statement));
+}
+
+std::int32_t SqliteDb::GetChanges() const {
+  if (!m_handle) throw std::logic_error("already closed");
+  return sqlite3_changes(m_handle);
+}
+
+std::int64_t SqliteDb::GetLastInsertRowId() const {
+  if (!m_handle) throw std::logic_error("database already closed");
+  return sqlite3_last_insert_rowid(m_handle);
+}
+
+Statement& Statement::Check(int result) {
+  if (result != SQLITE_OK) m_db.Throw(result);
+  return *this;
+}
+
+Statement& Statement::BindNull() { return Check(sqlite3_bind_null(m_stmt, m_nextIndex++)); }
+
+Statement& Statement::Bind(std::int32_t value) {
+  return Check(sqlite3_bind_int(m_stmt, m_nextIndex++, value));
+}
+
+Statement& Statement::Bind(std::int64_t value) {
+  return Check(sqlite3_bind_int64(m_stmt, m_nextIndex++, value));
+}
+
+Statement& Statement::Bind(std::uint64_t value) {
+  if (value > std::numeric_limits<std::int64_t>::max()) throw std::logic_error("int64 overflow");
+  return Bind(static_cast<std::int64_t>(value));
+}
+
+// SQLite takes a null pointer for NULL, so an empty value needs an address.
+Statement& Statement::Bind(std::u16string_view text) {
+  return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++,
+                                   reinterpret_cast<const char*>(text.data() ? text.data() : u""),
+                                   text.size() * sizeof(char16_t), SQLITE_TRANSIENT, SQLITE_UTF16));
+}
+
+Statement& Statement::Bind(std::string_view utf8) {
+  return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++, utf8.data() ? utf8.data() : "",
+                                   utf8.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+
+Statement& Statement::Bind(std::span<const std::uint8_t> blob) {
+  const void* const data = blob.data() ? static_cast<const void*>(blob.data()) : "";
+  return Check(sqlite3_bind_blob64(m_stmt, m_nextIndex++, data, blob.size(), SQLITE_TRANSIENT));
+}
+
+Statement& Statement::Step() {
+  const int result = sqlite3_step(m_stmt);
+  if (result != SQLITE_ROW && result != SQLITE_DONE) m_db.Throw(result);
+  m_stepResult = result;
+  return *this;
+}
+
+void Statement::StepDone() {
+  const int result = sqlite3_step(m_stmt);
+  if (result != SQLITE_DONE) m_db.Throw(result);
+}
+
+bool Statement::HasRow() const { return m_stepResult == SQLITE_ROW; }
+
+std::int64_t Statement::GetInt64(int column) const { return sqlite3_column_int64(m_stmt, column); }
+
+std::u16string Statement::GetColumnText16(int column) const {
+  const auto* text = static_cast<const char16_t*>(sqlite3_column_text16(m_stmt, column));
+  return text ? text : u"";
+}
+
+qon::Blob Statement::GetBlob(int column) const {
+  const auto* data = static_cast<const std::uint8_t*>(sqlite3_column_blob(m_stmt, column));
+  return qon::Blob(data, data + sqlite3_column_bytes(m_stmt, column));
+}
+
+}  // namespace bl::sqlite_wrappers

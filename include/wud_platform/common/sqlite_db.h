@@ -1,0 +1,143 @@
+// SQLite behind exceptions: one connection, its statements, and a trace line for each text it runs.
+// A connection and its statements belong to one thread at a time; their owner keeps the order.
+//
+//   db.Prepare("insert into Data values (?,?);").Bind(key).Bind(value).StepDone();
+//
+//   Statement rows = db.Prepare("select value from Data where key=?;");
+//   rows.Bind(key);
+//   while (rows.Step().HasRow()) use(rows.GetInt64(0));
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "platform/qon/tracer.h"
+#include "qon/object.h"
+#include "qon/variant.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace bl::sqlite_wrappers {
+
+// Every failure that SQLite reports. A call on a closed connection is a std::logic_error instead.
+class SqliteError : public std::runtime_error {
+ public:
+  SqliteError(const char* message, int code)
+      : std::runtime_error(std::string("sqlite error: ") + message), m_code(code) {}
+
+  int Code() const { return m_code; }  // extended
+  int PrimaryCode() const { return m_code & 0xFF; }
+
+ private:
+  int m_code;
+};
+
+struct FinalizeStatement {
+  void operator()(sqlite3_stmt* statement) const;
+};
+// Compiled statements that wait for their next use, by their text.
+using StatementCache =
+    std::unordered_map<std::string, std::unique_ptr<sqlite3_stmt, FinalizeStatement>>;
+
+class Statement;
+
+class SqliteDb {
+ public:
+  // Opens the file for reading and writing, and creates it when it is missing. Nothing waits for
+  // another connection's lock: a busy file is an error like any other.
+  SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
+           std::uint32_t traceLevel = 700);
+  ~SqliteDb();
+  SqliteDb(const SqliteDb&) = delete;
+  SqliteDb& operator=(const SqliteDb&) = delete;
+
+  // Runs every statement of the text.
+  void Exec(const std::string& sql);
+  // Compiles the first statement of the text, or takes it compiled from an earlier use.
+  Statement Prepare(const std::string& sql);
+
+  std::int32_t GetChanges() const;
+  std::int64_t GetLastInsertRowId() const;
+  const char* GetErrorMessage() const;
+
+  // Statements have to be gone before.
+  void Close();
+
+ private:
+  friend class Statement;
+
+  void Keep(StatementCache::node_type statement);
+  void Trace(sqlite3_stmt* statement, std::string_view text) const;
+  [[noreturn]] void Throw(int code) const;
+
+  sqlite3* m_handle = nullptr;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+  const std::uint32_t m_traceLevel;
+  StatementCache m_idle;
+};
+
+// Parameters are bound in their order; a refused value uses up its place all the same.
+class Statement {
+ public:
+  ~Statement() { m_db.Keep(std::move(m_cached)); }
+  Statement(const Statement&) = delete;
+  Statement& operator=(const Statement&) = delete;
+
+  Statement& BindNull();
+  Statement& Bind(std::int32_t value);
+  Statement& Bind(std::uint32_t value) { return Bind(static_cast<std::int64_t>(value)); }
+  Statement& Bind(std::int64_t value);
+  // Throws std::logic_error for a value that SQLite's signed integers do not hold.
+  Statement& Bind(std::uint64_t value);
+  Statement& Bind(qon::DateValue value) { return Bind(value.value); }
+  Statement& Bind(std::u16string_view text);
+  Statement& Bind(std::string_view utf8);
+  Statement& Bind(std::span<const std::uint8_t> blob);
+  template <class T>
+  Statement& Bind(const std::optional<T>& value) {
+    return value ? Bind(*value) : BindNull();
+  }
+
+  Statement& Step();
+  // For a statement that gives no rows.
+  void StepDone();
+  bool HasRow() const;
+  int StepResult() const { return m_stepResult; }
+
+  // Columns of the present row, counted from 0.
+  std::int64_t GetInt64(int column) const;
+  std::u16string GetColumnText16(int column) const;  // up to the first zero character
+  qon::Blob GetBlob(int column) const;
+
+ private:
+  friend class SqliteDb;
+  Statement(SqliteDb& db, StatementCache::node_type cached)
+      : m_db(db), m_cached(std::move(cached)), m_stmt(m_cached.mapped().get()) {}
+
+  Statement& Check(int result);
+
+  SqliteDb& m_db;
+  StatementCache::node_type m_cached;
+  sqlite3_stmt* const m_stmt;
+  int m_nextIndex = 1;
+  int m_stepResult = 5;  // not stepped yet: neither a row nor the end
+};
+
+inline void ReadColumn(const Statement& row, int column, std::int64_t& target) {
+  target = row.GetInt64(column);
+}
+inline void ReadColumn(const Statement& row, int column, std::uint64_t& target) {
+  target = static_cast<std::uint64_t>(row.GetInt64(column));
+}
+inline void ReadColumn(const Statement& row, int column, qon::Blob& target) {
+  target = row.GetBlob(column);
+}
+
+}  // namespace bl::sqlite_wrappers

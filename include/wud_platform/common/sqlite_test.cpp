@@ -1,0 +1,191 @@
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include "qon/trace.h"
+#include "wud_platform/common/table_schema.h"
+
+namespace bl::sqlite_wrappers {
+namespace {
+
+using testing::ElementsAre;
+
+// Keeps the lines up to its level.
+class LineTracer final : public qon::Object<qon::ITracer> {
+ public:
+  explicit LineTracer(std::uint32_t level) : m_level(level) {}
+  qon::result_t GetRecordMemory(std::uint32_t level, char** buffer, std::uint32_t size) override {
+    if (level != kGrowLevel && level > m_level) return qon::sFalse;
+    m_record.resize(size);
+    *buffer = m_record.data();
+    return qon::sOk;
+  }
+  void Commit(char* buffer, std::uint32_t length) override { lines.emplace_back(buffer, length); }
+
+  std::vector<std::string> lines;
+
+ private:
+  const std::uint32_t m_level;
+  std::string m_record;
+};
+
+int CodeOf(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const SqliteError& error) {
+    return error.Code();
+  }
+  return 0;
+}
+
+std::string LogicErrorOf(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const std::logic_error& error) {
+    return error.what();
+  }
+  return {};
+}
+
+struct SqliteTest : testing::Test {
+  std::u16string Text(const std::string& query) {
+    Statement statement = db.Prepare(query);
+    return statement.Step().HasRow() ? statement.GetColumnText16(0) : u"<no row>";
+  }
+
+  qon::objptr_t<LineTracer> tracer = qon::MakeObject<LineTracer>(700);
+  SqliteDb db{u":memory:", tracer};
+};
+
+TEST_F(SqliteTest, StatementsAreTracedWithTheirValuesButNotWhatTriggersDo) {
+  db.Exec(
+      "create table a(v); create table b(v);"
+      "create trigger t insert on a begin insert into b values (new.v); end");
+  tracer->lines.clear();
+  db.Prepare("insert into a values (?);").Bind(u"ж").StepDone();
+  EXPECT_THAT(tracer->lines, ElementsAre("sqlite query processed: 'insert into a values ('ж');'"));
+  EXPECT_EQ(Text("select v from b"), u"ж");
+}
+
+TEST_F(SqliteTest, ErrorsCarryTheExtendedCode) {
+  db.Exec("create table a(v unique); insert into a values (1);");
+  EXPECT_EQ(CodeOf([&] { db.Exec("insert into a values (1);"); }), SQLITE_CONSTRAINT_UNIQUE);
+  EXPECT_EQ(CodeOf([&] { db.Prepare("select nothing from a"); }), SQLITE_ERROR);
+  EXPECT_EQ(CodeOf([&] { db.Prepare("select v from a").StepDone(); }), SQLITE_ROW);
+  EXPECT_EQ(CodeOf([] { SqliteDb(u"/no/such/folder/a.db", nullptr); }), SQLITE_CANTOPEN);
+}
+
+TEST_F(SqliteTest, AClosedConnectionRefusesEverything) {
+  db.Close();
+  EXPECT_EQ(LogicErrorOf([&] { db.Exec(""); }), "database already closed");
+  EXPECT_EQ(LogicErrorOf([&] { db.GetErrorMessage(); }), "database already closed");
+  EXPECT_EQ(LogicErrorOf([&] { db.GetLastInsertRowId(); }), "database already closed");
+  EXPECT_EQ(LogicErrorOf([&] { db.Prepare(""); }), "already closed");
+  EXPECT_EQ(LogicErrorOf([&] { db.GetChanges(); }), "already closed");
+}
+
+TEST_F(SqliteTest, ValuesComeBackAsTheyWereBound) {
+  Statement row = db.Prepare("select ?, ?, ?, ?, ?, typeof(?), typeof(?), typeof(?);");
+  const qon::Blob blob = {0, 1, 255};
+  row.Bind(~std::uint32_t{0}).Bind(std::uint64_t{INT64_MAX}).Bind(-1).Bind(blob);
+  EXPECT_EQ(LogicErrorOf([&] { row.Bind(std::uint64_t{1} << 63); }), "int64 overflow");
+  row.Bind(u"𝄞𝄞").Bind(std::u16string_view()).Bind(qon::Blob()).Bind(std::optional<int>());
+  EXPECT_EQ(CodeOf([&] { row.Bind(1); }), SQLITE_RANGE);
+
+  EXPECT_EQ(row.StepResult(), 5);
+  ASSERT_TRUE(row.Step().HasRow());
+  EXPECT_EQ(row.GetInt64(0), 4294967295);
+  EXPECT_EQ(row.GetInt64(1), INT64_MAX);
+  EXPECT_EQ(row.GetInt64(2), -1);
+  EXPECT_EQ(row.GetBlob(3), blob);
+  EXPECT_EQ(row.GetColumnText16(4), u"𝄞𝄞");
+  EXPECT_EQ(row.GetColumnText16(5), u"text");
+  EXPECT_EQ(row.GetColumnText16(6), u"blob");
+  EXPECT_EQ(row.GetColumnText16(7), u"null");
+  EXPECT_FALSE(row.Step().HasRow());
+}
+
+// A statement that comes again must not remember its last values, and may be in use twice at once.
+TEST_F(SqliteTest, ReusedStatementsStartAnew) {
+  const std::string query = "select ? is null;";
+  db.Prepare(query).Bind(1).Step();
+  Statement outer = db.Prepare(query);
+  EXPECT_EQ(outer.Step().GetInt64(0), 1);
+  Statement inner = db.Prepare(query);
+  EXPECT_EQ(inner.Bind(1).Step().GetInt64(0), 0);
+  EXPECT_EQ(outer.GetInt64(0), 1);
+}
+
+TEST_F(SqliteTest, PragmasWorkEachTime) {
+  for (const char16_t* expected : {u"1", u"0", u"1"}) {
+    db.Prepare(expected == std::u16string(u"1") ? "pragma foreign_keys=on"
+                                                : "pragma foreign_keys=off")
+        .Step();
+    EXPECT_EQ(Text("pragma foreign_keys"), expected);
+  }
+}
+
+struct Entry {
+  std::span<const std::uint8_t> key;
+  qon::Blob value;
+  std::uint64_t time = 0;
+};
+
+struct TableSchemaTest : SqliteTest {
+  TableSchemaTest() {
+    schema.AddColumn("key", &Entry::key).AddColumn("value", &Entry::value);
+    schema.AddColumn("insertionTime", &Entry::time)
+        .SetKeyColumn("key")
+        .SetTimeColumn("insertionTime");
+    schema.CreateTables(db);
+    tracer->lines.clear();
+  }
+  void Insert(std::uint8_t key, std::uint64_t time) {
+    schema.InsertRecord(db, {{&key, 1}, {key, key}, time}, InsertConflict::Replace);
+  }
+
+  TableSchema<Entry> schema{"Data"};
+};
+
+// The file keeps these texts.
+TEST_F(TableSchemaTest, CreatesItsTableAndIndex) {
+  EXPECT_EQ(Text("select sql from sqlite_master where type='table'"),
+            u"CREATE TABLE \"Data\" (\"key\" blob not null,\"value\" blob not null,"
+            u"\"insertionTime\" integer not null)");
+  EXPECT_EQ(Text("select sql from sqlite_master where name='key_index'"),
+            u"CREATE UNIQUE INDEX \"key_index\" on \"Data\"(\"key\")");
+}
+
+TEST_F(TableSchemaTest, FindsReplacesAndDeletesByKey) {
+  Insert(1, 10);
+  Insert(2, 20);
+  Insert(1, 30);
+  const auto found = schema.SelectByKey(db, qon::Blob{1});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].value, (qon::Blob{1, 1}));
+  EXPECT_EQ(found[0].time, 30u);
+
+  schema.DeleteByKey(db, qon::Blob{1});
+  EXPECT_EQ(db.GetChanges(), 1);
+  EXPECT_TRUE(schema.SelectByKey(db, qon::Blob{1}).empty());
+  EXPECT_EQ(schema.CountRows(db), 1u);
+}
+
+TEST_F(TableSchemaTest, LimitsRemoveTheOldestFirst) {
+  const auto left = [&](std::optional<std::uint32_t> count,
+                        std::optional<std::uint64_t> threshold) {
+    db.Exec("delete from Data");
+    for (std::uint8_t i = 1; i <= 5; ++i) Insert(i, 10 * i);
+    tracer->lines.clear();
+    schema.DeleteByLimits(db, count, threshold);
+    return Text("select group_concat(hex(key), '') from Data");
+  };
+  EXPECT_EQ(left({}, {}), u"0102030405");
+  EXPECT_EQ(tracer->lines.size(), 1u);  // only the query above
+  EXPECT_EQ(left({}, 30), u"030405");
+  EXPECT_EQ(left(3, 30), u"0405");  // the two that were too old count
+  EXPECT_EQ(left(2, 30), u"030405");
+  EXPECT_EQ(left(1000, {}), u"");
+}
+
+}  // namespace
+}  // namespace bl::sqlite_wrappers

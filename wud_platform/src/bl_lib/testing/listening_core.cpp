@@ -1,0 +1,58 @@
+#include "listening_core.h"
+
+#include "wud_platform/bl/interfaces/notification_reporter.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+std::string Join(const ProductStateItems& items) {
+  std::string text;
+  for (const std::string& item : items) text += (text.empty() ? "" : ",") + item;
+  return text;
+}
+
+class Reporter final : public qon::Object<INotificationReporter> {
+ public:
+  explicit Reporter(ListeningCore& core) : m_core(core) {}
+  qon::result_t ReportNotification(const std::string& item) override {
+    m_core.Note("report " + item);
+    return qon::sOk;
+  }
+
+ private:
+  ListeningCore& m_core;
+};
+
+}  // namespace
+
+ListeningCore::ListeningCore(tessel::ITaskManager* taskManager, bool withReporter)
+    : TestCore(taskManager, [this, withReporter](LogicFactory& factory) {
+        if (!withReporter) return;
+        factory.RegisterLogic(
+            0x80F2ED81, {INotificationReporter::iid}, {},
+            [this](LogicFactory&) {
+              return LogicFactory::Instance(qon::MakeObject<Reporter>(*this).Get());
+            },
+            false);
+      }) {
+  Hear(0x2937151D, "PRODUCT_STATE_CHANGED");
+  Hear(0x214EBCA6, "SETTINGS_CHANGED");
+  Hear(0x3DDA8C63, "notifications");
+  Signals().OnProductStateChanged.Connect([this](const ProductStateChange& change) {
+    Note(Join(change.previous) + " -> " + Join(change.current));
+  });
+}
+
+void ListeningCore::Hear(std::uint32_t messageClass, const char* name) {
+  Environment().Dispatcher().Subscribe(
+      tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, messageClass,
+      [this, name](const tessel::Message&) {
+        Note(name);
+        return 0;
+      },
+      std::nullopt);
+}
+
+}  // namespace bl
