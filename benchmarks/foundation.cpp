@@ -120,9 +120,12 @@ struct BufferTracer final : qon::Object<qon::ITracer> {
 
 void DisabledTrace(benchmark::State& state) {
   const auto tracer = qon::MakeObject<BufferTracer>();
-  qon::ITracer* const hidden = tracer.Get();
+  qon::ITracer* hidden = tracer.Get();
   int number = 0;
-  for (auto _ : state) QON_TRACE(hidden, 800) << "Never written " << ++number;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(hidden);
+    QON_TRACE(hidden, 800) << "Never written " << ++number;
+  }
 }
 BENCHMARK(DisabledTrace);
 
@@ -131,7 +134,7 @@ void EmptyVirtualCall(benchmark::State& state) {
     virtual void Call() = 0;
   };
   struct Derived final : Base {
-    void Call() override {}
+    [[gnu::noipa]] void Call() override {}
   } object;
   Base* hidden = &object;
   for (auto _ : state) {

@@ -70,8 +70,7 @@ class ResultCodeException : public ExceptionBase<ResultCodeException, Exception>
   result_t m_result;
 };
 
-struct CheckResultFailedException
-    : ExceptionBase<CheckResultFailedException, ResultCodeException> {
+struct CheckResultFailedException : ExceptionBase<CheckResultFailedException, ResultCodeException> {
   static constexpr const char* kName = "CheckResultFailedException";
   using ExceptionBase::ExceptionBase;
 };
@@ -153,7 +152,8 @@ struct EnsureViolation : ExceptionBase<EnsureViolation, Exception> {
 
 // "class - description. At source(line) ".
 std::u16string DisplayText(const Exception& exception);
-// The display texts of an exception and of those it wraps, as UTF-8.
+// The display texts of an exception and of those it wraps, as traces show them: in bytes, with a
+// placeholder for a text that has other characters.
 std::string DisplayChain(const Exception& exception);
 
 // Only inside a catch-all block: traces `text` and the exception in flight, and gives its code.
@@ -181,9 +181,11 @@ bool TraceFailedCheck(ITracer* tracer, const char* source, std::uint32_t line,
 template <class I>
 objptr_t<I> GetInterface(IServiceLocator* locator, ClassId clsid = 0) {
   objptr_t<I> result;
-  const result_t code = locator->GetService(I::iid, clsid, result.RefVoid());
+  const result_t code =
+      locator ? locator->GetService(I::iid, clsid, result.RefVoid()) : eNotInitialized;
   if (!QON_SUCCEEDED(code)) {
-    throw GetInterfaceException(I::iid, "include\\qon\\rtl\\error_handling\\../objclient", 110, code);
+    throw GetInterfaceException(I::iid, "include\\qon\\rtl\\error_handling\\../objclient", 110,
+                                code);
   }
   return result;
 }

@@ -1,25 +1,25 @@
 #include "qon/number_text.h"
 
+#include <charconv>
+#include <string_view>
+
 namespace qon {
 
 void AppendNumber(std::u16string& target, std::uint64_t value, const NumberFormat& format) {
-  constexpr const char* kDigits = "0123456789abcdefghijklmnopqrstuvwxyz";
-  std::u16string digits;
-  do {
-    digits.insert(digits.begin(), kDigits[value % format.base]);
-    value /= format.base;
-  } while (value != 0);
-  const std::u16string prefix = !format.showBase     ? u""
-                                : format.base == 16 ? u"0x"
-                                : format.base == 8  ? u"0"
-                                                    : u"";
-  const std::size_t length = prefix.size() + digits.size();
-  const std::u16string padding(format.width > length ? format.width - length : 0, format.fill);
-  switch (format.adjustment) {
-    case Adjustment::kRight: target += padding + prefix + digits; break;
-    case Adjustment::kInternal: target += prefix + padding + digits; break;
-    case Adjustment::kLeft: target += prefix + digits + padding; break;
-  }
+  char digits[64];
+  const char* const end =
+      std::to_chars(digits, std::end(digits), value, static_cast<int>(format.base)).ptr;
+  std::u16string_view prefix;
+  if (format.showBase && format.base == 16) prefix = u"0x";
+  if (format.showBase && format.base == 8) prefix = u"0";
+
+  const std::size_t length = prefix.size() + (end - digits);
+  const std::size_t padding = format.width > length ? format.width - length : 0;
+  if (format.adjustment == Adjustment::kRight) target.append(padding, format.fill);
+  target += prefix;
+  if (format.adjustment == Adjustment::kInternal) target.append(padding, format.fill);
+  target.append(static_cast<const char*>(digits), end);
+  if (format.adjustment == Adjustment::kLeft) target.append(padding, format.fill);
 }
 
 std::u16string HexText16(std::uint32_t value) {

@@ -78,49 +78,50 @@ struct ErrorCode {
 };
 
 constexpr ErrorCode kWin32Errors[] = {
-    {0, 0},  // ERROR_SUCCESS
-    {1, 0x80000042},  // ERROR_INVALID_FUNCTION
-    {2, 0x80010102},  // ERROR_FILE_NOT_FOUND
-    {3, 0x80010103},  // ERROR_PATH_NOT_FOUND
-    {5, 0x80000045},  // ERROR_ACCESS_DENIED
-    {6, 0x80010101},  // ERROR_INVALID_HANDLE
-    {8, 0x80000041},  // ERROR_NOT_ENOUGH_MEMORY
-    {24, 0x8000005C},  // ERROR_BAD_LENGTH
-    {31, 0x8000004B},  // ERROR_GEN_FAILURE
-    {32, 0x80010104},  // ERROR_SHARING_VIOLATION
-    {33, 0x80010104},  // ERROR_LOCK_VIOLATION
-    {50, 0x80000042},  // ERROR_NOT_SUPPORTED
-    {80, 0x80010105},  // ERROR_FILE_EXISTS
-    {87, 0x80000046},  // ERROR_INVALID_PARAMETER
-    {111, 0x80000044},  // ERROR_BUFFER_OVERFLOW
-    {112, 0x80000062},  // ERROR_DISK_FULL
-    {122, 0x80000044},  // ERROR_INSUFFICIENT_BUFFER
-    {123, 0x80010109},  // ERROR_INVALID_NAME
-    {126, 0x80010112},  // ERROR_MOD_NOT_FOUND
-    {127, 0x80010107},  // ERROR_PROC_NOT_FOUND
-    {160, 0x80000046},  // ERROR_BAD_ARGUMENTS
-    {183, 0x80010105},  // ERROR_ALREADY_EXISTS
-    {234, 0x80000044},  // ERROR_MORE_DATA
-    {267, 0x80010103},  // ERROR_DIRECTORY
-    {1168, 0x8000004C},  // ERROR_NOT_FOUND
-    {1347, 0x80010110},  // ERROR_CANT_OPEN_ANONYMOUS
-    {1413, 0x8000005E},  // ERROR_INVALID_INDEX
-    {1450, 0x8000006C},  // ERROR_NO_SYSTEM_RESOURCES
-    {1460, 0x80000221},  // ERROR_TIMEOUT
+    {0, 0},               // ERROR_SUCCESS
+    {1, 0x80000042},      // ERROR_INVALID_FUNCTION
+    {2, 0x80010102},      // ERROR_FILE_NOT_FOUND
+    {3, 0x80010103},      // ERROR_PATH_NOT_FOUND
+    {5, 0x80000045},      // ERROR_ACCESS_DENIED
+    {6, 0x80010101},      // ERROR_INVALID_HANDLE
+    {8, 0x80000041},      // ERROR_NOT_ENOUGH_MEMORY
+    {24, 0x8000005C},     // ERROR_BAD_LENGTH
+    {31, 0x8000004B},     // ERROR_GEN_FAILURE
+    {32, 0x80010104},     // ERROR_SHARING_VIOLATION
+    {33, 0x80010104},     // ERROR_LOCK_VIOLATION
+    {50, 0x80000042},     // ERROR_NOT_SUPPORTED
+    {80, 0x80010105},     // ERROR_FILE_EXISTS
+    {87, 0x80000046},     // ERROR_INVALID_PARAMETER
+    {111, 0x80000044},    // ERROR_BUFFER_OVERFLOW
+    {112, 0x80000062},    // ERROR_DISK_FULL
+    {122, 0x80000044},    // ERROR_INSUFFICIENT_BUFFER
+    {123, 0x80010109},    // ERROR_INVALID_NAME
+    {126, 0x80010112},    // ERROR_MOD_NOT_FOUND
+    {127, 0x80010107},    // ERROR_PROC_NOT_FOUND
+    {160, 0x80000046},    // ERROR_BAD_ARGUMENTS
+    {183, 0x80010105},    // ERROR_ALREADY_EXISTS
+    {234, 0x80000044},    // ERROR_MORE_DATA
+    {267, 0x80010103},    // ERROR_DIRECTORY
+    {1168, 0x8000004C},   // ERROR_NOT_FOUND
+    {1347, 0x80010110},   // ERROR_CANT_OPEN_ANONYMOUS
+    {1413, 0x8000005E},   // ERROR_INVALID_INDEX
+    {1450, 0x8000006C},   // ERROR_NO_SYSTEM_RESOURCES
+    {1460, 0x80000221},   // ERROR_TIMEOUT
     {14001, 0x80010108},  // ERROR_SXS_CANT_GEN_ACTCTX
 };
 
 template <std::size_t size>
 const char16_t* FindText(const CodeText (&table)[size], std::uint32_t code,
                          const char16_t* unknown) {
-  const auto found = std::lower_bound(std::begin(table), std::end(table), code,
-                                      [](const CodeText& row, std::uint32_t c) { return row.code < c; });
+  const auto found =
+      std::lower_bound(std::begin(table), std::end(table), code,
+                       [](const CodeText& row, std::uint32_t c) { return row.code < c; });
   return found != std::end(table) && found->code == code ? found->text : unknown;
 }
 
 }  // namespace
 
-std::u16string ResultCodeToText(result_t result) {
+const char16_t* ResultCodeToText(result_t result) {
   const auto code = static_cast<std::uint32_t>(result);
   if ((code & 0x7FFF0000) == 0x00010000) {
     return FindText(kPlatformTexts, code, u"Unknown platform result code");
@@ -129,8 +130,9 @@ std::u16string ResultCodeToText(result_t result) {
 }
 
 result_t Win32ErrorToResult(std::uint32_t error) {
-  const auto found = std::lower_bound(std::begin(kWin32Errors), std::end(kWin32Errors), error,
-                                      [](const ErrorCode& row, std::uint32_t e) { return row.error < e; });
+  const auto found =
+      std::lower_bound(std::begin(kWin32Errors), std::end(kWin32Errors), error,
+                       [](const ErrorCode& row, std::uint32_t e) { return row.error < e; });
   return found != std::end(kWin32Errors) && found->error == error ? Code(found->code) : ePlatform;
 }
 

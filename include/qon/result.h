@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 namespace qon {
 
@@ -63,7 +62,7 @@ inline constexpr result_t eInvalidPathName = Code(0x80010109);
 inline constexpr result_t eModuleNotFound = Code(0x80010112);
 
 // Every 32-bit value has a text and every Win32 error a code.
-std::u16string ResultCodeToText(result_t code);
+const char16_t* ResultCodeToText(result_t code);
 result_t Win32ErrorToResult(std::uint32_t error);
 
 }  // namespace qon

@@ -1,17 +1,19 @@
 // Trace records: one line of text at a numeric level. A disabled level costs one call to the
 // tracer:
 //
-//   QON_TRACE(Tracer(), 700) << "Task " << name << " started, err = " << result;
+//   QON_TRACE(Tracer(), 700) << "Task " << name << " started, err = " << ResultText{result};
 //
 // Nothing to the right of QON_TRACE is evaluated while the level is off.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <exception>
-#include <ios>
-#include <string>
+#include <iomanip>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 #include "platform/qon/service_locator.h"
 #include "platform/qon/tracer.h"
@@ -36,9 +38,12 @@ class TraceRecord {
  public:
   static constexpr std::uint32_t kInitialSize = 512;
 
-  TraceRecord(ITracer* tracer, std::uint32_t level) : m_tracer(tracer) {
-    if (tracer && tracer->GetRecordMemory(level, &m_buffer, kInitialSize) != sOk)
+  TraceRecord(ITracer* tracer, std::uint32_t level) {
+    if (!tracer || tracer->GetRecordMemory(level, &m_buffer, kInitialSize) != sOk) {
       m_buffer = nullptr;
+    } else {
+      m_tracer = tracer;
+    }
   }
   template <class I>
   TraceRecord(const objptr_t<I>& tracer, std::uint32_t level) : TraceRecord(tracer.Get(), level) {}
@@ -47,34 +52,45 @@ class TraceRecord {
 
  private:
   friend class TraceStream;
-  ITracer* m_tracer;
+  objptr_t<ITracer> m_tracer;
   char* m_buffer = nullptr;
 };
 
-// Formats into a record and commits it when it is destroyed. It keeps the flags of a standard
-// stream and takes the standard manipulators, but looks at no locale.
+// Formats into a record, and commits it when it is destroyed. It takes the standard manipulators
+// and keeps their flags as a standard stream does, but looks at no locale.
 class TraceStream {
  public:
-  explicit TraceStream(TraceRecord& record) : m_tracer(record.m_tracer), m_buffer(record.m_buffer) {
-    record.m_buffer = nullptr;
+  explicit TraceStream(TraceRecord& record)
+      : m_tracer(record.m_tracer.Get()),
+        m_buffer(std::exchange(record.m_buffer, nullptr)),
+        m_capacity(m_buffer ? TraceRecord::kInitialSize : 0) {}
+  ~TraceStream() {
+    if (m_buffer) m_tracer->Commit(m_buffer, m_length);
   }
-  ~TraceStream() { Close(); }
   TraceStream(const TraceStream&) = delete;
   TraceStream& operator=(const TraceStream&) = delete;
 
-  TraceStream& operator<<(std::string_view text);
-  TraceStream& operator<<(const char* text);
-  TraceStream& operator<<(const std::string& text) { return *this << std::string_view(text); }
+  TraceStream& operator<<(std::string_view text) {
+    if (m_width == 0) {
+      Append(text);
+    } else {
+      WritePadded({}, text);
+    }
+    return *this;
+  }
+  TraceStream& operator<<(const char* text) {
+    return *this << std::string_view(text ? text : "(null)");
+  }
   // The width of wide text counts its UTF-16 units.
   TraceStream& operator<<(std::u16string_view text);
-  TraceStream& operator<<(const char16_t* text);
-  TraceStream& operator<<(const std::u16string& text) { return *this << std::u16string_view(text); }
+  TraceStream& operator<<(const char16_t* text) {
+    return *this << std::u16string_view(text ? text : u"(null)");
+  }
   TraceStream& operator<<(const void* pointer);
   TraceStream& operator<<(double value);
   TraceStream& operator<<(ResultText code);
   TraceStream& operator<<(Hex value);
   TraceStream& operator<<(const std::exception& exception);
-  TraceStream& operator<<(std::ios_base& (*manipulator)(std::ios_base&));
   template <class Number>
   requires std::is_integral_v<Number> || std::is_enum_v<Number> TraceStream& operator<<(
       Number value) {
@@ -88,62 +104,70 @@ class TraceStream {
     }
   }
 
-  TraceStream& SetWidth(std::uint32_t width) { return m_width = width, *this; }
-  TraceStream& SetPrecision(std::uint32_t precision) { return m_precision = precision, *this; }
-  TraceStream& SetFill(char fill) { return m_fill = fill, *this; }
+  TraceStream& operator<<(std::ios_base& (*manipulator)(std::ios_base&));
+  TraceStream& operator<<(decltype(std::setw(0)) width) {
+    m_width = std::max(width._M_n, 0);
+    return *this;
+  }
+  TraceStream& operator<<(decltype(std::setprecision(0)) precision) {
+    m_precision = precision._M_n;
+    return *this;
+  }
+  TraceStream& operator<<(decltype(std::setfill(' ')) fill) {
+    m_fill = fill._M_c;
+    return *this;
+  }
 
   template <class... Values>
   TraceStream& Write(const Values&... values) {
     return (*this << ... << values);
   }
 
-  void Close();
-
  private:
   enum Flags : std::uint32_t {
-    kDecimal = 0x200,
-    kOctal = 0x400,
-    kHexadecimal = 0x800,
-    kBaseField = 0xE00,
     kShowBase = 0x8,
     kLeft = 0x40,
     kRight = 0x80,
     kInternal = 0x100,
     kAdjustField = 0x1C0,
+    kDecimal = 0x200,
+    kOctal = 0x400,
+    kHexadecimal = 0x800,
+    kBaseField = 0xE00,
     kScientific = 0x1000,
     kFixed = 0x2000,
+    kFloatField = 0x3000,
   };
 
-  // Null when the record cannot grow; only this write is lost then.
-  char* MakeRoom(std::size_t size);
-  void Append(std::string_view text);
-  void Fill(std::size_t count);
+  // Null when the record cannot grow. What it held is lost then, but later writes may succeed.
+  char* MakeRoom(std::size_t size) {
+    if (size > m_capacity - m_length && !Grow(size)) return nullptr;
+    char* const room = m_buffer + m_length;
+    m_length += static_cast<std::uint32_t>(size);
+    return room;
+  }
+  bool Grow(std::size_t size);
+  void Append(std::string_view text) {
+    if (char* room = MakeRoom(text.size())) std::memcpy(room, text.data(), text.size());
+  }
+  void Fill(std::size_t count) {
+    if (char* room = MakeRoom(count)) std::memset(room, m_fill, count);
+  }
+  // Puts the fill characters around or within what the two functions write, `length` units in all.
+  template <class WritePrefix, class WriteText>
+  void Pad(std::size_t length, const WritePrefix& writePrefix, const WriteText& writeText);
   void WritePadded(std::string_view prefix, std::string_view text);
   TraceStream& WriteInteger(std::uint64_t bits, std::uint64_t magnitude, bool negative);
 
-  ITracer* m_tracer;
+  ITracer* const m_tracer;
   char* m_buffer;
-  std::uint32_t m_capacity = TraceRecord::kInitialSize;
+  std::uint32_t m_capacity;
   std::uint32_t m_length = 0;
-  std::uint32_t m_flags = 0x201;
-  std::uint32_t m_precision = 6;
+  std::uint32_t m_flags = kDecimal;
+  std::int32_t m_precision = 6;
   std::uint32_t m_width = 0;
   char m_fill = ' ';
 };
-
-// std::setw and std::setprecision have unnamed types; these stand in their place.
-struct Width {
-  std::uint32_t value;
-};
-struct Precision {
-  std::uint32_t value;
-};
-struct FillWith {
-  char value;
-};
-inline TraceStream& operator<<(TraceStream& s, Width w) { return s.SetWidth(w.value); }
-inline TraceStream& operator<<(TraceStream& s, Precision p) { return s.SetPrecision(p.value); }
-inline TraceStream& operator<<(TraceStream& s, FillWith f) { return s.SetFill(f.value); }
 
 // A loop that runs once at most: the stream takes the record's memory.
 #define QON_TRACE(tracer, level)                                          \
@@ -154,9 +178,21 @@ inline TraceStream& operator<<(TraceStream& s, FillWith f) { return s.SetFill(f.
 objptr_t<ITracer> CreatePrefixedTracer(objptr_t<ITracer> inner, std::string_view prefix);
 objptr_t<ITracer> CreatePrefixedTracer(IServiceLocator* locator, std::string_view prefix);
 
+// The tracer of the host that the module is attached to, behind a prefix if there is one. While
+// there is no host, traces go nowhere.
+class TracerHolder {
+ public:
+  explicit TracerHolder(const char* prefix = nullptr);
+  operator ITracer*() const { return m_tracer.Get(); }
+
+ private:
+  objptr_t<ITracer> m_tracer;
+};
+
 // The base of objects other than logics that trace under a tag of their own.
 class TracedComponentBase {
  public:
+  // With a prefix the tracer is the locator's, else the given one.
   TracedComponentBase(objptr_t<IServiceLocator> locator, objptr_t<ITracer> tracer,
                       const char* prefix);
   virtual ~TracedComponentBase() = default;
