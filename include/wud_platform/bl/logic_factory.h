@@ -1,8 +1,8 @@
 // The registry of component classes and the owner of their instances: one for each class, made on
 // the first request for one of its interfaces.
 //
-// Look-ups take no lock. Registrations are made once, before anybody looks; the first look-up sorts
-// them into an index that is never changed, only replaced. Instances stand in the registrations and
+// Look-ups take no lock. Registrations are made once, before anybody looks; the first look-up makes
+// an index of them that is never changed, only replaced. Instances stand in the registrations and
 // are taken back after the last look-up has left the gate.
 #pragma once
 
@@ -61,6 +61,7 @@ class LogicFactory {
 
  private:
   struct Registration;
+  class IdMap;
   struct Index;
   struct InterfaceEntry {
     InterfaceId id;
@@ -73,8 +74,6 @@ class LogicFactory {
 
   Registration& AddRegistration(ClassId clsid, Creator creator, bool createAtStart,
                                 const char* name);
-  void AddInterfaces(std::vector<InterfaceEntry>& map, const std::vector<InterfaceId>& ids,
-                     Registration& registration);
   const Index& GetIndex();
   Registration* FindRegistration(ClassId clsid);
   Instance GetOrCreate(Registration& registration);

@@ -1,6 +1,7 @@
 #include "wud_platform/bl/logic_factory.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <stdexcept>
 
@@ -55,26 +56,36 @@ struct LogicFactory::Registration {
   InstanceSlot published;
 };
 
-// Interface ids in ascending order, each with the registration that answers it.
+// Finds registrations by an id. The table is at most a quarter full, so that nearly every search
+// ends at the first place it looks at.
+class LogicFactory::IdMap {
+ public:
+  explicit IdMap(std::size_t count) : m_shift(32 - std::bit_width(4 * count + 1)) {
+    m_slots.resize(std::size_t{1} << (32 - m_shift));
+  }
+
+  // An id that is there already keeps its registration.
+  void Add(std::uint32_t id, Registration& registration) {
+    InterfaceEntry& slot = m_slots[FindSlot(id)];
+    if (!slot.registration) slot = {id, &registration};
+  }
+  Registration* Find(std::uint32_t id) const { return m_slots[FindSlot(id)].registration; }
+
+ private:
+  std::size_t FindSlot(std::uint32_t id) const {
+    std::size_t slot = (id * 0x9E3779B9u) >> m_shift;
+    while (m_slots[slot].registration && m_slots[slot].id != id) {
+      slot = (slot + 1) & (m_slots.size() - 1);
+    }
+    return slot;
+  }
+
+  int m_shift;
+  std::vector<InterfaceEntry> m_slots;
+};
+
 struct LogicFactory::Index {
-  std::vector<InterfaceEntry> inside, outside;
-  std::vector<std::pair<ClassId, Registration*>> classes;
-
-  static Registration* Find(const std::vector<InterfaceEntry>& entries, InterfaceId id) {
-    const auto found =
-        std::lower_bound(entries.begin(), entries.end(), id,
-                         [](const auto& entry, InterfaceId i) { return entry.id < i; });
-    return found != entries.end() && found->id == id ? found->registration : nullptr;
-  }
-
-  // The first entry of an id wins.
-  static std::vector<InterfaceEntry> Sort(std::vector<InterfaceEntry> entries) {
-    const auto byId = [](const auto& a, const auto& b) { return a.id < b.id; };
-    const auto sameId = [](const auto& a, const auto& b) { return a.id == b.id; };
-    std::stable_sort(entries.begin(), entries.end(), byId);
-    entries.erase(std::unique(entries.begin(), entries.end(), sameId), entries.end());
-    return entries;
-  }
+  IdMap inside, outside, classes;
 };
 
 LogicFactory::LogicFactory() = default;
@@ -100,19 +111,14 @@ LogicFactory::Registration& LogicFactory::AddRegistration(ClassId clsid, Creator
   return registration;
 }
 
-void LogicFactory::AddInterfaces(std::vector<InterfaceEntry>& map,
-                                 const std::vector<InterfaceId>& ids, Registration& registration) {
-  for (InterfaceId id : ids) map.push_back({id, &registration});
-}
-
 void LogicFactory::RegisterLogic(ClassId clsid, const std::vector<InterfaceId>& ids,
                                  const std::vector<InterfaceId>& locatorIds, Creator creator,
                                  bool createAtStart, const char* name) {
   std::scoped_lock lock(m_registryLock);
   Registration& registration = AddRegistration(clsid, std::move(creator), createAtStart, name);
   registration.isPublished = !locatorIds.empty();
-  AddInterfaces(m_logicInterfaces, ids, registration);
-  AddInterfaces(m_locatorInterfaces, locatorIds, registration);
+  for (InterfaceId id : ids) m_logicInterfaces.push_back({id, &registration});
+  for (InterfaceId id : locatorIds) m_locatorInterfaces.push_back({id, &registration});
 }
 
 void LogicFactory::RegisterService(ClassId clsid, const std::vector<InterfaceId>& ids,
@@ -120,45 +126,48 @@ void LogicFactory::RegisterService(ClassId clsid, const std::vector<InterfaceId>
   std::scoped_lock lock(m_registryLock);
   Registration& registration = AddRegistration(clsid, std::move(creator), createAtStart, name);
   registration.isPublished = registration.isService = true;
-  AddInterfaces(m_serviceInterfaces, ids.empty() ? std::vector<InterfaceId>{0} : ids, registration);
+  for (InterfaceId id : ids) m_serviceInterfaces.push_back({id, &registration});
+  if (ids.empty()) m_serviceInterfaces.push_back({0, &registration});
 }
 
 const LogicFactory::Index& LogicFactory::GetIndex() {
   if (const Index* index = m_index) return *index;
   std::scoped_lock lock(m_registryLock);
   if (const Index* index = m_index) return *index;
-  auto index = std::make_unique<Index>();
+  auto index = std::make_unique<Index>(Index{
+      .inside = IdMap(m_logicInterfaces.size() + m_serviceInterfaces.size()),
+      .outside = IdMap(m_locatorInterfaces.size()),
+      .classes = IdMap(m_registrations.size()),
+  });
   // Newest first, and logics before services.
-  std::vector<InterfaceEntry> inside(m_logicInterfaces.rbegin(), m_logicInterfaces.rend());
-  inside.insert(inside.end(), m_serviceInterfaces.rbegin(), m_serviceInterfaces.rend());
-  index->inside = Index::Sort(std::move(inside));
-  index->outside = Index::Sort({m_locatorInterfaces.rbegin(), m_locatorInterfaces.rend()});
-  for (auto& [clsid, registration] : m_registrations) {
-    index->classes.emplace_back(clsid, &registration);
-  }
+  const auto add = [](IdMap& map, const std::vector<InterfaceEntry>& entries) {
+    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+      map.Add(entry->id, *entry->registration);
+    }
+  };
+  add(index->inside, m_logicInterfaces);
+  add(index->inside, m_serviceInterfaces);
+  add(index->outside, m_locatorInterfaces);
+  for (auto& [clsid, registration] : m_registrations) index->classes.Add(clsid, registration);
   m_index = index.get();
   m_indexes.push_back(std::move(index));
   return *m_indexes.back();
 }
 
 LogicFactory::Registration* LogicFactory::FindRegistration(ClassId clsid) {
-  const auto& classes = GetIndex().classes;
-  const auto found =
-      std::lower_bound(classes.begin(), classes.end(), clsid,
-                       [](const auto& entry, ClassId id) { return entry.first < id; });
-  return found != classes.end() && found->first == clsid ? found->second : nullptr;
+  return GetIndex().classes.Find(clsid);
 }
 
 LogicFactory::Instance LogicFactory::GetInterface(InterfaceId id, ClassId clsid) {
   if (clsid != 0) return GetOrCreateInstance(clsid);
-  Registration* registration = Index::Find(GetIndex().inside, id);
+  Registration* registration = GetIndex().inside.Find(id);
   if (!registration) throw std::runtime_error("unknown iid: " + ShortHex(id));
   return GetOrCreate(*registration);
 }
 
 LogicFactory::Instance LogicFactory::GetLocatorInterface(InterfaceId id, ClassId clsid) {
   if (clsid != 0) return GetOrCreateInstance(clsid);
-  Registration* registration = Index::Find(GetIndex().outside, id);
+  Registration* registration = GetIndex().outside.Find(id);
   return registration ? GetOrCreate(*registration) : nullptr;
 }
 
@@ -296,9 +305,14 @@ void LogicFactory::PublishInstance(ClassId clsid, Instance instance) {
 }
 
 void LogicFactory::CreateStartupLogics() {
-  for (const auto& [clsid, registration] : GetIndex().classes) {
-    if (registration->createAtStart) GetOrCreate(*registration);
+  std::vector<Registration*> toCreate;
+  {
+    std::scoped_lock lock(m_registryLock);
+    for (auto& [clsid, registration] : m_registrations) {
+      if (registration.createAtStart) toCreate.push_back(&registration);
+    }
   }
+  for (Registration* registration : toCreate) GetOrCreate(*registration);
 }
 
 void LogicFactory::ReleaseAllLogics() {
