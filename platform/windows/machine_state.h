@@ -25,6 +25,7 @@ struct MachineState {
   std::uint32_t versionError = 0;
   std::uint32_t eventLogError = 0;
   std::uint32_t reportEventError = 0;
+  std::uint32_t impersonationError = 0;  // of a user; the anonymous one always works
   bool is64Bit = false;
 
   // A name of the time zone database; the machine's own zone while it is empty. Rules that are set

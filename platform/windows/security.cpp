@@ -101,7 +101,14 @@ std::optional<Token> OpenProcessToken(std::uint32_t processId) {
 bool ImpersonateLoggedOnUser(const Token& token) {
   if (!IsValidSid(token.user)) return Fail(ERROR_INVALID_HANDLE);
   RecordCall("ImpersonateLoggedOnUser", ConvertSidToStringSid(token.user));
+  if (const std::uint32_t error = LockedMachine()->impersonationError) return Fail(error);
   t_token = token;
+  return true;
+}
+
+bool ImpersonateAnonymousToken() {
+  RecordCall("ImpersonateAnonymousToken");
+  t_token = Token{*ConvertStringSidToSid(kAnonymous)};
   return true;
 }
 

@@ -20,6 +20,7 @@ bool IsValidSid(const Sid& sid);
 bool LookupAccountSid(const Sid& sid, std::u16string& name, std::u16string& domain);
 
 inline constexpr std::u16string_view kLocalSystem = u"S-1-5-18";
+inline constexpr std::u16string_view kAnonymous = u"S-1-5-7";
 inline constexpr std::u16string_view kEveryone = u"S-1-1-0";
 inline constexpr std::u16string_view kInteractive = u"S-1-5-4";
 
@@ -32,8 +33,9 @@ struct Token {
 // Nothing, with ERROR_NO_TOKEN, for a thread that acts as its process.
 std::optional<Token> OpenThreadToken();
 std::optional<Token> OpenProcessToken(std::uint32_t processId);
-// Both concern the calling thread alone.
+// These concern the calling thread alone.
 bool ImpersonateLoggedOnUser(const Token& token);
+bool ImpersonateAnonymousToken();
 bool RevertToSelf();
 // The user that the calling thread acts for.
 Sid GetThreadUser();

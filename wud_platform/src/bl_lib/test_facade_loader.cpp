@@ -1,39 +1,29 @@
 #include "test_facade_loader.h"
 
-#include <dlfcn.h>
-
-#include <filesystem>
-
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
-#include "qon/utf.h"
+#include "qon/filesystem.h"
 
 namespace bl {
 namespace {
 
 constexpr const char* kSource = "include\\wud_platform/bl/test_facade_loader";
 
-// The library stands in the folder of the file that holds this code.
-void* OpenLibraryBesideModule(const std::u16string& name) {
+std::u16string PathBesideModule(const std::u16string& name) {
   static const char kInside = 0;
-  Dl_info module{};
-  void* library = nullptr;
-  if (dladdr(&kInside, &module) != 0) {
-    const auto folder = std::filesystem::path(module.dli_fname).parent_path();
-    library = dlopen((folder / qon::ToUtf8(name)).c_str(), RTLD_NOW | RTLD_LOCAL);
-  }
-  if (!library) windows::SetLastError(windows::ERROR_MOD_NOT_FOUND);
-  return library;
+  const std::u16string module =
+      windows::GetModuleFileName(windows::GetModuleHandleFromAddress(&kInside));
+  return qon::filesystem::Join(qon::filesystem::GetParentPath(module), name);
 }
 
 template <class Function>
-Function GetExport(void* library, const char* name, std::uint32_t line) {
-  void* address = dlsym(library, name);
-  if (!address) {
+Function* GetExport(windows::ModuleHandle library, const char* name, std::uint32_t line) {
+  const auto function = windows::GetProcAddress<Function>(library, name);
+  if (!function) {
     throw qon::CheckResultFailedException(kSource, line,
-                                          qon::Win32ErrorToResult(windows::ERROR_PROC_NOT_FOUND));
+                                          qon::Win32ErrorToResult(windows::GetLastError()));
   }
-  return reinterpret_cast<Function>(address);
+  return function;
 }
 
 }  // namespace
@@ -44,11 +34,11 @@ TestFacadeLoader::TestFacadeLoader(std::u16string libraryName, qon::IServiceLoca
       m_libraryName(std::move(libraryName)) {}
 
 TestFacadeLoader::~TestFacadeLoader() {
-  if (m_module) dlclose(m_module);
+  if (m_module) windows::FreeLibrary(m_module);
 }
 
 void TestFacadeLoader::Initialize(LogicFactory& factory, tessel::IRoot* root) {
-  m_module = OpenLibraryBesideModule(m_libraryName);
+  m_module = windows::LoadLibrary(PathBesideModule(m_libraryName));
   if (!m_module) {
     qon::TraceFailedResult(Tracer(), kSource, 36,
                            "m_testFacadeModule.Open(testFacadeLibPath.c_str())",
@@ -56,14 +46,14 @@ void TestFacadeLoader::Initialize(LogicFactory& factory, tessel::IRoot* root) {
     return;
   }
   QON_TRACE(Tracer(), 700) << m_libraryName << " loaded at " << m_module;
-  GetExport<void (*)(LogicFactory*, tessel::IRoot*)>(m_module, "Initialize", 42)(&factory, root);
+  GetExport<void(LogicFactory*, tessel::IRoot*)>(m_module, "Initialize", 42)(&factory, root);
 }
 
 void TestFacadeLoader::Uninitialize() {
   if (!m_module) return;
   try {
     QON_TRACE(Tracer(), 700) << "Unloading " << m_libraryName;
-    GetExport<void (*)()>(m_module, "Uninitialize", 58)();
+    GetExport<void()>(m_module, "Uninitialize", 58)();
   } catch (...) {
     qon::ManageException(Tracer(), "");
   }

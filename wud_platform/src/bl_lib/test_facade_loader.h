@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/tessel/root.h"
+#include "platform/windows/library.h"
 #include "qon/trace.h"
 
 namespace bl {
@@ -24,7 +25,7 @@ class TestFacadeLoader final : public qon::TracedComponentBase {
 
  private:
   const std::u16string m_libraryName;
-  void* m_module = nullptr;
+  windows::ModuleHandle m_module = nullptr;
 };
 
 }  // namespace bl
