@@ -1,11 +1,12 @@
 // The SQLite layer beside bare calls with prepared statements, on the table of an object cache:
-// 200,000 inserts in batches of 2,000, and single look-ups by key. A tracer that keeps nothing is
-// attached, as in the product.
+// 200,000 inserts in batches of 2,000, and single look-ups by key. A tracer is attached, as in the
+// product, whose level shows no statements.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-#include <cstdio>
-
+#include "platform/testing/drive_root.h"
+#include "platform/testing/tracer.h"
+#include "platform/windows/path.h"
 #include "wud_platform/common/table_schema.h"
 
 namespace {
@@ -14,15 +15,15 @@ using namespace bl::sqlite_wrappers;
 
 constexpr int kRows = 200'000;
 constexpr int kBatch = 2'000;
-constexpr const char* kFile = "benchmark_sqlite.db";
+constexpr const char16_t* kFile = u"C:\\benchmark.db";
 constexpr const char* kPragmas =
     "PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL;";
 
-struct QuietTracer final : qon::Object<qon::ITracer> {
-  qon::result_t GetRecordMemory(std::uint32_t, char**, std::uint32_t) override {
-    return qon::sFalse;
-  }
-};
+qon::objptr_t<qon::ITracer> QuietTracer() {
+  const auto tracer = qon::MakeObject<fake::Tracer>();
+  tracer->SetLevel(500);
+  return tracer;
+}
 
 struct Entry {
   std::span<const std::uint8_t> key;
@@ -41,12 +42,6 @@ Key MakeKey(std::uint64_t number) {
   return key;
 }
 
-void RemoveFiles() {
-  for (const char* suffix : {"", "-wal", "-shm"}) {
-    std::remove((std::string(kFile) + suffix).c_str());
-  }
-}
-
 struct Wrapper {
   Wrapper() {
     db.Exec(kPragmas);
@@ -59,13 +54,13 @@ struct Wrapper {
   void Insert(const Entry& entry) { schema.InsertRecord(db, entry, InsertConflict::Replace); }
   std::size_t Find(const Key& key) { return schema.SelectByKey(db, key)[0].value.size(); }
 
-  SqliteDb db{u"benchmark_sqlite.db", qon::MakeObject<QuietTracer>()};
+  SqliteDb db{kFile, QuietTracer()};
   TableSchema<Entry> schema{"Data"};
 };
 
 struct Bare {
   Bare() {
-    sqlite3_open(kFile, &db);
+    sqlite3_open(windows::NativePath(kFile).c_str(), &db);
     Exec(kPragmas);
     Exec(
         "create table if not exists Data (key blob not null, value blob not null,"
@@ -122,24 +117,20 @@ void Fill(Database& db) {
 template <class Database>
 void Insert(benchmark::State& state) {
   for (auto _ : state) {
-    state.PauseTiming();
-    RemoveFiles();
-    state.ResumeTiming();
+    const fake::DriveRoot drives;
     Database db;
     Fill(db);
   }
-  RemoveFiles();
   state.SetItemsProcessed(state.iterations() * kRows);
 }
 
 template <class Database>
 void Find(benchmark::State& state) {
-  RemoveFiles();
+  const fake::DriveRoot drives;
   Database db;
   Fill(db);
   std::uint64_t i = 0;
   for (auto _ : state) benchmark::DoNotOptimize(db.Find(MakeKey(i++ % kRows)));
-  RemoveFiles();
 }
 
 BENCHMARK(Insert<Bare>)->Unit(benchmark::kMillisecond)->Iterations(3);

@@ -4,8 +4,8 @@
 
 #include <limits>
 
+#include "platform/windows/path.h"
 #include "qon/trace.h"
-#include "qon/utf.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
@@ -26,7 +26,10 @@ SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> trace
                    std::uint32_t traceLevel)
     : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
-  if (const int result = sqlite3_open(qon::ToUtf8(path).c_str(), &m_handle)) {
+  const std::string file = windows::NativePath(path);
+  // SQLite takes an empty name for a database in memory.
+  if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
+  if (const int result = sqlite3_open(file.c_str(), &m_handle)) {
     const SqliteError error(m_handle ? sqlite3_errmsg(m_handle) : sqlite3_errstr(result), result);
     sqlite3_close(m_handle);
     throw error;

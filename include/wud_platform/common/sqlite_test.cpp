@@ -1,32 +1,12 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
-#include "qon/trace.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/tracer.h"
 #include "wud_platform/common/table_schema.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
-
-using testing::ElementsAre;
-
-// Keeps the lines up to its level.
-class LineTracer final : public qon::Object<qon::ITracer> {
- public:
-  explicit LineTracer(std::uint32_t level) : m_level(level) {}
-  qon::result_t GetRecordMemory(std::uint32_t level, char** buffer, std::uint32_t size) override {
-    if (level != kGrowLevel && level > m_level) return qon::sFalse;
-    m_record.resize(size);
-    *buffer = m_record.data();
-    return qon::sOk;
-  }
-  void Commit(char* buffer, std::uint32_t length) override { lines.emplace_back(buffer, length); }
-
-  std::vector<std::string> lines;
-
- private:
-  const std::uint32_t m_level;
-  std::string m_record;
-};
 
 int CodeOf(const std::function<void()>& action) {
   try {
@@ -47,22 +27,27 @@ std::string LogicErrorOf(const std::function<void()>& action) {
 }
 
 struct SqliteTest : testing::Test {
+  SqliteTest() {
+    db.Exec("PRAGMA synchronous = OFF;");
+    tracer->Clear();
+  }
   std::u16string Text(const std::string& query) {
     Statement statement = db.Prepare(query);
     return statement.Step().HasRow() ? statement.GetColumnText16(0) : u"<no row>";
   }
 
-  qon::objptr_t<LineTracer> tracer = qon::MakeObject<LineTracer>(700);
-  SqliteDb db{u":memory:", tracer};
+  fake::DriveRoot drives;
+  qon::objptr_t<fake::Tracer> tracer = qon::MakeObject<fake::Tracer>();
+  SqliteDb db{u"C:\\test.db", tracer};
 };
 
 TEST_F(SqliteTest, StatementsAreTracedWithTheirValuesButNotWhatTriggersDo) {
   db.Exec(
       "create table a(v); create table b(v);"
       "create trigger t insert on a begin insert into b values (new.v); end");
-  tracer->lines.clear();
+  tracer->Clear();
   db.Prepare("insert into a values (?);").Bind(u"ж").StepDone();
-  EXPECT_THAT(tracer->lines, ElementsAre("sqlite query processed: 'insert into a values ('ж');'"));
+  EXPECT_EQ(tracer->Text(), "700 sqlite query processed: 'insert into a values ('ж');'\n");
   EXPECT_EQ(Text("select v from b"), u"ж");
 }
 
@@ -71,7 +56,8 @@ TEST_F(SqliteTest, ErrorsCarryTheExtendedCode) {
   EXPECT_EQ(CodeOf([&] { db.Exec("insert into a values (1);"); }), SQLITE_CONSTRAINT_UNIQUE);
   EXPECT_EQ(CodeOf([&] { db.Prepare("select nothing from a"); }), SQLITE_ERROR);
   EXPECT_EQ(CodeOf([&] { db.Prepare("select v from a").StepDone(); }), SQLITE_ROW);
-  EXPECT_EQ(CodeOf([] { SqliteDb(u"/no/such/folder/a.db", nullptr); }), SQLITE_CANTOPEN);
+  EXPECT_EQ(CodeOf([] { SqliteDb(u"C:\\no such folder\\a.db", nullptr); }), SQLITE_CANTOPEN);
+  EXPECT_EQ(CodeOf([] { SqliteDb(u"Q:\\a.db", nullptr); }), SQLITE_CANTOPEN);
 }
 
 TEST_F(SqliteTest, AClosedConnectionRefusesEverything) {
@@ -137,7 +123,7 @@ struct TableSchemaTest : SqliteTest {
         .SetKeyColumn("key")
         .SetTimeColumn("insertionTime");
     schema.CreateTables(db);
-    tracer->lines.clear();
+    tracer->Clear();
   }
   void Insert(std::uint8_t key, std::uint64_t time) {
     schema.InsertRecord(db, {{&key, 1}, {key, key}, time}, InsertConflict::Replace);
@@ -175,12 +161,12 @@ TEST_F(TableSchemaTest, LimitsRemoveTheOldestFirst) {
                         std::optional<std::uint64_t> threshold) {
     db.Exec("delete from Data");
     for (std::uint8_t i = 1; i <= 5; ++i) Insert(i, 10 * i);
-    tracer->lines.clear();
+    tracer->Clear();
     schema.DeleteByLimits(db, count, threshold);
     return Text("select group_concat(hex(key), '') from Data");
   };
   EXPECT_EQ(left({}, {}), u"0102030405");
-  EXPECT_EQ(tracer->lines.size(), 1u);  // only the query above
+  EXPECT_EQ(tracer->Lines().size(), 1u);  // only the query above
   EXPECT_EQ(left({}, 30), u"030405");
   EXPECT_EQ(left(3, 30), u"0405");  // the two that were too old count
   EXPECT_EQ(left(2, 30), u"030405");
