@@ -1,0 +1,44 @@
+#include "signature/anchor.h"
+
+#include <array>
+
+#include "signature/file_format.h"
+
+namespace navt {
+namespace {
+
+#ifndef SIGNATURE_ANCHOR_KEY
+#define SIGNATURE_ANCHOR_KEY \
+  "0000" \
+  "0000"
+#endif
+
+constexpr int ValueOf(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
+  throw "SIGNATURE_ANCHOR_KEY holds something else than hexadecimal digits";
+}
+
+constexpr auto kAnchorKey = [] {
+  constexpr std::string_view digits = SIGNATURE_ANCHOR_KEY;
+  static_assert(digits.size() == 2 * kKeySize, "SIGNATURE_ANCHOR_KEY has x and y, 64 digits each");
+  std::array<char, kKeySize> key{};
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    key[i] = static_cast<char>(ValueOf(digits[2 * i]) << 4 | ValueOf(digits[2 * i + 1]));
+  }
+  return key;
+}();
+
+}  // namespace
+
+NodePtr MakeAnchorRegistry() {
+  NodePtr registry = Node::Create(kRegistryNode);
+  if (!registry) return nullptr;
+  Node* const key =
+      registry->CreateChild(MakeId(kKeyKind, 0x5348), {kAnchorKey.data(), kAnchorKey.size()});
+  key->SetProperty(kTargetProperty, kRootRegistry);
+  return registry;
+}
+
+}  // namespace navt
