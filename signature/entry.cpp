@@ -106,7 +106,8 @@ bool IsIndex(const Node& node) {
 }
 
 bool IsEntry(const Node& node) {
-  return IsObject(node) || IsRegistry(node) || IsIndex(node) || KindOf(node.Id()) == kIndexEntryKind;
+  return IsObject(node) || IsRegistry(node) || IsIndex(node) ||
+         KindOf(node.Id()) == kIndexEntryKind;
 }
 
 navt_result OpenEntry(const Context& context, const Node& node, navt_result openFailure,
@@ -158,9 +159,9 @@ navt_result Entry::CheckSignature(Context& context, const Keys& keys) {
   navt_result result = NAVT_ERR_NO_KEYS;
   for (const Node* key : keys) {
     Bytes bytes(key->Value());
-    result = VerifyRecord(context.verifier ? &*context.verifier : nullptr,
-                          {m_scan->record.data(), m_scan->record.size()}, m_scan->signedDigest,
-                          bytes);
+    result =
+        VerifyRecord(context.verifier ? &*context.verifier : nullptr,
+                     {m_scan->record.data(), m_scan->record.size()}, m_scan->signedDigest, bytes);
     if (result == NAVT_OK) break;
   }
   return result;

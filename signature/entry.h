@@ -62,7 +62,7 @@ class Entry {
   navt_result status = NAVT_ST_NOT_PROCESSED;
   bool isDone = false;
   std::uint32_t verifiedBy = 0;  // objects
-  NodePtr tree;  // a registry that was read while another one was looked for
+  NodePtr tree;                  // a registry that was read while another one was looked for
 
  private:
   Node* m_node;

@@ -27,9 +27,9 @@
 //           length (2) and its data, and a block of length 0 ends them
 //     4     scrambled: 2 bytes unused; 16-bit words XORed with the states of a shift register
 //
-// Tree stream: AD AD, version 1 (4), CRC interval (4), the record of the root. Behind every interval
-// (the first one counts these 10 bytes, but its CRC leaves them out) and at the end stands the CRC
-// of the bytes since the last one; an interval of 0 means none.
+// Tree stream: AD AD, version 1 (4), CRC interval (4), the record of the root. Behind every
+// interval (the first one counts these 10 bytes, but its CRC leaves them out) and at the end stands
+// the CRC of the bytes since the last one; an interval of 0 means none.
 //
 // Record of a node: flags (1), identifier (4), the value, properties (identifier and value each),
 // the end mark, then the first child and the following siblings as the flags say. The last sibling

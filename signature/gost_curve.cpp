@@ -4,8 +4,8 @@ namespace navt {
 namespace {
 
 constexpr Number kA = kField.ToForm({7, 0, 0, 0});
-constexpr Number kB = kField.ToForm(
-    {0x514C0CE9DAE23B7E, 0x563F6E6A3472FC2A, 0x39B8E022FBAFEF40, 0x5FBFF498AA938CE7});
+constexpr Number kB =
+    kField.ToForm({0x514C0CE9DAE23B7E, 0x563F6E6A3472FC2A, 0x39B8E022FBAFEF40, 0x5FBFF498AA938CE7});
 
 Number Twice(const Number& a) { return kField.Add(a, a); }
 
@@ -63,8 +63,8 @@ Point Add(const Point& p, const Point& q) {
   const Number v = kField.Multiply(px, dxx);
   Point result;
   result.x = kField.Subtract(kField.Subtract(kField.Square(dy), dxxx), Twice(v));
-  result.y = kField.Subtract(kField.Multiply(dy, kField.Subtract(v, result.x)),
-                             kField.Multiply(py, dxxx));
+  result.y =
+      kField.Subtract(kField.Multiply(dy, kField.Subtract(v, result.x)), kField.Multiply(py, dxxx));
   result.z = kField.Multiply(kField.Multiply(p.z, q.z), dx);
   return result;
 }

@@ -1,6 +1,6 @@
 // Arithmetic for GOST R 34.10-2001 over the curve of the standard's test parameters,
-// y^2 = x^3 + 7x + b modulo p. Numbers are kept in Montgomery form (times 2^256), so that nothing is
-// ever divided; points in Jacobian coordinates (x / z^2, y / z^3), with z = 0 for infinity.
+// y^2 = x^3 + 7x + b modulo p. Numbers are kept in Montgomery form (times 2^256), so that nothing
+// is ever divided; points in Jacobian coordinates (x / z^2, y / z^3), with z = 0 for infinity.
 #pragma once
 
 #include <array>
@@ -36,8 +36,8 @@ constexpr Number Subtract(const Number& a, const Number& b) {
 Number ReadNumber(std::string_view bytes);
 void WriteNumber(const Number& number, char* out);
 
-// Calculation modulo a prime between 2^255 and 2^256. Everything but `value` and `ToForm`'s argument
-// is in Montgomery form.
+// Calculation modulo a prime between 2^255 and 2^256. Everything but `value` and `ToForm`'s
+// argument is in Montgomery form.
 class Modulus {
  public:
   constexpr explicit Modulus(const Number& modulus) : value(modulus) {

@@ -92,8 +92,8 @@ Block Mix(const Block& start) {
 #pragma GCC unroll 16
   for (int i = 0; i < kQuads; ++i) {
     const std::uint64_t low = words[i], next = words[i + 1], last = words[i + 3];
-    std::uint64_t sum = low ^ (low >> 16 | next << 48) ^ (low >> 32 | next << 32) ^
-                        (low >> 48 | next << 16) ^ last;
+    std::uint64_t sum =
+        low ^ (low >> 16 | next << 48) ^ (low >> 32 | next << 32) ^ (low >> 48 | next << 16) ^ last;
     sum ^= sum << 16;
     sum ^= sum << 32;
     words[i + 4] = sum ^ (last >> 48) * 0x0001000100010001;

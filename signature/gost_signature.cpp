@@ -112,9 +112,9 @@ MarkerMatch FindMarker(std::string_view data) {
 navt_result VerifyRecord(Verifier* verifier, std::string_view record, const Digest& digest,
                          std::span<char> key) {
   navt_result result = NAVT_ERR_SIGNATURE_INVALID;
-  const auto signature = DecodeSignature(record.substr(kSignatureMarker.size(), kSignatureTextSize));
-  if (verifier && signature &&
-      verifier->LoadKey({key.data(), key.size()}) == Answer::kValid) {
+  const auto signature =
+      DecodeSignature(record.substr(kSignatureMarker.size(), kSignatureTextSize));
+  if (verifier && signature && verifier->LoadKey({key.data(), key.size()}) == Answer::kValid) {
     result = CodeOf(verifier->Verify(digest, {signature->data(), signature->size()}));
     verifier->UnloadKey();
   }

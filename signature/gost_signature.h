@@ -1,5 +1,5 @@
-// The verifier of GOST R 34.10-2001 signatures and what surrounds it in a signed file: the text form
-// of a signature and the marker before it.
+// The verifier of GOST R 34.10-2001 signatures and what surrounds it in a signed file: the text
+// form of a signature and the marker before it.
 #pragma once
 
 #include <optional>

@@ -43,7 +43,7 @@ class HashTable {
 
   std::size_t SlotOf(const Key& key) const {
     const std::size_t mask = m_slots.size() - 1;
-    std::size_t slot = std::hash<Key>{}(key) * 0x9E3779B97F4A7C15 >> 32 & mask;
+    std::size_t slot = std::hash<Key>{}(key)*0x9E3779B97F4A7C15 >> 32 & mask;
     while (IsUsed(m_slots[slot]) && KeyOf(m_slots[slot]) != key) slot = (slot + 1) & mask;
     return slot;
   }

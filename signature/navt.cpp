@@ -10,8 +10,8 @@ using namespace navt;
 
 namespace {
 
-// Runs an operation of the interface: memory that runs out becomes a result code, and the list keeps
-// the result.
+// Runs an operation of the interface: memory that runs out becomes a result code, and the list
+// keeps the result.
 template <class Operation>
 navt_result Guard(navt_list list, Operation operation) {
   navt_result result = NAVT_ERR_NO_MEMORY;
@@ -36,8 +36,8 @@ navt_entry AddBuffer(navt_list list, std::uint16_t kind, std::uint16_t number, c
   navt_entry entry = nullptr;
   Guard(list, [&] {
     if (!list || !buffer || size == 0) return NAVT_ERR_INVALID_PARAM;
-    NodePtr node = Node::Create(number != 0 ? MakeId(kind, number) : list->DrawChildId(kind),
-                                BytesOf(buffer));
+    NodePtr node =
+        Node::Create(number != 0 ? MakeId(kind, number) : list->DrawChildId(kind), BytesOf(buffer));
     if (!node) return NAVT_ERR_NO_MEMORY;
     node->SetProperty(kSizeProperty, size);
     node->SetProperty(kRefillProperty, BytesOf(refill));

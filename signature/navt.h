@@ -1,14 +1,14 @@
-// Decides whether data was issued by the maker. The caller hands over a set of signed key registries
-// and the objects to check, all in memory, and gets a result code for each call and a status for
-// each entry:
+// Decides whether data was issued by the maker. The caller hands over a set of signed key
+// registries and the objects to check, all in memory, and gets a result code for each call and a
+// status for each entry:
 //
 //   navt_init, navt_list_create, navt_list_add_registry_buffer for each registry,
 //   navt_prepare_registries, then a fresh list with navt_list_add_object_buffer for the data,
 //   navt_object_add_param for its name, navt_check_objects, navt_list_destroy, navt_done.
 //
-// Trust starts at one public key that is built in (see anchor.cpp). Nothing is thrown. A context and
-// its lists belong to one thread at a time; callers hold one process-wide lock around navt_init and
-// navt_done.
+// Trust starts at one public key that is built in (see anchor.cpp). Nothing is thrown. A context
+// and its lists belong to one thread at a time; callers hold one process-wide lock around navt_init
+// and navt_done.
 #pragma once
 
 #include <cstddef>
@@ -59,8 +59,9 @@ inline constexpr navt_result NAVT_ERR_BUFFER_TOO_SMALL = 0x504DE1B9;
 using navt_allocate = void* (*)(std::size_t size);
 using navt_release = void (*)(void* memory);
 
-// Fills the buffer of an entry again and again: operation 1 = start from the beginning, 2 = fill the
-// buffer and answer how many bytes it holds (0 at the end), 4 = finished. Negative answers fail.
+// Fills the buffer of an entry again and again: operation 1 = start from the beginning, 2 = fill
+// the buffer and answer how many bytes it holds (0 at the end), 4 = finished. Negative answers
+// fail.
 using navt_refill = int (*)(void* context, void* buffer, std::uint32_t capacity, int operation);
 
 // Opens the files of entries that name one, in the manner of the platform's own calls.

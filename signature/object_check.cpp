@@ -78,8 +78,8 @@ class ObjectCheck {
     }
   }
 
-  // Any key of an intermediate registry may sign objects, the latest registry's first; then the keys
-  // above them.
+  // Any key of an intermediate registry may sign objects, the latest registry's first; then the
+  // keys above them.
   void CheckSignatures() {
     const NodePtr anchor = MakeAnchorRegistry();
     Keys keys;

@@ -1,5 +1,5 @@
-// Decides for every object of a list whether the accepted registries vouch for it: a catalogue lists
-// its digest, or its signature verifies with one of their keys.
+// Decides for every object of a list whether the accepted registries vouch for it: a catalogue
+// lists its digest, or its signature verifies with one of their keys.
 #pragma once
 
 #include "signature/context.h"

@@ -80,8 +80,8 @@ class Cell {
 
   std::size_t Count() const;
   std::string_view Element(std::size_t position) const;
-  // Behind the last element when there is no such position. The block grows by at least `growthStep`
-  // elements, and by half its size, so that long arrays fill in linear time.
+  // Behind the last element when there is no such position. The block grows by at least
+  // `growthStep` elements, and by half its size, so that long arrays fill in linear time.
   void Insert(std::string_view value, std::size_t position = SIZE_MAX);
   void SetGrowthStep(std::uint16_t step) { MakeArray().growthStep = step; }
 
@@ -110,7 +110,11 @@ using NodePtr = std::unique_ptr<Node>;
 
 class Node : public Allocated {
  public:
-  enum CloneOptions : unsigned { kOnlyChildren = 2, kWithFollowingSiblings = 4, kWithoutChildren = 8 };
+  enum CloneOptions : unsigned {
+    kOnlyChildren = 2,
+    kWithFollowingSiblings = 4,
+    kWithoutChildren = 8
+  };
 
   // A root; null when no context is registered for trees.
   static NodePtr Create(Identifier id, std::string_view value = {});
@@ -153,7 +157,9 @@ class Node : public Allocated {
 
   // Identifier 0 names the node's own cell.
   Cell* FindProperty(Identifier id);
-  const Cell* FindProperty(Identifier id) const { return const_cast<Node*>(this)->FindProperty(id); }
+  const Cell* FindProperty(Identifier id) const {
+    return const_cast<Node*>(this)->FindProperty(id);
+  }
   Cell* AddProperty(Identifier id, std::string_view value = {});
   bool RemoveProperty(Identifier id);
   // Adds the property or changes its value.

@@ -284,13 +284,34 @@ class TreeReader {
   // In the stream; 0 for what tells its own length.
   static std::size_t WidthOf(std::uint8_t type) {
     switch (type) {
-      case 2: case 6: case 7: case kBoolean: return 1;
-      case 3: case 4: case 8: return 2;
-      case 5: case kDword: case 14: case 15: case kAddress: return 4;
-      case 11: case 12: case 16: case 17: return 8;
-      case 13: return 16;
-      case kString: case kWideString: case kByteArray: return 0;
-      default: throw BadData();
+      case 2:
+      case 6:
+      case 7:
+      case kBoolean:
+        return 1;
+      case 3:
+      case 4:
+      case 8:
+        return 2;
+      case 5:
+      case kDword:
+      case 14:
+      case 15:
+      case kAddress:
+        return 4;
+      case 11:
+      case 12:
+      case 16:
+      case 17:
+        return 8;
+      case 13:
+        return 16;
+      case kString:
+      case kWideString:
+      case kByteArray:
+        return 0;
+      default:
+        throw BadData();
     }
   }
 
@@ -302,10 +323,14 @@ class TreeReader {
 
 SourcePtr MakeLayer(LayerType type, const ByteReader& lower) {
   switch (type) {
-    case LayerType::kCompressed: return std::make_unique<Decompressor>(lower);
-    case LayerType::kChecked: return std::make_unique<CheckedBlocks>(lower);
-    case LayerType::kScrambled: return std::make_unique<Descrambler>(lower);
-    default: throw BadData();
+    case LayerType::kCompressed:
+      return std::make_unique<Decompressor>(lower);
+    case LayerType::kChecked:
+      return std::make_unique<CheckedBlocks>(lower);
+    case LayerType::kScrambled:
+      return std::make_unique<Descrambler>(lower);
+    default:
+      throw BadData();
   }
 }
 

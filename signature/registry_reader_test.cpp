@@ -37,9 +37,9 @@ std::string Bytes(std::initializer_list<int> values) {
 // Every type once, as scalar and as array, and strings that are empty or none.
 Record EveryValue() {
   Record root{kRegistryNode};
-  const std::pair<std::uint8_t, std::size_t> types[] = {
-      {2, 1}, {3, 2}, {5, 4}, {9, 4}, {10, 1}, {11, 8}, {13, 16}, {16, 8}, {18, 4},
-      {40, 5}, {41, 6}, {42, 700}};
+  const std::pair<std::uint8_t, std::size_t> types[] = {{2, 1},  {3, 2},  {5, 4},   {9, 4},
+                                                        {10, 1}, {11, 8}, {13, 16}, {16, 8},
+                                                        {18, 4}, {40, 5}, {41, 6},  {42, 700}};
   for (const auto& [type, size] : types) {
     std::string bytes(size, '\1');
     if (type != kBoolean) bytes.front() = '\7';
@@ -122,7 +122,8 @@ TEST_F(RegistryReader, ReadsWhatTheToolWrites) {
 
 TEST_F(RegistryReader, RefusesDamagedFiles) {
   const Record tree{kRegistryNode, {}, {}, {{0x2A400001, {"text", {}}}, {0x2A400002}}};
-  const std::string file = signing::WriteRegistry(kIntermediateRegistry, tree, {{LayerType::kChecked, LayerType::kCompressed}});
+  const std::string file = signing::WriteRegistry(kIntermediateRegistry, tree,
+                                                  {{LayerType::kChecked, LayerType::kCompressed}});
   EXPECT_EQ(Read(file, nullptr, kRootRegistry), NAVT_ERR_WRONG_ID);
   EXPECT_EQ(Read("ZTrx" + file.substr(4)), NAVT_ERR_BAD_MAGIC);
   EXPECT_EQ(Read("ZTrg\2" + file.substr(5)), NAVT_ERR_BAD_VERSION);
@@ -174,11 +175,12 @@ TEST_F(RegistryReader, RefusesTreesThatAreNone) {
 // stands before the match's own bytes.
 TEST_F(RegistryReader, TakesMatchesOfAnyLengthWithinTheData) {
   const std::string tree = WithTree(Bytes({0, 0, 0, 0x16, 1, 1, 0, 0, 0x12}));
-  const std::string start = tree.substr(0, 8) + Bytes({'Z', 'T', 's', 'w', 1, 0, 0, 32, 0, 0, 0, 0}) +
+  const std::string start = tree.substr(0, 8) +
+                            Bytes({'Z', 'T', 's', 'w', 1, 0, 0, 32, 0, 0, 0, 0}) +
                             Bytes({0xFF, 0xBF}) + tree.substr(8, 14) + Bytes({0xFF, 0x17});
   const std::string end = tree.substr(22) + Bytes({0, 0, 0});
-  EXPECT_EQ(Read(start + Bytes({0, 0, 1}) + end), NAVT_OK);        // copies nothing
-  EXPECT_EQ(Read(start + Bytes({0, 1}) + end), NAVT_ERR_READ);     // reaches before the data
+  EXPECT_EQ(Read(start + Bytes({0, 0, 1}) + end), NAVT_OK);     // copies nothing
+  EXPECT_EQ(Read(start + Bytes({0, 1}) + end), NAVT_ERR_READ);  // reaches before the data
 }
 
 }  // namespace

@@ -113,6 +113,15 @@ bool AdmitsOthers(const Node& registry) {
   return registry.FindProperty(kMultiRegistryProperty) != nullptr;
 }
 
+// A set holds one registry, at most, that admits no others with its identifier.
+bool HasSingle(const Node* set) {
+  for (const Node* registry = set ? set->FirstChild() : nullptr; registry;
+       registry = registry->NextSibling()) {
+    if (!AdmitsOthers(*registry)) return true;
+  }
+  return false;
+}
+
 class Preparation {
  public:
   Preparation(Context& context, Node& list) : m_context(context), m_list(list) {
@@ -133,8 +142,8 @@ class Preparation {
       if (IsObject(*child)) child->RemoveProperty(kStatusProperty);
     }
     for (Entry& entry : m_entries) {
-      const bool isLeftOver = !entry.isDone && (entry.status == NAVT_OK ||
-                                                entry.status == NAVT_ST_NOT_PROCESSED);
+      const bool isLeftOver =
+          !entry.isDone && (entry.status == NAVT_OK || entry.status == NAVT_ST_NOT_PROCESSED);
       entry.GetNode().SetProperty(kStatusProperty,
                                   isLeftOver ? NAVT_ERR_REGISTRY_REJECTED : entry.status);
     }
@@ -186,48 +195,32 @@ class Preparation {
   navt_result AcceptObjectRegistries(std::uint32_t wanted) {
     const Vector<std::uint32_t> needed = FindNeededRegistries(m_context, m_list, wanted);
     if (needed.empty()) return NAVT_ERR_REGISTRY_REJECTED;
-    navt_result result = NAVT_ERR_NOT_FOUND;
-    bool hasAny = false;
-    for (const std::uint32_t id : needed) {
-      result = AcceptObjectRegistriesOf(id);
-      hasAny |= result == NAVT_OK;
-    }
-    return hasAny || result == NAVT_ERR_NOT_FOUND ? NAVT_OK : result;
+    for (const std::uint32_t id : needed) AcceptObjectRegistriesOf(id);
+    return NAVT_OK;
   }
 
-  navt_result AcceptObjectRegistriesOf(std::uint32_t id) {
+  void AcceptObjectRegistriesOf(std::uint32_t id) {
     const Identifier setId = Context::SetOf(id);
     Search search{id, {}, &m_list, m_context.node->FindChild(setId), true};
+    search.hasSingle = HasSingle(search.accepted);
     for (const Node* r = m_context.Intermediates()->FirstChild(); r; r = r->NextSibling()) {
       search.trusted.push_back(r);
     }
     NodePtr tree;
     for (;;) {
-      navt_result result = Find(search, &tree);
-      if (result == NAVT_ERR_NOT_FOUND) return search.accepted ? NAVT_OK : result;
-      if (result == NAVT_OK) {
-        Node& set = ChildOf(*m_context.node, setId);
-        search.accepted = &set;
-        result = AddObjectRegistry(set, tree);
-      }
-      if (result != NAVT_OK && result != NAVT_ERR_ALREADY_KNOWN) return result;
+      const navt_result result = Find(search, &tree);
+      if (result == NAVT_ERR_NOT_FOUND) return;
+      if (result == NAVT_ERR_ALREADY_KNOWN) continue;
+      Node& set = ChildOf(*m_context.node, setId);
+      AddTo(set, tree, kObjectRegistryClass);
+      search.accepted = &set;
     }
   }
 
-  // A set holds one registry that admits no others.
-  static navt_result AddObjectRegistry(Node& set, NodePtr& tree) {
-    if (!AdmitsOthers(*tree)) {
-      for (const Node* other = set.FirstChild(); other; other = other->NextSibling()) {
-        if (!AdmitsOthers(*other)) return NAVT_ERR_REGISTRY_CONFLICT;
-      }
-    }
-    return AddTo(set, tree, kObjectRegistryClass);
-  }
-
-  static navt_result AddTo(Node& set, NodePtr& tree, std::uint8_t newClass) {
+  static void AddTo(Node& set, NodePtr& tree, std::uint8_t newClass) {
     tree->SetClass(newClass);
     tree->SetNumber(NumberOf(set.DrawChildId(KindOf(tree->Id()))));
-    return set.Link(tree) ? NAVT_OK : NAVT_ERR_NO_MEMORY;
+    set.Link(tree);
   }
 
   // The next registry with the identifier of the search. An entry whose signature was verified, but
@@ -251,7 +244,7 @@ class Preparation {
       const bool isSingle = search.isObjectRegistry && !AdmitsOthers(*entry.tree);
       if (isSingle && search.hasSingle) {
         entry.status = NAVT_ERR_REGISTRY_CONFLICT;
-        entry.tree.reset();
+        entry.isDone = true;
         continue;
       }
       search.hasSingle |= isSingle;

@@ -16,7 +16,8 @@ void CollectKeys(const Node& registry, std::uint32_t target, const Node* paramet
 
 // The object registries that the context's index names, `wanted` first when it is not 0; then no
 // others. An index is read from the list when the context has none.
-Vector<std::uint32_t> FindNeededRegistries(Context& context, const Node& list, std::uint32_t wanted);
+Vector<std::uint32_t> FindNeededRegistries(Context& context, const Node& list,
+                                           std::uint32_t wanted);
 
 navt_result PrepareRegistries(Context& context, Node& list, std::uint32_t wanted);
 

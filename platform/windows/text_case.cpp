@@ -4,15 +4,29 @@
 #include <cwctype>
 
 namespace windows {
+namespace {
 
-char16_t ToUpper(char16_t unit) {
-  if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? unit - 0x20 : unit;
+using Convert = std::wint_t (*)(std::wint_t, locale_t);
+
+char16_t ConvertCase(char16_t unit, Convert convert) {
   static const locale_t unicode = [] {
     const locale_t all = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     return all ? all : newlocale(LC_CTYPE_MASK, "C", nullptr);
   }();
-  const auto upper = towupper_l(unit, unicode);
-  return upper < 0x10000 ? static_cast<char16_t>(upper) : unit;
+  const auto converted = convert(unit, unicode);
+  return converted < 0x10000 ? static_cast<char16_t>(converted) : unit;
+}
+
+}  // namespace
+
+char16_t ToUpper(char16_t unit) {
+  if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? unit - 0x20 : unit;
+  return ConvertCase(unit, &towupper_l);
+}
+
+char16_t ToLower(char16_t unit) {
+  if (unit < 0x80) return unit >= u'A' && unit <= u'Z' ? unit + 0x20 : unit;
+  return ConvertCase(unit, &towlower_l);
 }
 
 std::u16string ToUpper(std::u16string_view text) {

@@ -1,5 +1,5 @@
-// Upper case as Windows compares file names, registry names and environment names: unit by unit,
-// whatever the language of the user.
+// Upper and lower case as Windows compares file names, registry names and environment names: unit
+// by unit, whatever the language of the user.
 #pragma once
 
 #include <string>
@@ -8,6 +8,7 @@
 namespace windows {
 
 char16_t ToUpper(char16_t unit);
+char16_t ToLower(char16_t unit);
 std::u16string ToUpper(std::u16string_view text);
 bool EqualNoCase(std::u16string_view a, std::u16string_view b);
 

@@ -212,10 +212,17 @@ std::string WriteRegistry(std::uint32_t id, const Record& root, const Form& form
   std::string data = LayerHeader(LayerType::kPlain) + writer.Finish();
   for (auto layer = form.layers.rbegin(); layer != form.layers.rend(); ++layer) {
     switch (*layer) {
-      case LayerType::kCompressed: data = Compressor().Compress(data); break;
-      case LayerType::kChecked: data = CheckedBlocks(data, form.blockSize); break;
-      case LayerType::kScrambled: data = Scramble(std::move(data)); break;
-      default: continue;
+      case LayerType::kCompressed:
+        data = Compressor().Compress(data);
+        break;
+      case LayerType::kChecked:
+        data = CheckedBlocks(data, form.blockSize);
+        break;
+      case LayerType::kScrambled:
+        data = Scramble(std::move(data));
+        break;
+      default:
+        continue;
     }
     data = LayerHeader(*layer) + data;
   }

@@ -12,8 +12,8 @@
 
 namespace signing {
 
-// The bytes of a number or the content of a string or byte array, as they stand in the file. A string
-// may be none, which differs from an empty one.
+// The bytes of a number or the content of a string or byte array, as they stand in the file. A
+// string may be none, which differs from an empty one.
 using Scalar = std::optional<std::string>;
 
 struct Value {
@@ -42,7 +42,8 @@ std::string WriteRegistry(std::uint32_t id, const Record& root, const Form& form
 // A public key as a child of a registry. The library only looks for object registries that a key
 // with a constraint names, so one is added to each: a list without parameters satisfies it.
 Record KeyRecord(const PublicKey& key, std::uint32_t target, std::uint16_t number);
-std::string KeyRegistry(std::uint32_t id, const std::vector<std::pair<PublicKey, std::uint32_t>>& keys);
+std::string KeyRegistry(std::uint32_t id,
+                        const std::vector<std::pair<PublicKey, std::uint32_t>>& keys);
 // Lists files by DigestForCatalogue.
 std::string CatalogueRegistry(std::uint32_t id, const std::vector<std::string>& digests);
 

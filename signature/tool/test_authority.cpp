@@ -13,19 +13,20 @@ PrivateKey KeyOf(char byte) {
 
 }  // namespace
 
-const PrivateKey kTestAnchorKey = KeyOf(0x11), kTestRootKey = KeyOf(0x22), kTestDataKey = KeyOf(0x33);
+const PrivateKey kTestAnchorKey = KeyOf(0x11), kTestRootKey = KeyOf(0x22),
+                 kTestDataKey = KeyOf(0x33);
 
 std::string TestRootRegistry() {
-  return SignFile(KeyRegistry(navt::kRootRegistry,
-                              {{PublicKeyOf(kTestRootKey), navt::kIntermediateRegistry}}),
-                  kTestAnchorKey);
+  return SignFile(
+      KeyRegistry(navt::kRootRegistry, {{PublicKeyOf(kTestRootKey), navt::kIntermediateRegistry}}),
+      kTestAnchorKey);
 }
 
 std::string TestIntermediateRegistry() {
   const PublicKey key = PublicKeyOf(kTestDataKey);
-  return SignFile(KeyRegistry(navt::kIntermediateRegistry,
-                              {{key, kTestCatalogue}, {key, kOtherTestCatalogue}}),
-                  kTestRootKey);
+  return SignFile(
+      KeyRegistry(navt::kIntermediateRegistry, {{key, kTestCatalogue}, {key, kOtherTestCatalogue}}),
+      kTestRootKey);
 }
 
 std::string TestCatalogue(const std::vector<std::string>& digests, std::uint32_t id) {

@@ -1,6 +1,6 @@
 // What tests need to have data verified: the chain of registries that starts at the tests' anchor
-// key, and files signed by its last key. The private keys lie here for all to see; a product is built
-// with an anchor of its own.
+// key, and files signed by its last key. The private keys lie here for all to see; a product is
+// built with an anchor of its own.
 #pragma once
 
 #include <string>

@@ -1,0 +1,161 @@
+#include "signature/module_check.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <limits>
+
+#include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
+#include "signature/file_format.h"
+#include "signature/navt_session.h"
+
+namespace signature {
+namespace {
+
+using Registries = std::array<Buffer, 3>;
+
+// Others may read and write the file meanwhile, as with the standard library's functions.
+class SharedFile {
+ public:
+  bool Open(std::u16string_view path) {
+    return m_file.Open(path, windows::GENERIC_READ,
+                       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
+                       windows::OPEN_EXISTING) &&
+           m_file.GetSize(size);
+  }
+  bool Read(std::uint64_t offset, void* out, std::size_t count) {
+    std::size_t read = 0;
+    return m_file.SetPosition(offset) && m_file.Read(out, count, read) && read == count;
+  }
+
+  std::uint64_t size = 0;
+
+ private:
+  windows::File m_file;
+};
+
+ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries) {
+  SharedFile file;
+  if (!file.Open(path)) return kFileNotOpened;
+  navt::CompanionHeader header;
+  if (!file.Read(0, &header, sizeof header) ||
+      std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
+    return kMalformedFile;
+  }
+  for (std::size_t i = 0; i < registries.size(); ++i) {
+    const auto [offset, size] = header.registries[i];
+    if (offset >= file.size || size >= file.size || size > file.size - offset) {
+      return kMalformedFile;
+    }
+    registries[i].resize(size);
+    if (!file.Read(offset, registries[i].data(), size)) return kMalformedFile;
+  }
+  return kModuleVerified;
+}
+
+ModuleCheckResult ReadModule(std::u16string_view path, Buffer& module) {
+  SharedFile file;
+  if (!file.Open(path)) return kFileNotOpened;
+  if (file.size > std::numeric_limits<std::uint32_t>::max()) return kModuleNotRead;
+  module.resize(file.size);
+  return file.Read(0, module.data(), module.size()) ? kModuleVerified : kModuleNotRead;
+}
+
+bool AddRegistries(navt_list list, const Registries& registries) {
+  for (std::size_t i = 0; i < registries.size(); ++i) {
+    const Buffer& registry = registries[i];
+    if (i == 2 && registry.empty()) continue;
+    if (!navt_list_add_registry_buffer(list, 0, registry.data(),
+                                       static_cast<std::uint32_t>(registry.size()), nullptr,
+                                       nullptr)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// `name` has its terminating zero, or is empty to check without one.
+bool IsModuleVerified(const Registries& registries, const Buffer& module,
+                      std::u16string_view name) {
+  const NavtSession navt;
+  const NavtList keys, objects;
+  if (!navt.IsValid() || !keys.IsValid() || !AddRegistries(keys.Get(), registries)) return false;
+  if (navt_prepare_registries(navt.Get(), keys.Get(), 0) != NAVT_OK) return false;
+  const navt_entry object = navt_list_add_object_buffer(
+      objects.Get(), 0, module.data(), static_cast<std::uint32_t>(module.size()), nullptr, nullptr);
+  if (!name.empty() && navt_object_add_param(
+                           objects.Get(), object, name.data(),
+                           static_cast<std::uint32_t>(name.size() * sizeof(char16_t))) != NAVT_OK) {
+    return false;
+  }
+  return navt_check_objects(navt.Get(), objects.Get(), 0) == NAVT_OK;
+}
+
+ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_view fallback) {
+  const std::size_t nameStart = modulePath.find_last_of(u"\\/:") + 1;
+  const std::size_t dot = modulePath.rfind(u'.');
+  const bool hasExtension = dot != modulePath.npos && dot >= nameStart;
+
+  Registries registries;
+  ModuleCheckResult result = kFileNotOpened;
+  if (hasExtension) {
+    const std::u16string companionPath = std::u16string(modulePath.substr(0, dot)) + u".prg";
+    result = ReadCompanionFile(companionPath, registries);
+  }
+  if (result != kModuleVerified && !fallback.empty()) {
+    result = ReadCompanionFile(fallback, registries);
+  }
+  if (result != kModuleVerified) return result;
+
+  const std::u16string name = MakeObjectName(modulePath.substr(nameStart));
+  if (name.size() == 1) return kFileNotOpened;
+  Buffer module;
+  result = ReadModule(modulePath, module);
+  if (result != kModuleVerified) return result;
+
+  if (IsModuleVerified(registries, module, name)) return kModuleVerified;
+  result = ClearImageSignatureFields(module);
+  if (result != kModuleVerified) return result;
+  return IsModuleVerified(registries, module, {}) ? kModuleVerified : kModuleNotVerified;
+}
+
+}  // namespace
+
+ModuleCheckResult ClearImageSignatureFields(Buffer& image) {
+  constexpr std::size_t kHeaderOffset = 0x3C, kMagic = 0x18, kChecksum = 0x58, kCertificates = 0x98,
+                        kCertificates64 = 0xA8;
+  if (image.empty()) return kNoImage;
+  const auto read = [&image](std::size_t at, auto value) {
+    if (at + sizeof value <= image.size()) std::memcpy(&value, &image[at], sizeof value);
+    return value;
+  };
+  const std::size_t header = read(kHeaderOffset, std::uint32_t{0});
+  if (read(0, std::uint16_t{0}) != 0x5A4D || read(header, std::uint32_t{0}) != 0x00004550) {
+    return kMalformedFile;
+  }
+  const auto magic = read(header + kMagic, std::uint16_t{0});
+  const bool is64 = magic == 0x20B;
+  const std::size_t end = header + (is64 ? kCertificates64 : kCertificates) + 8;
+  if ((!is64 && magic != 0x10B) || end > image.size()) return kMalformedFile;
+
+  const auto clear = [&](std::size_t at, std::size_t count) {
+    std::fill_n(image.begin() + header + at, count, 0);
+  };
+  clear(kChecksum, 4);
+  clear(kCertificates, 8);
+  if (is64) clear(kCertificates64, 8);
+  return kModuleVerified;
+}
+
+bool CheckModuleSignature(std::u16string_view modulePath, std::u16string_view fallbackCompanionPath,
+                          std::uint32_t& result) {
+  try {
+    result = CheckModule(modulePath, fallbackCompanionPath);
+  } catch (const std::bad_alloc&) {
+    result = kNoMemory;
+  }
+  return result == kModuleVerified;
+}
+
+}  // namespace signature

@@ -1,0 +1,31 @@
+// Checks a program module against its companion file, which lies beside it and carries the
+// registries for it (signature/file_format.h).
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "signature/signature_check.h"
+
+namespace signature {
+
+enum ModuleCheckResult : std::uint32_t {
+  kModuleVerified = 0,
+  kNoImage = 1,
+  kNoMemory = 2,
+  kModuleNotRead = 4,
+  kFileNotOpened = 5,
+  kMalformedFile = 6,
+  kModuleNotVerified = 7,
+};
+
+// True only for kModuleVerified. The fallback stands in for a companion file that cannot be used;
+// it may be empty.
+bool CheckModuleSignature(std::u16string_view modulePath, std::u16string_view fallbackCompanionPath,
+                          std::uint32_t& result);
+
+// Zeroes what changes when an image gets a signature of the platform's own: the checksum and the
+// place of the certificates.
+ModuleCheckResult ClearImageSignatureFields(Buffer& image);
+
+}  // namespace signature

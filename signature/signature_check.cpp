@@ -1,0 +1,189 @@
+#include "signature/signature_check.h"
+
+#include <limits>
+#include <source_location>
+
+#include "platform/windows/text_case.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/trace.h"
+#include "qon/utf.h"
+#include "signature/navt_session.h"
+
+namespace signature {
+namespace {
+
+using qon::QON_SUCCEEDED;
+using qon::result_t;
+
+constexpr const char* kSource = "check_navt_signature";
+
+// A failed check is traced by the expression that support tools know it by, then a message.
+result_t Checked(qon::ITracer* tracer, const char* expression, result_t result,
+                 std::string_view message = {}, std::u16string_view detail = {},
+                 std::source_location place = std::source_location::current()) {
+  if (QON_SUCCEEDED(result)) return result;
+  return qon::TraceFailedResult(tracer, kSource, place.line(), expression, result,
+                                std::string(message) + qon::ToUtf8(detail));
+}
+
+bool Checked(qon::ITracer* tracer, const char* expression, bool condition,
+             std::string_view message = {},
+             std::source_location place = std::source_location::current()) {
+  return qon::TraceFailedCheck(tracer, kSource, place.line(), expression, condition, message);
+}
+
+// The library counts in 32 bits.
+bool IsCheckable(std::uint64_t size) {
+  return size > 0 && size <= std::numeric_limits<std::uint32_t>::max();
+}
+
+result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size, const char* complaint) {
+  if (!IsCheckable(size)) {
+    QON_TRACE(tracer, 300) << complaint;
+    return qon::eInvalidSize;
+  }
+  try {
+    data.resize(size);
+  } catch (const std::bad_alloc&) {
+    return qon::eOutOfMemory;
+  }
+  return qon::sOk;
+}
+
+}  // namespace
+
+std::u16string MakeObjectName(std::u16string_view path) {
+  std::u16string name(path.substr(qon::filesystem::FindFolderPartEnd(path)));
+  for (char16_t& unit : name) unit = windows::ToLower(unit);
+  return name + u'\0';
+}
+
+result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
+  qon::File file;
+  result_t result = Checked(
+      tracer,
+      "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
+      "qon::file_flags::Normal)",
+      file.Open(path, qon::File::kRead, qon::File::kOpenExisting, windows::FILE_ATTRIBUTE_NORMAL),
+      "signcheck\tCan not open file ", path);
+  if (!QON_SUCCEEDED(result)) return result;
+  std::uint64_t size = 0;
+  result = Checked(tracer, "file.GetSize(size)", file.GetSize(size),
+                   "signcheck\tCan determine file size ", path);
+  if (!QON_SUCCEEDED(result)) return result;
+  result = Resize(tracer, data, size, "signcheck\tInvalid file size");
+  if (!QON_SUCCEEDED(result)) return result;
+  std::size_t read = 0;
+  result = file.Read(data.data(), data.size(), read);
+  data.resize(read);
+  return result;
+}
+
+result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data) {
+  result_t result = Checked(tracer, "storage->Seek(qon::io_seek_method::Begin, 0, nullptr)",
+                            storage->Seek(qon::IStream::kStart, 0, nullptr));
+  if (!QON_SUCCEEDED(result)) return result;
+  std::uint64_t size = 0;
+  result = Checked(tracer, "storage->GetSize(size)", storage->GetSize(&size),
+                   "signcheck\tCan determine storage size ");
+  if (!QON_SUCCEEDED(result)) return result;
+  result = Resize(tracer, data, size, "signcheck\tInvalid storage size");
+  if (!QON_SUCCEEDED(result)) return result;
+  // A stream may hand out less than it is asked for.
+  std::size_t done = 0;
+  for (std::uint32_t read = 1; read > 0 && done < data.size(); done += read) {
+    result =
+        storage->Read(data.data() + done, static_cast<std::uint32_t>(data.size() - done), &read);
+    if (!QON_SUCCEEDED(result)) return result;
+  }
+  data.resize(done);
+  return result;
+}
+
+result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
+                             Buffer& data) {
+  const result_t result = ReadFile(tracer, path, data);
+  if (!QON_SUCCEEDED(result)) {
+    QON_TRACE(tracer, 500) << "signcheck\tCannot add file: \"" << path << "\", result=" << result;
+    return result;
+  }
+  if (data.empty()) {
+    QON_TRACE(tracer, 500) << "signcheck\tCannot add file: \"" << path << "\", it is empty.";
+    return qon::eInvalidSize;
+  }
+  navt_list_add_registry_buffer(list, 0, data.data(), static_cast<std::uint32_t>(data.size()),
+                                nullptr, nullptr);
+  return result;
+}
+
+bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                          std::u16string_view intermediateKeysFilePath,
+                          std::u16string_view storageName, const Buffer& storage) {
+  constexpr const char* kIsOk = "(!((navtResult)^0xe9ba5770))";
+  if (!Checked(tracer, "!storageName.empty()", !storageName.empty(),
+               "signcheck\tInvalid storage name") ||
+      !Checked(tracer, "!storage.empty()", IsCheckable(storage.size()),
+               "signcheck\tInvalid storage size")) {
+    return false;
+  }
+  // The buffers outlive the lists that refer to them.
+  Buffer ztpbvBuffer, operpbvBuffer;
+  const NavtSession navt;
+  if (!Checked(tracer, "navt.IsValid()", navt.IsValid(),
+               "signcheck\tCan not initialize NAVT library")) {
+    return false;
+  }
+  NavtList navtList;
+  if (!Checked(tracer, "navtList.IsValid()", navtList.IsValid(),
+               "signcheck\tCan not create NAVT parameters list")) {
+    return false;
+  }
+  if (!QON_SUCCEEDED(
+          Checked(tracer, "AddBufferedRegistry(tracer, navtList, rootKeyFilePath, ztpbvBuffer)",
+                  AddBufferedRegistry(tracer, navtList.Get(), rootKeyFilePath, ztpbvBuffer))) ||
+      !QON_SUCCEEDED(Checked(
+          tracer, "AddBufferedRegistry(tracer, navtList, intermediateKeysFilePath, operpbvBuffer)",
+          AddBufferedRegistry(tracer, navtList.Get(), intermediateKeysFilePath, operpbvBuffer)))) {
+    return false;
+  }
+  if (!Checked(tracer, kIsOk, navt_prepare_registries(navt.Get(), navtList.Get(), 0) == NAVT_OK,
+               "signcheck\tRegistries are incorrect") ||
+      !Checked(tracer, "navtList.Reset()", navtList.Reset(),
+               "signcheck\tCan not recreate NAVT parameters list")) {
+    return false;
+  }
+  const navt_entry object =
+      navt_list_add_object_buffer(navtList.Get(), 0, storage.data(),
+                                  static_cast<std::uint32_t>(storage.size()), nullptr, nullptr);
+  const std::u16string name = MakeObjectName(storageName);
+  const navt_result nameResult =
+      navt_object_add_param(navtList.Get(), object, name.data(),
+                            static_cast<std::uint32_t>(name.size() * sizeof(char16_t)));
+  return Checked(tracer, kIsOk, nameResult == NAVT_OK) &&
+         Checked(tracer, kIsOk, navt_check_objects(navt.Get(), navtList.Get(), 0) == NAVT_OK);
+}
+
+bool CheckFileSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                        std::u16string_view intermediateKeysFilePath,
+                        std::u16string_view targetFilePath) {
+  Buffer fileData;
+  return QON_SUCCEEDED(Checked(tracer, "ReadFile(tracer, targetFilePath, fileData)",
+                               ReadFile(tracer, targetFilePath, fileData), "Failed read file ",
+                               targetFilePath)) &&
+         CheckBufferSignature(tracer, rootKeyFilePath, intermediateKeysFilePath, targetFilePath,
+                              fileData);
+}
+
+bool CheckStorageSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                           std::u16string_view intermediateKeysFilePath,
+                           std::u16string_view storageName, qon::IStream* storage) {
+  Buffer storageData;
+  return QON_SUCCEEDED(Checked(tracer, "ReadStorage(tracer, storage, storageData)",
+                               ReadStorage(tracer, storage, storageData), "Failed read storage ",
+                               storageName)) &&
+         CheckBufferSignature(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName,
+                              storageData);
+}
+
+}  // namespace signature

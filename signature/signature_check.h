@@ -1,0 +1,39 @@
+// Checks data files and storages against two files of signed keys, "zt.pbv" (root keys) and
+// "oper.pbv" (intermediate keys). The answer is yes or no; the reason is in the trace.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/qon/stream.h"
+#include "platform/qon/tracer.h"
+#include "qon/result.h"
+#include "signature/navt.h"
+
+namespace signature {
+
+using Buffer = std::vector<std::uint8_t>;
+
+// The name that is signed along with a file: the last part of its path in lower case, with the
+// terminating zero.
+std::u16string MakeObjectName(std::u16string_view path);
+
+qon::result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data);
+qon::result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data);
+// The list refers to the buffer.
+qon::result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
+                                  Buffer& data);
+
+bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                          std::u16string_view intermediateKeysFilePath,
+                          std::u16string_view storageName, const Buffer& storage);
+bool CheckFileSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                        std::u16string_view intermediateKeysFilePath,
+                        std::u16string_view targetFilePath);
+bool CheckStorageSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                           std::u16string_view intermediateKeysFilePath,
+                           std::u16string_view storageName, qon::IStream* storage);
+
+}  // namespace signature
