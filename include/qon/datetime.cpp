@@ -99,7 +99,10 @@ TimeZoneState GetYearTimeZoneInformation(std::uint32_t year, TimeZoneInformation
 std::int64_t GetLocalBias(FileTime time, std::uint32_t year, bool isUtc, bool& daylight) {
   TimeZoneInformation zone;
   const TimeZoneState state = GetYearTimeZoneInformation(year, zone);
-  if (state == TimeZoneState::kNoDaylight) return daylight = false, zone.bias;
+  if (state == TimeZoneState::kNoDaylight) {
+    daylight = false;
+    return zone.bias;
+  }
   if (state > TimeZoneState::kDaylight) {
     throw datetime::TimeSystemError(kSource, 182, u"Cannot get timezone information");
   }

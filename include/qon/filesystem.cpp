@@ -3,6 +3,7 @@
 #include <array>
 #include <random>
 
+#include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "qon/number_text.h"
 

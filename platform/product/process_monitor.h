@@ -1,7 +1,9 @@
 // The application control's view of the running programs.
 #pragma once
 
+#include <cstdint>
 #include <string>
+#include <vector>
 
 #include "qon/object.h"
 
@@ -9,16 +11,30 @@ namespace product {
 
 using qon::result_t;
 
+// The operations that answer "yes" or "no" do so with 0 or 1.
+
 struct IImage : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2F;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
   virtual result_t GetPath(std::u16string& path) { return qon::eNotImplemented; }
 };
+struct IApplication : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x5553FB2E;
+  virtual result_t GetId(std::uint32_t& id) { return qon::eNotImplemented; }
+  virtual result_t GetImage(IImage** image) { return qon::eNotImplemented; }
+};
 struct IProcess : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2D;
-  virtual result_t GetProcessId(std::uint32_t& id) { return qon::eNotImplemented; }
-  virtual result_t Reserved4() { return qon::eNotImplemented; }
-  virtual result_t GetImage(IImage** image) { return qon::eNotImplemented; }
+  virtual result_t Reserved3() { return qon::eNotImplemented; }
+  virtual result_t GetPid(std::uint32_t& id) { return qon::eNotImplemented; }
+  virtual result_t GetApplication(IApplication** application) { return qon::eNotImplemented; }
+  virtual result_t IsSandboxed() { return qon::eNotImplemented; }
+  virtual result_t Reserved7() { return qon::eNotImplemented; }
+  virtual result_t GetParent(IProcess** parent) { return qon::eNotImplemented; }
+  virtual result_t Reserved9() { return qon::eNotImplemented; }
+  virtual result_t IsTerminated(std::uint32_t& exitCode) { return qon::eNotImplemented; }
+  virtual result_t Reserved11() { return qon::eNotImplemented; }
+  virtual result_t GetUserSid(std::vector<std::uint8_t>& sid) { return qon::eNotImplemented; }
 };
 struct IProcessEnumerator : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2C;
@@ -29,9 +45,19 @@ struct IProcessEnumerator : qon::IObject {
 struct IProcessMonitor : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2B;
   virtual result_t EnumerateProcesses(IProcessEnumerator** out) { return qon::eNotImplemented; }
+  // By the id that no other process gets again.
+  virtual result_t GetProcess(std::uint64_t uniqueId, IProcess** out) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetProcessByPid(std::uint32_t id, IProcess** out) {
+    return qon::eNotImplemented;
+  }
 };
 struct IApplicationControlAssembler : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x79DDA126;
 };
+
+// A monitor of the machine's processes (platform/windows/machine.h).
+qon::objptr_t<IProcessMonitor> MakeProcessMonitor();
 
 }  // namespace product

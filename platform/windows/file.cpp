@@ -425,7 +425,7 @@ std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t
   std::uint64_t size = 0;
   const std::uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
   if (!file.Open(path, GENERIC_READ, share, OPEN_EXISTING) || !file.GetSize(size)) return {};
-  if (size > maximum) return Fail(ERROR_MORE_DATA), std::nullopt;
+  if (size > maximum) return Fail(ERROR_MORE_DATA, std::nullopt);
   std::string content(size, '\0');
   std::size_t read = 0;
   if (!file.Read(content.data(), size, read)) return {};
@@ -439,8 +439,6 @@ bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
   Replacement file(native);
   return file.Open() && file.Write(content) && CanReplace(native) && file.Commit();
 }
-
-std::u16string GetTempPath() { return u"C:\\Windows\\Temp\\"; }
 
 std::u16string GetTempFileName(std::u16string_view folder, std::u16string_view prefix) {
   static std::atomic<std::uint32_t> last{static_cast<std::uint32_t>(getpid()) << 8};

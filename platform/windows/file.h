@@ -121,8 +121,6 @@ std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t
 // old content or the whole new one.
 bool WriteFileAtomically(std::u16string_view path, std::string_view content);
 
-// Ends with a backslash.
-std::u16string GetTempPath();
 // Creates an empty file whose name begins with up to three characters of `prefix`, and gives its
 // path; empty on failure.
 std::u16string GetTempFileName(std::u16string_view folder, std::u16string_view prefix);

@@ -5,6 +5,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 

@@ -49,4 +49,11 @@ inline bool Fail(std::uint32_t error) {
   return false;
 }
 
+// The same for calls that answer something else.
+template <class Answer>
+Answer Fail(std::uint32_t error, Answer answer) {
+  SetLastError(error);
+  return answer;
+}
+
 }  // namespace windows

@@ -96,11 +96,11 @@ ModuleHandle LoadLibrary(std::u16string_view name) {
   if (IsMadeUp(path)) return AddReference(PathOfMadeUp(path), nullptr);
   const std::u16string file = FindLibrary(path);
   if (file.empty() || GetFileAttributes(file) == INVALID_FILE_ATTRIBUTES) {
-    return Fail(ERROR_MOD_NOT_FOUND), nullptr;
+    return Fail(ERROR_MOD_NOT_FOUND, nullptr);
   }
   // No lock is held: the library's own start may come back here.
   void* native = dlopen(NativePath(file).c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!native) return Fail(ERROR_BAD_EXE_FORMAT), nullptr;
+  if (!native) return Fail(ERROR_BAD_EXE_FORMAT, nullptr);
   return AddReference(file, native);
 }
 
@@ -129,14 +129,14 @@ ModuleHandle GetModuleHandle(std::u16string_view name) {
   for (Module& module : table.modules) {
     if (EqualNoCase(module.path, path) || EqualNoCase(NameOf(module.path), path)) return &module;
   }
-  return Fail(ERROR_MOD_NOT_FOUND), nullptr;
+  return Fail(ERROR_MOD_NOT_FOUND, nullptr);
 }
 
 ModuleHandle GetModuleHandleFromAddress(const void* address) {
   Dl_info info;
   link_map* map = nullptr;
   if (!dladdr1(address, &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP) || !map) {
-    return Fail(ERROR_MOD_NOT_FOUND), nullptr;
+    return Fail(ERROR_MOD_NOT_FOUND, nullptr);
   }
   ModuleTable& table = Modules();
   if (*map->l_name == 0) return &table.program;
@@ -155,7 +155,7 @@ std::u16string GetModuleFileName(ModuleHandle module) {
   ModuleTable& table = Modules();
   if (!module || module == &table.program) return ProgramPath();
   std::scoped_lock lock(table.lock);
-  return table.Has(module) ? module->path : (Fail(ERROR_INVALID_HANDLE), u"");
+  return table.Has(module) ? module->path : Fail(ERROR_INVALID_HANDLE, std::u16string());
 }
 
 void* GetProcAddress(ModuleHandle module, const char* name) {
@@ -164,7 +164,7 @@ void* GetProcAddress(ModuleHandle module, const char* name) {
   std::u16string path;
   {
     std::scoped_lock lock(table.lock);
-    if (!table.Has(module)) return Fail(ERROR_INVALID_HANDLE), nullptr;
+    if (!table.Has(module)) return Fail(ERROR_INVALID_HANDLE, nullptr);
     native = module->native;
     path = module->path;
   }
@@ -173,7 +173,7 @@ void* GetProcAddress(ModuleHandle module, const char* name) {
     const auto library = machine->libraries.find(NameOf(path));
     if (library != machine->libraries.end() && library->second.contains(name))
       return library->second[name];
-    return Fail(ERROR_PROC_NOT_FOUND), nullptr;
+    return Fail(ERROR_PROC_NOT_FOUND, nullptr);
   }
   void* address = dlsym(native ? native : RTLD_DEFAULT, name);
   if (!address) SetLastError(ERROR_PROC_NOT_FOUND);
@@ -184,7 +184,7 @@ std::optional<std::vector<std::uint8_t>> FindResource(ModuleHandle module, const
                                                       const std::string& type) {
   LockedMachine machine;
   const auto found = machine->resources.find({name, type});
-  if (found == machine->resources.end()) return Fail(ERROR_RESOURCE_NAME_NOT_FOUND), std::nullopt;
+  if (found == machine->resources.end()) return Fail(ERROR_RESOURCE_NAME_NOT_FOUND, std::nullopt);
   return found->second;
 }
 

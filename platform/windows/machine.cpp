@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
 #include "qon/utf.h"
@@ -46,6 +47,7 @@ MachineState::MachineState() {
        .user = system},
       {.id = kSystemProcess, .imagePath = u"System", .user = system},
   };
+  libraries[u"shfolder.dll"] = {{"SHGetFolderPathW", reinterpret_cast<void*>(&SHGetFolderPath)}};
   libraries[u"kernel32.dll"] = {
       {"IsWow64Process", reinterpret_cast<void*>(&IsWow64Process)},
       {"GetTimeZoneInformationForYear", reinterpret_cast<void*>(&GetTimeZoneInformationForYear)},
@@ -92,7 +94,7 @@ std::optional<Session> FindSession(std::uint32_t id) {
   for (const Session& session : state->sessions) {
     if (session.id == id) return session;
   }
-  return Fail(ERROR_FILE_NOT_FOUND), std::nullopt;
+  return Fail(ERROR_FILE_NOT_FOUND, std::nullopt);
 }
 
 std::uint32_t WTSGetActiveConsoleSessionId() { return LockedMachine()->consoleSession; }
@@ -104,7 +106,7 @@ std::optional<Process> FindProcess(std::uint32_t id) {
   for (const Process& process : state->processes) {
     if (process.id == id) return process;
   }
-  return Fail(ERROR_INVALID_PARAMETER), std::nullopt;
+  return Fail(ERROR_INVALID_PARAMETER, std::nullopt);
 }
 
 std::uint32_t GetCurrentProcessId() { return getpid(); }

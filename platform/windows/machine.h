@@ -47,6 +47,8 @@ std::uint32_t WTSGetActiveConsoleSessionId();
 struct Process {
   std::uint32_t id = 0;
   std::uint32_t parentId = 0;
+  std::uint64_t uniqueId = 0;       // never given again; the application control's
+  std::uint32_t applicationId = 0;  // the application control's, too
   std::u16string imagePath;
   std::uint32_t sessionId = 0;
   Sid user;

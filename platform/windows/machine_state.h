@@ -35,6 +35,10 @@ struct MachineState {
   TimeZoneId timeZoneNow = TIME_ZONE_ID_STANDARD;
   std::uint32_t timeZoneError = 0;
 
+  // Folders that are elsewhere than usual, or missing (empty), by their CSIDL.
+  std::map<std::uint32_t, std::u16string> folders;
+  std::u16string tempFolder = u"C:\\Windows\\Temp\\";
+
   std::vector<Session> sessions;  // one user at the console
   std::uint32_t consoleSession = 1;
   std::vector<Process> processes;  // the first is this one, a service

@@ -5,6 +5,7 @@
 #include "platform/testing/machine.h"
 #include "platform/windows/event_log.h"
 #include "platform/windows/file.h"
+#include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/library.h"
 
@@ -32,6 +33,17 @@ TEST(Machine, ThreadsActForOthersOnTheirOwn) {
   EXPECT_EQ(domain + u"\\" + name, u"HOME\\User");
   EXPECT_THAT(machine.calls->Take(),
               ElementsAre("ImpersonateLoggedOnUser S-1-5-21-1-2-3-1001", "RevertToSelf"));
+}
+
+TEST(Machine, HasFoldersForItsUsers) {
+  fake::Machine machine;
+  const Token user{machine->sessions[0].user}, stranger{*ConvertStringSidToSid(u"S-1-5-21-9")};
+  EXPECT_EQ(SHGetFolderPath(CSIDL_DESKTOP, &user), u"C:\\Users\\User\\Desktop");
+  EXPECT_EQ(SHGetFolderPath(CSIDL_DESKTOP),
+            u"C:\\Windows\\System32\\config\\systemprofile\\Desktop");
+  EXPECT_EQ(SHGetFolderPath(CSIDL_DESKTOP, &stranger), u"");
+  machine->folders[CSIDL_COMMON_APPDATA] = u"D:\\Data";
+  EXPECT_EQ(SHGetFolderPath(CSIDL_COMMON_APPDATA, &stranger), u"D:\\Data");
 }
 
 TEST(EventLog, KeepsWhatIsReported) {

@@ -166,8 +166,8 @@ std::string NativePath(std::u16string_view path) {
   const std::string root = GetDriveRoot();
   Parts parts;
   if (!Parse(path, current, parts))
-    return Fail(path.empty() ? ERROR_PATH_NOT_FOUND : ERROR_INVALID_NAME), "";
-  if (root.empty()) return Fail(ERROR_PATH_NOT_FOUND), "";
+    return Fail(path.empty() ? ERROR_PATH_NOT_FOUND : ERROR_INVALID_NAME, "");
+  if (root.empty()) return Fail(ERROR_PATH_NOT_FOUND, "");
   std::vector<std::u16string_view> names;
   std::u16string_view top = parts.root;
   if (top[0] == u'\\') {
@@ -195,7 +195,7 @@ std::u16string GetFullPathName(std::u16string_view path) {
   if (path.starts_with(u"\\\\?\\")) return std::u16string(path);
   const std::u16string current = GetCurrentDirectory();
   Parts parts;
-  if (!Parse(path, current, parts)) return Fail(ERROR_INVALID_NAME), u"";
+  if (!Parse(path, current, parts)) return Fail(ERROR_INVALID_NAME, u"");
   return Join(parts);
 }
 

@@ -57,11 +57,11 @@ std::optional<Sid> ConvertStringSidToSid(std::u16string_view text) {
       }
     }
   }
-  return Fail(ERROR_INVALID_SID), std::nullopt;
+  return Fail(ERROR_INVALID_SID, std::nullopt);
 }
 
 std::u16string ConvertSidToStringSid(const Sid& sid) {
-  if (!IsValidSid(sid)) return Fail(ERROR_INVALID_SID), u"";
+  if (!IsValidSid(sid)) return Fail(ERROR_INVALID_SID, u"");
   std::uint64_t authority = 0;
   for (int i = 2; i < 8; ++i) authority = authority << 8 | sid[i];
   std::string text = "S-1-" + std::to_string(authority);
@@ -94,7 +94,7 @@ std::optional<Token> OpenThreadToken() {
 
 std::optional<Token> OpenProcessToken(std::uint32_t processId) {
   const auto process = FindProcess(processId);
-  if (!process || process->terminated) return Fail(ERROR_INVALID_PARAMETER), std::nullopt;
+  if (!process || process->terminated) return Fail(ERROR_INVALID_PARAMETER, std::nullopt);
   return Token{process->user, process->sessionId};
 }
 
