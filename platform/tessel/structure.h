@@ -26,4 +26,7 @@ inline qon::result_t Assign(qon::RecordRef target, qon::RecordRef source, bool s
   return qon::eInvalidType;
 }
 
+// Whether two structures have the same type and hold the same.
+bool IsEqual(qon::RecordRef a, qon::RecordRef b);
+
 }  // namespace tessel

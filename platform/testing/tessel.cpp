@@ -8,6 +8,7 @@
 
 #include "platform/qon/tracer.h"
 #include "platform/tessel/message_bus.h"
+#include "platform/tessel/property.h"
 #include "platform/tessel/trace.h"
 
 namespace fake {
@@ -70,12 +71,7 @@ class PropertyObject : public tessel::Object {
       value.assign(access.cursor, access.cursor + access.size);
       return 0;
     }
-    access.total += value.size();
-    if (!access.cursor) return 0;
-    if (access.size < access.total) return qon::eBufferTooSmall;
-    std::copy(value.begin(), value.end(), access.cursor);
-    access.cursor += value.size();
-    return 0;
+    return tessel::WriteProperty(access, value.data(), value.size());
   }
 
  protected:

@@ -22,18 +22,18 @@ struct cTaskSchedule {
   static constexpr std::uint32_t declaredSize = 100;
   ScheduleMode mode = ScheduleMode::kManual;  // 8
   ScheduleType type = ScheduleType::kDays;    // 12
-  std::uint32_t field16 = 0;
+  std::uint32_t value16 = 0;
   std::uint16_t minutes = 1;  // 20
   std::uint16_t hours = 1;    // 22
   std::uint32_t days = 1;     // 24
   std::uint32_t weeks = 1;    // 28
-  std::uint32_t field60 = 1;
+  std::uint32_t value60 = 1;
   std::uint64_t firstRun = 0;      // 64; seconds since 1970, 0 for none
   std::uint32_t runMissed = 0;     // 72; a run that could not happen is made up for
   std::uint32_t startDelay = 0;    // 88; minutes after the start of the system
   std::uint8_t needsInternet = 0;  // 92
   std::uint32_t flags = 0;         // 96
-  QON_FIELDS(cTaskSchedule, mode, type, field16, minutes, hours, days, weeks, field60, firstRun,
+  QON_FIELDS(cTaskSchedule, mode, type, value16, minutes, hours, days, weeks, value60, firstRun,
              runMissed, startDelay, needsInternet, flags)
 };
 
@@ -44,15 +44,15 @@ struct cSimpleSchedule {
   std::uint64_t firstRun = 0;  // 32; 100-nanosecond units since 1601, 0 for now
   std::uint32_t type = 1;      // 40
   std::uint32_t flag = 0;      // 44
-  std::uint32_t field68 = 0;
-  std::uint32_t period = 0;  // 72; seconds, 0 for a single run
-  std::uint32_t field156 = 0;
+  std::uint32_t minutes = 0;   // 68; the period is the sum of both
+  std::uint32_t period = 0;    // 72; seconds
+  std::uint32_t value156 = 0;
   std::uint32_t value = 0;  // 164
   std::u16string name;      // 172
-  std::uint32_t field184 = 0;
-  std::uint32_t field188 = 0;
-  QON_FIELDS(cSimpleSchedule, firstRun, type, flag, field68, period, field156, value, name,
-             field184, field188)
+  std::uint32_t value184 = 0;
+  std::uint32_t once = 0;  // 188; a single run whatever the period
+  QON_FIELDS(cSimpleSchedule, firstRun, type, flag, minutes, period, value156, value, name,
+             value184, once)
 };
 
 }  // namespace tessel

@@ -2,6 +2,7 @@
 
 #include "bl_service_locator.h"
 #include "exports.h"
+#include "platform/tessel/property.h"
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"
 #include "qon/trace.h"
@@ -11,7 +12,6 @@
 #include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/message_dispatcher.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/property_access.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {

@@ -1,6 +1,6 @@
 #include "installer_access.h"
 
-#include "wud_platform/bl/property_access.h"
+#include "platform/tessel/property.h"
 
 namespace bl {
 

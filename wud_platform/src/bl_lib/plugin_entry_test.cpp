@@ -1,9 +1,9 @@
 #include "plugin_entry.h"
 
 #include "installer_access.h"
+#include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/tessel.h"
-#include "wud_platform/bl/property_access.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl {

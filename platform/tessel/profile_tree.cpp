@@ -1,0 +1,249 @@
+#include "platform/tessel/profile_tree.h"
+
+#include <algorithm>
+
+#include "platform/qon/document.h"
+#include "platform/qon/record_content.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/task_settings.h"
+#include "qon/utf.h"
+
+namespace tessel {
+namespace {
+
+using qon::RecordRef;
+using qon::result_t;
+using qon::StorageContent;
+
+// The profiles of the installed product. Those that guard run as long as they are enabled; the
+// others run when they are asked to.
+struct Installed {
+  const char16_t* name;
+  const char16_t* type;
+  const char* parent;
+  enum Kind { kOnDemand, kGuard } kind;
+  RecordRef settings = {};
+};
+
+const std::vector<Installed>& InstalledProfiles() {
+  static const cProductSettings product;
+  static const cScanSettings monitor;
+  static const cMailMonitoringSettings mail;
+  static const cAntiSpamSettings antiSpam;
+  static const cODSSettings scan;
+  static const cVulnerabilitiesScanSettings vulnerabilities;
+  constexpr auto kGuard = Installed::kGuard;
+  constexpr auto kOnDemand = Installed::kOnDemand;
+  static const std::vector<Installed> profiles = {
+      {u"Product", u"product", "", kGuard, product},
+      {u"Protection", u"protection", "Product", kGuard},
+      {u"File_Monitoring", u"oas", "Protection", kGuard, monitor},
+      {u"Web_Monitoring", u"wm", "Protection", kGuard, monitor},
+      {u"Mail_Monitoring", u"mc", "Protection", kGuard, mail},
+      {u"IM_Monitoring", u"imc", "Protection", kGuard, monitor},
+      {u"Anti_Spam", u"antispam", "Protection", kGuard, antiSpam},
+      {u"FirewallGroup", u"group", "Protection", kGuard},
+      {u"Firewall", u"firewall", "FirewallGroup", kGuard},
+      {u"Hips", u"hips", "Protection", kGuard},
+      {u"SW2", u"SW2", "Protection", kGuard},
+      {u"ParCtl", u"parctl", "Product", kOnDemand},
+      {u"PluginActivator", u"plugins", "Product", kOnDemand},
+      {u"Updater", u"updater", "Product", kOnDemand},
+      {u"RollbackUpdate", u"rollbackupdate", "Product", kOnDemand},
+      {u"Scan_My_Computer", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Critical_Areas", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Startup", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Objects", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Qscan", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Rootkits", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_IdleScan", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_System_Memory", u"ods", "Product", kOnDemand, scan},
+      {u"Scan_Vulnerabilities", u"ods", "Product", kOnDemand, scan},
+      {u"Inventory_Scan", u"ods", "Product", kOnDemand, scan},
+      {u"Active_Disinfect", u"ods", "Product", kOnDemand, scan},
+      {u"OHV_Scan_Vulnerabilities", u"ohv", "Product", kOnDemand, vulnerabilities},
+  };
+  return profiles;
+}
+
+std::string Key(std::string_view name) {
+  std::string key(name);
+  std::transform(key.begin(), key.end(), key.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+  return key;
+}
+
+const StorageContent::Member* FindMember(const StorageContent& content, std::string_view name) {
+  const auto found = std::find_if(content.members.begin(), content.members.end(),
+                                  [name](const auto& member) { return member.name == name; });
+  return found == content.members.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+void KeptRecord::Set(RecordRef record) {
+  m_record = record.Copy();
+  m_content.reset();
+}
+
+const qon::anyptr_t& KeptRecord::Get() const {
+  if (m_content && fake::FromContent(*m_content, m_record) >= 0) m_content.reset();
+  return m_record;
+}
+
+void KeptRecord::Freeze() {
+  m_content = Save();
+  m_record = {};
+}
+
+std::shared_ptr<StorageContent> KeptRecord::Save() const {
+  if (m_content || !m_record) return m_content;
+  auto content = std::make_shared<StorageContent>();
+  content->type = m_record.Type()->serid;
+  fake::ToContent(m_record, *content);
+  return content;
+}
+
+void KeptRecord::Restore(std::shared_ptr<StorageContent> content) {
+  m_record = {};
+  m_content = std::move(content);
+}
+
+bool ProfileEntry::RunsWithProduct() const {
+  return data.isMonitoring && data.m_cfg.enabled && (!parent || parent->RunsWithProduct());
+}
+
+ProfileTree::ProfileTree() {
+  for (const Installed& installed : InstalledProfiles()) {
+    cProfileTree data;
+    data.name = installed.name;
+    data.type = installed.type;
+    data.isMonitoring = installed.kind == Installed::kGuard;
+    data.m_cfg.enabled = 1;
+    data.m_cfg.m_settings = installed.settings.Copy();
+    Add(installed.parent, data);
+  }
+}
+
+ProfileEntry* ProfileTree::Find(std::string_view name) const {
+  const auto found = m_byName.find(Key(name));
+  return found == m_byName.end() ? nullptr : found->second;
+}
+
+ProfileEntry* ProfileTree::FindTask(std::uint32_t taskId) const {
+  if (taskId == kNoTask) return nullptr;
+  const auto found = std::find_if(m_byName.begin(), m_byName.end(), [=](const auto& entry) {
+    return entry.second->taskId == taskId;
+  });
+  return found == m_byName.end() ? nullptr : found->second;
+}
+
+ProfileEntry* ProfileTree::Add(std::string_view parentName, const cProfileTree& data) {
+  const std::string name = qon::ToUtf8(data.name);
+  ProfileEntry* parent = Find(parentName);
+  if (name.empty() || (!parent && m_root)) return nullptr;
+  Remove(name);
+  auto added = std::make_unique<ProfileEntry>();
+  ProfileEntry* profile = added.get();
+  profile->data = data;
+  profile->data.children.clear();
+  profile->data.m_cfg.m_settings = {};
+  profile->data.m_statistics = {};
+  profile->settings.Set(data.m_cfg.m_settings);
+  profile->statistics.Set(data.m_statistics);
+  profile->enabledAtStart = data.m_cfg.enabled;
+  profile->parent = parent;
+  if (profile->RunsWithProduct() && data.state == kTaskNeverRan) {
+    profile->data.state = kTaskAwaitsStart;
+  }
+  (parent ? parent->children.emplace_back() : m_root) = std::move(added);
+  m_byName[Key(name)] = profile;
+  for (const cProfileTree& child : data.children) Add(name, child);
+  return profile;
+}
+
+void ProfileTree::Remove(std::string_view name) {
+  ProfileEntry* profile = Find(name);
+  if (!profile) return;
+  while (!profile->children.empty()) {
+    Remove(qon::ToUtf8(profile->children.back()->data.name));
+  }
+  m_byName.erase(Key(name));
+  if (!profile->parent) {
+    m_root.reset();
+    return;
+  }
+  std::erase_if(profile->parent->children,
+                [=](const auto& child) { return child.get() == profile; });
+}
+
+cProfileBase ProfileTree::Describe(const ProfileEntry& profile, bool withSettings) {
+  cProfileBase base = profile.data;
+  base.m_nRuntimeId = profile.IsAlive() ? profile.taskId : kNoTask;
+  base.m_statistics = profile.statistics.Get();
+  if (withSettings) base.m_cfg.m_settings = profile.settings.Get();
+  return base;
+}
+
+cProfileTree ProfileTree::DescribeTree(const ProfileEntry& profile, bool withSettings) {
+  cProfileTree tree = profile.data;
+  static_cast<cProfileBase&>(tree) = Describe(profile, withSettings);
+  tree.children.reserve(profile.children.size());
+  for (const auto& child : profile.children) {
+    tree.children.push_back(DescribeTree(*child, withSettings));
+  }
+  return tree;
+}
+
+void ProfileTree::ForEach(const std::function<void(ProfileEntry&)>& action) {
+  for (const auto& [name, profile] : m_byName) action(*profile);
+}
+
+// A list of profiles, parents first, each as its record, its parent's name and its settings.
+std::string ProfileTree::Save() const {
+  StorageContent list;
+  list.isList = true;
+  const std::function<void(const ProfileEntry&)> save = [&](const ProfileEntry& profile) {
+    auto content = std::make_shared<StorageContent>();
+    auto record = std::make_shared<StorageContent>();
+    cProfileTree data = profile.data;
+    data.m_cfg.enabled = profile.enabledAtStart;
+    fake::ToContent(data, *record);
+    const auto parent = profile.parent ? profile.parent->data.name : std::u16string();
+    content->members.push_back({"parent", parent, nullptr});
+    content->members.push_back({"profile", {}, record});
+    if (profile.settings) content->members.push_back({"settings", {}, profile.settings.Save()});
+    list.members.push_back({"", {}, content});
+    for (const auto& child : profile.children) save(*child);
+  };
+  if (m_root) save(*m_root);
+  return fake::ToXml(list);
+}
+
+result_t ProfileTree::Load(const std::string& saved) {
+  StorageContent list;
+  const result_t read = fake::FromXml(saved, list);
+  if (read < 0) return read;
+  ProfileTree loaded{Empty()};
+  for (const auto& member : list.members) {
+    const auto* profile = member.node ? FindMember(*member.node, "profile") : nullptr;
+    const auto* parent = member.node ? FindMember(*member.node, "parent") : nullptr;
+    const auto* parentName = parent ? parent->value.GetIf<std::u16string>() : nullptr;
+    cProfileTree data;
+    if (!profile || !profile->node || !parentName || fake::FromContent(*profile->node, data) < 0) {
+      return qon::eInvalidArgument;
+    }
+    data.state = kTaskNeverRan;
+    data.lastError = 0;
+    ProfileEntry* added = loaded.Add(qon::ToUtf8(*parentName), data);
+    if (!added) return qon::eInvalidArgument;
+    if (const auto* settings = FindMember(*member.node, "settings")) {
+      added->settings.Restore(settings->node);
+    }
+  }
+  if (!loaded.m_root) return qon::eInvalidArgument;
+  *this = std::move(loaded);
+  return qon::sOk;
+}
+
+}  // namespace tessel

@@ -1,0 +1,72 @@
+#include "platform/tessel/scheduler_service.h"
+
+#include <string>
+
+#include "platform/tessel/property.h"
+#include "platform/tessel/structure.h"
+#include "platform/windows/clock.h"
+
+namespace tessel {
+namespace {
+
+constexpr result_t kNotFound = qon::Code(0x800000C5);
+
+std::string AlarmKey(std::pair<std::uint32_t, std::uint32_t> key) {
+  return "message/" + std::to_string(key.first) + '/' + std::to_string(key.second);
+}
+
+}  // namespace
+
+result_t SchedulerService::SetSchedule(std::uint32_t messageClass, std::uint32_t messageId,
+                                       qon::RecordRef schedule, std::u16string_view) {
+  const Key key(messageClass, messageId);
+  const Timetable times =
+      MakeTimetable(schedule, windows::GetSystemTimeAsFileTime(), /*isLocalTime=*/false);
+  {
+    std::scoped_lock lock(m_lock);
+    if (const auto* task = schedule.As<cTaskSchedule>()) {
+      m_schedules[key] = *task;
+    } else if (const auto* simple = schedule.As<cSimpleSchedule>()) {
+      m_schedules[key] = *simple;
+    } else {
+      return qon::eInvalidType;
+    }
+  }
+  m_alarms.Set(AlarmKey(key), times, [=, this] { Fire(key, times.period == 0); });
+  return 0;
+}
+
+// An entry for a single run is gone when its message comes: the receiver may set it again.
+void SchedulerService::Fire(Key key, bool isOnce) {
+  if (isOnce) {
+    std::scoped_lock lock(m_lock);
+    m_schedules.erase(key);
+  }
+  m_root.SendMessage({key.first, key.second});
+}
+
+result_t SchedulerService::GetSchedule(std::uint32_t messageClass, std::uint32_t messageId,
+                                       qon::RecordRef schedule) {
+  std::scoped_lock lock(m_lock);
+  const auto found = m_schedules.find({messageClass, messageId});
+  if (found == m_schedules.end()) return kNotFound;
+  if (!schedule) return 0;
+  return std::visit([&](const auto& stored) { return Assign(schedule, stored); }, found->second);
+}
+
+result_t SchedulerService::DeleteSchedule(std::uint32_t messageClass, std::uint32_t messageId) {
+  const Key key(messageClass, messageId);
+  m_alarms.Remove(AlarmKey(key));
+  std::scoped_lock lock(m_lock);
+  return m_schedules.erase(key) ? 0 : kNotFound;
+}
+
+result_t SchedulerService::AccessProperty(PropertyId id, PropertyAccess& access) {
+  if (id != kEnabled && id != kCheckInterval) return kUnknownProperty;
+  std::uint32_t value = id == kEnabled ? m_alarms.IsEnabled() : m_alarms.Interval();
+  const result_t result = AccessValue(value, access);
+  id == kEnabled ? m_alarms.Enable(value != 0) : m_alarms.SetInterval(value);
+  return result;
+}
+
+}  // namespace tessel

@@ -1,0 +1,154 @@
+#include "platform/tessel/timetable.h"
+
+#include <algorithm>
+
+#include "platform/tessel/records/schedule.h"
+#include "platform/windows/calendar.h"
+#include "platform/windows/clock.h"
+
+namespace tessel {
+namespace {
+
+constexpr std::uint64_t kSecond = 10000000;
+constexpr std::uint64_t kUnixEpoch = 11644473600 * kSecond;
+
+// Local time ahead of UTC is behind it by a negative bias.
+std::int64_t LocalBias() {
+  windows::TimeZoneInformation zone;
+  const windows::TimeZoneId now = windows::GetTimeZoneInformation(zone);
+  const std::int64_t bias =
+      zone.bias + (now == windows::TIME_ZONE_ID_DAYLIGHT ? zone.daylightBias : zone.standardBias);
+  return bias * 60;
+}
+
+std::uint64_t FromUnixSeconds(std::uint64_t seconds, bool isLocalTime) {
+  return kUnixEpoch + (seconds + (isLocalTime ? LocalBias() : 0)) * kSecond;
+}
+
+std::uint64_t PeriodOf(const cTaskSchedule& schedule) {
+  switch (schedule.type) {
+    case ScheduleType::kMinutes:
+      return schedule.minutes * 60 * kSecond;
+    case ScheduleType::kHours:
+      return schedule.hours * 3600 * kSecond;
+    case ScheduleType::kOnce:
+      return 0;
+    default:
+      return std::max<std::uint64_t>(schedule.days, 1) * 86400 * kSecond;
+  }
+}
+
+Timetable WithoutPast(Timetable times, std::uint64_t now, bool runMissed) {
+  if (times.first >= now || runMissed) return times;
+  if (times.period == 0) return {};
+  times.first += (now - times.first + times.period - 1) / times.period * times.period;
+  return times;
+}
+
+}  // namespace
+
+Timetable MakeTimetable(qon::RecordRef schedule, std::uint64_t now, bool isLocalTime) {
+  if (const auto* task = schedule.As<cTaskSchedule>()) {
+    const std::uint64_t period = PeriodOf(*task);
+    if (task->firstRun == 0) return {period ? now + period : now, period};
+    return WithoutPast({FromUnixSeconds(task->firstRun, isLocalTime), period}, now,
+                       task->runMissed != 0);
+  }
+  if (const auto* simple = schedule.As<cSimpleSchedule>()) {
+    const std::uint64_t period = (simple->period + 60ull * simple->minutes) * kSecond;
+    return {std::max(simple->firstRun, now), simple->once ? 0 : period};
+  }
+  return {};
+}
+
+Alarms::Alarms()
+    : m_clockUser(windows::AddClockUser({[this] { return GetNextTick(); }, [this] { RunDue(); }})) {
+}
+
+Alarms::~Alarms() {
+  windows::RemoveClockUser(m_clockUser);
+  {
+    std::scoped_lock lock(m_lock);
+    m_ending = true;
+  }
+  m_changed.notify_all();
+  if (m_thread.joinable()) m_thread.join();
+}
+
+void Alarms::Set(const std::string& key, Timetable times, Action action) {
+  const bool byItself = !windows::IsClockStopped();
+  std::scoped_lock lock(m_lock);
+  m_alarms[key] = {times.first, times.period, std::move(action)};
+  if (byItself && !m_thread.joinable()) m_thread = std::thread([this] { RunByItself(); });
+}
+
+void Alarms::Remove(const std::string& key) {
+  std::scoped_lock lock(m_lock);
+  m_alarms.erase(key);
+}
+
+void Alarms::Enable(bool on) {
+  std::scoped_lock lock(m_lock);
+  m_enabled = on;
+}
+bool Alarms::IsEnabled() const {
+  std::scoped_lock lock(m_lock);
+  return m_enabled;
+}
+void Alarms::SetInterval(std::uint32_t interval) {
+  std::scoped_lock lock(m_lock);
+  m_interval = interval;
+}
+std::uint32_t Alarms::Interval() const {
+  std::scoped_lock lock(m_lock);
+  return m_interval;
+}
+
+std::map<std::string, Alarms::Alarm>::iterator Alarms::First() {
+  return std::min_element(m_alarms.begin(), m_alarms.end(),
+                          [](const auto& a, const auto& b) { return a.second.due < b.second.due; });
+}
+
+std::uint64_t Alarms::GetNextTick() {
+  const std::uint64_t now = windows::GetSystemTimeAsFileTime();
+  const std::uint64_t ticks = windows::GetTickCount64();
+  std::scoped_lock lock(m_lock);
+  const auto first = First();
+  if (!m_enabled || first == m_alarms.end() || first->second.due == Timetable::kNever) {
+    return ~std::uint64_t{0};
+  }
+  const std::uint64_t due = first->second.due;
+  return due <= now ? ticks : ticks + (due - now + 9999) / 10000;
+}
+
+void Alarms::RunDue() {
+  while (const Action action = TakeDue()) action();
+}
+
+Alarms::Action Alarms::TakeDue() {
+  const std::uint64_t now = windows::GetSystemTimeAsFileTime();
+  std::scoped_lock lock(m_lock);
+  const auto first = First();
+  if (!m_enabled || first == m_alarms.end() || first->second.due > now) return {};
+  Alarm& alarm = first->second;
+  Action action = alarm.action;
+  if (alarm.period == 0) {
+    m_alarms.erase(first);
+  } else {
+    alarm.due += ((now - alarm.due) / alarm.period + 1) * alarm.period;
+  }
+  return action;
+}
+
+void Alarms::RunByItself() {
+  std::unique_lock lock(m_lock);
+  while (!m_ending) {
+    m_changed.wait_for(lock, std::chrono::milliseconds(std::max(m_interval, 1u)));
+    if (m_ending || windows::IsClockStopped()) continue;
+    lock.unlock();
+    RunDue();
+    lock.lock();
+  }
+}
+
+}  // namespace tessel
