@@ -80,7 +80,7 @@ struct Field {
 struct TypeRecord {
   SerialId serid;
   const char* name;
-  const TypeRecord* base;  // may be null
+  const TypeRecord* base;     // may be null
   std::vector<Field> fields;  // the base's first
   std::size_t size;
   std::uint32_t declaredSize;  // of the original's 32-bit layout; 0 when nobody asks for it
@@ -132,7 +132,7 @@ class RecordRef {
   RecordRef(const TypeRecord& type, void* value) : m_type(&type), m_value(value) {}
   RecordRef(const anyptr_t& any) : m_type(any.Type()), m_value(any.Value()) {}
   template <class Record>
-    requires requires { Record::Type(); }
+  requires requires { Record::Type(); }
   RecordRef(const Record& record)
       : m_type(&Record::Type()), m_value(const_cast<Record*>(&record)) {}
 
@@ -293,7 +293,7 @@ TypeRecord MakeTypeRecord(const char* name, std::initializer_list<Field> ownFiel
     type.base = &Record::Base::Type();
     type.fields = type.base->fields;
   }
-  type.fields.insert(type.fields.end(), ownFields);
+  for (const Field& field : ownFields) type.fields.push_back(field);
   type.size = sizeof(Record);
   if constexpr (requires { Record::declaredSize; }) type.declaredSize = Record::declaredSize;
   type.create = []() -> std::shared_ptr<void> { return std::make_shared<Record>(); };
@@ -309,7 +309,7 @@ TypeRecord MakeTypeRecord(const char* name, std::initializer_list<Field> ownFiel
 }  // namespace detail
 
 template <class Record>
-  requires requires { Record::Type(); }
+requires requires { Record::Type(); }
 anyptr_t::anyptr_t(const Record& record)
     : m_type(&Record::Type()), m_value(std::make_shared<Record>(record)) {}
 
@@ -338,10 +338,10 @@ inline bool variant_t::Same(const anyptr_t& a, const anyptr_t& b) { return a.Val
 #define QON_FIELD(Record, member) ::qon::detail::MakeField<Record, &Record::member>(#member)
 
 // A record that stands in a header registers itself wherever that header is used.
-#define QON_FIELDS(Record, ...)                                                        \
-  static const ::qon::TypeRecord& Type() {                                             \
-    static const ::qon::TypeRecord type = ::qon::detail::MakeTypeRecord<Record>(       \
-        #Record, {QON_FOR_EACH(QON_FIELD, Record, __VA_ARGS__)});                      \
-    return type;                                                                       \
-  }                                                                                    \
+#define QON_FIELDS(Record, ...)                                                  \
+  static const ::qon::TypeRecord& Type() {                                       \
+    static const ::qon::TypeRecord type = ::qon::detail::MakeTypeRecord<Record>( \
+        #Record, {QON_FOR_EACH(QON_FIELD, Record, __VA_ARGS__)});                \
+    return type;                                                                 \
+  }                                                                              \
   inline static const ::qon::TypeRegistration registration{&Type};

@@ -23,6 +23,11 @@ class SettingsHook final : public qon::Object<qon::ISettingsHook> {};
 Host::Host()
     : tracer(qon::MakeObject<Tracer>()),
       environment(qon::MakeObject<Environment>()),
+      settings(qon::MakeObject<Settings>(calls)),
+      systemInfo(qon::MakeObject<SystemInfo>()),
+      secureStorage(qon::MakeObject<SecureStorage>(calls)),
+      diagnostics(qon::MakeObject<DiagnosticsSwitches>()),
+      statisticsPolicy(qon::MakeObject<StatisticsSendPolicy>()),
       m_tasks(std::make_shared<HostTasks>(tracer)),
       m_locator(qon::MakeObject<RootLocator>(calls)) {
   Register(tracer);
@@ -31,6 +36,14 @@ Host::Host()
   Register(qon::MakeObject<SettingsHook>());
   Register(CreateThreadPoolFactory(m_tasks));
   Register(CreateTimer(m_tasks));
+
+  RegisterAs<qon::ISettingsManager, qon::IServiceSettingsHook, qon::ISettingsEvents>(settings);
+  Register<qon::ISystemInfo>(systemInfo);
+  Register<qon::ISecureStorage>(secureStorage);
+  Register<qon::IDiagnosticsSwitches>(diagnostics);
+  Register<qon::IStatisticsSendPolicy>(statisticsPolicy);
+  RegisterAs<qon::IServiceControl, qon::IStopObserver, qon::ICatalogRegistrar>(
+      qon::MakeObject<HostListener>(calls));
 
   Register(CreateRegistryStorageFactory());
   Register(CreateXmlStorageFactory());

@@ -1,6 +1,7 @@
 // The host's services as the module's life cycle uses them.
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "qon/object.h"
@@ -40,13 +41,25 @@ struct ISettingsEventsSink : IObject {
 };
 struct ISettingsEvents : IObject {
   static constexpr InterfaceId iid = 0x7869F3FD;
-  virtual result_t Subscribe(ISettingsEventsSink* sink) { return eNotImplemented; }
+  // To the changes of one service, or of all.
+  virtual result_t Subscribe(const std::string& service, ISettingsEventsSink* sink) {
+    return eNotImplemented;
+  }
+  result_t Subscribe(ISettingsEventsSink* sink) { return Subscribe("", sink); }
   virtual result_t Unsubscribe(ISettingsEventsSink* sink) { return eNotImplemented; }
 };
 
-// Keeps secrets. It also answers ISecureStorageSession and IStoppable (0xFE614BF3).
+// Keeps small items that nobody else may change. It also answers ISecureStorageSession and
+// IStoppable.
 struct ISecureStorage : IObject {
   static constexpr InterfaceId iid = 0xC4A51CDE;
+  // The buffer has the size of the item.
+  virtual result_t ReadItem(std::uint32_t id, std::span<std::uint8_t> buffer) {
+    return eNotImplemented;
+  }
+  virtual result_t WriteItem(std::uint32_t id, std::span<const std::uint8_t> data) {
+    return eNotImplemented;
+  }
 };
 struct ISecureStorageSession : IObject {
   static constexpr InterfaceId iid = 0x6CE9DFED;
@@ -70,15 +83,28 @@ struct ICatalogRegistrar : IObject {
   static constexpr InterfaceId iid = 0x0C85BE30;
   virtual result_t Reserved3() { return eNotImplemented; }
   virtual result_t Reserved4() { return eNotImplemented; }
-  virtual result_t Reserved5() { return eNotImplemented; }
+  virtual result_t UnregisterCatalogs() { return eNotImplemented; }
   virtual result_t RegisterCatalogs(const std::u16string& location) { return eNotImplemented; }
 };
-// Switches of the host's diagnostics; 1 asks whether a hung stop is to be reported.
+// Switches of the host, by number, each with a value. 1 asks whether a hung stop is to be reported.
 struct IDiagnosticsSwitches : IObject {
   static constexpr InterfaceId iid = 0x27419457;
-  virtual result_t Reserved3() { return eNotImplemented; }
-  virtual result_t Reserved4() { return eNotImplemented; }
-  virtual result_t IsEnabled(std::uint32_t feature, bool& enabled) { return eNotImplemented; }
+  virtual result_t Report(std::uint32_t feature, std::uint32_t value) { return eNotImplemented; }
+  virtual result_t Withdraw(std::uint32_t feature) { return eNotImplemented; }
+  virtual result_t Query(std::uint32_t feature, std::uint32_t& value, bool& enabled) {
+    return eNotImplemented;
+  }
+  result_t IsEnabled(std::uint32_t feature, bool& enabled) {
+    std::uint32_t value = 0;
+    return Query(feature, value, enabled);
+  }
+};
+
+// Which statistics are wanted now.
+struct IStatisticsSendPolicy : IObject {
+  static constexpr InterfaceId iid = 0xA791CE78;
+  // Exactly 0 for yes.
+  virtual result_t IsSendNeeded(const std::u16string& name) { return eNotImplemented; }
 };
 
 // Carries the product over from an older one; only there while that happens.

@@ -18,6 +18,12 @@ struct ITimerCallback : ITask {
   static constexpr InterfaceId iid = 0xFF64AF8D;
 };
 
+// Services that are told to stop before they are released.
+struct IStoppable : IObject {
+  static constexpr InterfaceId iid = 0xFE614BF3;
+  virtual result_t Stop() { return eNotImplemented; }
+};
+
 struct IFrameworkThreadPool : IObject {
   static constexpr InterfaceId iid = 0xE8305A5E;
   // Holds the task until it has run. Refused after Stop.

@@ -3,10 +3,13 @@
 // services.
 #pragma once
 
+#include <concepts>
 #include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include "qon/utf.h"
 
 namespace fake {
 
@@ -16,6 +19,12 @@ class CallLog {
     std::scoped_lock lock(m_lock);
     m_calls.push_back(std::move(call));
   }
+  // The call and its arguments, with blanks between them.
+  template <class... Arguments>
+  void Add(std::string call, const Arguments&... arguments) {
+    ((call += ' ' + Text(arguments)), ...);
+    Add(std::move(call));
+  }
   // The calls since the last time.
   std::vector<std::string> Take() {
     std::scoped_lock lock(m_lock);
@@ -23,6 +32,16 @@ class CallLog {
   }
 
  private:
+  static std::string Text(const std::string& text) { return text; }
+  static std::string Text(const std::u16string& text) { return qon::ToUtf8(text); }
+  static std::string Text(std::integral auto number) { return std::to_string(number); }
+  template <class T>
+  static std::string Text(const std::vector<T>& list) {
+    std::string text;
+    for (const T& element : list) text += (text.empty() ? "" : ",") + Text(element);
+    return text;
+  }
+
   std::mutex m_lock;
   std::vector<std::string> m_calls;
 };

@@ -10,6 +10,8 @@
 #include "platform/qon/service_locator.h"
 #include "platform/testing/call_log.h"
 #include "platform/testing/environment.h"
+#include "platform/testing/host_services.h"
+#include "platform/testing/settings.h"
 #include "platform/testing/tracer.h"
 
 namespace fake {
@@ -30,7 +32,12 @@ class Host {
   void Register(qon::InterfaceId id, qon::IObject* service, qon::ClassId clsid = 0);
   template <class I>
   void Register(const qon::objptr_t<I>& service, qon::ClassId clsid = 0) {
-    Register(I::iid, service.Get(), clsid);
+    Register(I::iid, static_cast<qon::IObject*>(service.Get()), clsid);
+  }
+  // An object that answers several interfaces, under each of them.
+  template <class... Interfaces, class Object>
+  requires(sizeof...(Interfaces) > 1) void RegisterAs(const qon::objptr_t<Object>& service) {
+    (Register(qon::objptr_t<Interfaces>(service)), ...);
   }
   template <class I>
   void Remove() {
@@ -50,6 +57,11 @@ class Host {
   const std::shared_ptr<CallLog> calls = std::make_shared<CallLog>();
   const qon::objptr_t<Tracer> tracer;
   const qon::objptr_t<Environment> environment;
+  const qon::objptr_t<Settings> settings;
+  const qon::objptr_t<SystemInfo> systemInfo;
+  const qon::objptr_t<SecureStorage> secureStorage;
+  const qon::objptr_t<DiagnosticsSwitches> diagnostics;
+  const qon::objptr_t<StatisticsSendPolicy> statisticsPolicy;
 
  private:
   const std::shared_ptr<HostTasks> m_tasks;

@@ -17,10 +17,7 @@ struct IThreadPool : qon::IObject {
   }
 };
 
-struct IStoppable : qon::IObject {
-  static constexpr qon::InterfaceId iid = 0xFE614BF3;
-  virtual qon::result_t Stop() { return qon::eNotImplemented; }
-};
+using qon::IStoppable;
 
 // A function as a task of the framework. What it throws is traced and becomes its result.
 qon::objptr_t<qon::ITask> MakeTask(std::function<void()> action);
