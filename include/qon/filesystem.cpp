@@ -5,6 +5,7 @@
 
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/text_case.h"
 #include "qon/number_text.h"
 
 namespace qon {
@@ -22,6 +23,16 @@ result_t CheckAttributes(std::u16string_view path, std::uint32_t expected) {
   const result_t result = filesystem::GetFileAttributes(path, attributes);
   if (!QON_SUCCEEDED(result)) return result;
   return (attributes & kFolderOrLink) == expected ? sOk : sFalse;
+}
+
+std::u16string_view WithoutDevicePrefix(std::u16string_view path) {
+  const bool hasPrefix = path.starts_with(u"\\\\?\\") || path.starts_with(u"\\\\.\\");
+  return path.substr(hasPrefix ? 4 : 0);
+}
+
+bool SamePathUnit(char16_t a, char16_t b) {
+  return a == b || (filesystem::IsSeparator(a) && filesystem::IsSeparator(b)) ||
+         windows::ToUpper(a) == b || a == windows::ToUpper(b);
 }
 
 bool RemoveEntry(std::u16string_view path, std::uint32_t attributes) {
@@ -54,6 +65,7 @@ std::u16string_view GetParentPath(std::u16string_view path) {
 }
 
 void Append(std::u16string& path, std::u16string_view component) {
+  if (component.empty()) return;
   if (!path.empty() && !IsSeparator(path.back())) path += u'\\';
   path += component;
 }
@@ -62,6 +74,20 @@ std::u16string Join(std::u16string_view path, std::u16string_view component) {
   std::u16string result(path);
   Append(result, component);
   return result;
+}
+
+bool EndsWithSeparator(std::u16string_view path) {
+  return !path.empty() && IsSeparator(path.back());
+}
+
+void ToLowerInPlace(std::u16string& path) {
+  for (char16_t& unit : path) unit = unit == u'/' ? u'\\' : windows::ToLower(unit);
+}
+
+bool PathsEqual(std::u16string_view a, std::u16string_view b) {
+  a = WithoutDevicePrefix(a);
+  b = WithoutDevicePrefix(b);
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), &SamePathUnit);
 }
 
 result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes) {

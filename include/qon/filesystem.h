@@ -20,9 +20,16 @@ bool IsAbsolutePath(std::u16string_view path);
 std::size_t FindFolderPartEnd(std::u16string_view path);
 // The folder part without its last separator, which only stays in "C:\".
 std::u16string_view GetParentPath(std::u16string_view path);
-// Puts one backslash between the two, unless the path is empty or ends with a separator.
+// Puts one backslash between the two, unless the path is empty or ends with a separator. An empty
+// component changes nothing.
 void Append(std::u16string& path, std::u16string_view component);
 std::u16string Join(std::u16string_view path, std::u16string_view component);
+bool EndsWithSeparator(std::u16string_view path);
+// Lower case and backslashes: one form for a path that may be written in several ways.
+void ToLowerInPlace(std::u16string& path);
+// Whatever the case and the kind of the separators, and with or without the prefix "\\?\" or
+// "\\.\". The paths are compared as they are written.
+bool PathsEqual(std::u16string_view a, std::u16string_view b);
 
 result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes);
 result_t CheckExists(std::u16string_view path);

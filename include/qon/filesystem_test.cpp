@@ -22,6 +22,17 @@ TEST(FileSystem, TakesPathsApart) {
   EXPECT_EQ(Join(u"C:\\", u"a"), u"C:\\a");
   EXPECT_EQ(Join(u"a", u"b"), u"a\\b");
   EXPECT_EQ(Join(u"", u"b"), u"b");
+  EXPECT_EQ(Join(u"a", u""), u"a");
+}
+
+TEST(FileSystem, ComparesPathsAsTheyAreWritten) {
+  EXPECT_TRUE(PathsEqual(u"\\\\?\\X:\\a", u"x:/A"));
+  EXPECT_TRUE(PathsEqual(u"\\\\.\\pipe", u"PIPE"));
+  EXPECT_TRUE(PathsEqual(u"\u0416", u"\u0436"));
+  EXPECT_FALSE(PathsEqual(u"x:\\a\\", u"x:\\a"));
+  std::u16string path = u"C:/Program Files\\\u0416";
+  ToLowerInPlace(path);
+  EXPECT_EQ(path, u"c:\\program files\\\u0436");
 }
 
 TEST(FileSystem, CreatesMissingFolders) {

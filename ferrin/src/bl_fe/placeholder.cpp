@@ -2,12 +2,36 @@
 
 #include <algorithm>
 
+#include "configuration_hooks.h"
+#include "wud_platform/bl/interfaces/alert_decider.h"
+#include "wud_platform/bl/interfaces/eula.h"
+#include "wud_platform/bl/interfaces/legacy_event_sink.h"
+#include "wud_platform/bl/interfaces/os_upgrade.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/reboot_counters.h"
+#include "wud_platform/bl/interfaces/report_db.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
+#include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
+#include "wud_platform/bl/interfaces/updater_filters.h"
+
 namespace bl {
 namespace {
 
 // Interfaces that the core asks for by itself; those that components need are known from their
 // constructors.
-const std::vector<InterfaceDefault> kAskedByTheCore = {};
+const InterfaceDefault kAskedByTheCore[] = {
+    DefaultOf<IActiveDisinfectionAlertDecider>(),
+    DefaultOf<IAlertDecider>(),
+    DefaultOf<IEula>(),
+    DefaultOf<ILegacyEventSink>(),
+    DefaultOf<IOsUpgrade>(),
+    DefaultOf<IPersistentStorage>(),
+    DefaultOf<IRebootCounters>(),
+    DefaultOf<IReportDb>(),
+    DefaultOf<IResourceSavingTaskManager>(),
+    DefaultOf<IRestoreAfterWindowsRefresh>(),
+    DefaultOf<IUpdaterFilters>(),
+};
 
 const InterfaceDefault* FindDefault(qon::InterfaceId id) {
   const auto find = [id](const auto& defaults) -> const InterfaceDefault* {
@@ -16,6 +40,9 @@ const InterfaceDefault* FindDefault(qon::InterfaceId id) {
     return found == std::end(defaults) ? nullptr : &*found;
   };
   if (const auto* found = find(kAskedByTheCore)) return found;
+  for (const ConfigurationHook& hook : ConfigurationHooks()) {
+    if (hook.interface.id == id) return &hook.interface;
+  }
   for (const Constructor& constructor : Constructors()) {
     if (const auto* found = find(constructor.needed)) return found;
   }

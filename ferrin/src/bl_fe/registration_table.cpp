@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "configuration_hooks.h"
 #include "placeholder.h"
 #include "wud_platform/bl/configuration_helpers.h"
 
@@ -362,6 +363,7 @@ LogicFactory::Instance Create(LogicFactory& factory, const LogicRow& row) {
   LogicFactory::Instance component = constructor != constructors.end()
                                          ? constructor->construct(logicEnvironment, needed)
                                          : MakePlaceholder(logicEnvironment, row);
+  if (component) Configure(row.clsid, *component, logicEnvironment.Core());
   return component;
 }
 

@@ -21,6 +21,7 @@ struct ITaskManager;
 namespace bl {
 
 class BlServiceLocator;
+class LegacyServiceEntry;
 class LogicEnvironment;
 class LogicFactory;
 class ProductSyncData;
@@ -36,6 +37,7 @@ struct IBlImpl : IBlService {
   virtual qon::result_t ObjectInitDone() = 0;
   virtual qon::result_t MsgReceive(const tessel::Message& message) = 0;
   virtual qon::result_t Deinit() = 0;
+  virtual tessel::ILegacyBlService& LegacyService() = 0;
 };
 
 class BlCore : public tessel::Object {
@@ -53,6 +55,7 @@ class BlCore : public tessel::Object {
   qon::result_t Close() override;
   qon::result_t MsgReceive(const tessel::Message& message) override;
   qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override;
+  tessel::ILegacyBlService* GetBlService() override;
 
   // A component by interface id: empty after the end of the module, while components are being
   // released, or when its creator gave none. An interface that the component does not answer
@@ -77,13 +80,14 @@ class BlCore : public tessel::Object {
  protected:
   // What makes a product of the core.
   virtual std::shared_ptr<ProductSyncData> CreateProductStates() = 0;
-  virtual qon::result_t InitProductStates(ProductSyncData& states, void* hostObject) = 0;
   virtual void RegisterLogics(LogicFactory& factory) = 0;
   virtual qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment& environment) = 0;
 
   qon::objptr_t<IBlImpl> GetBlImpl();
 
  private:
+  friend class LegacyServiceEntry;
+
   qon::objptr_t<qon::IObject> FindService(qon::InterfaceId id);
   qon::objptr_t<qon::IObject> FindServiceNoThrow(qon::InterfaceId id);
 
@@ -111,6 +115,7 @@ class BlCore : public tessel::Object {
   qon::objptr_t<qon::ISettingsHook> m_settingsHook;
   qon::objptr_t<qon::ISettingsHookRegistrar> m_settingsHookRegistrar;
   std::unique_ptr<TestFacadeLoader> m_testFacade;
+  const std::unique_ptr<LegacyServiceEntry> m_legacyService;
   std::atomic<bool> m_deinitialised{false};
   InFlightGate m_gate;  // messages and calls of the host
 };

@@ -25,16 +25,15 @@
 #include "qon/object.h"
 #include "qon/query_interface_cast.h"
 #include "qon/trace.h"
-#include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/logic_accessories.h"
 #include "wud_platform/bl/message_dispatcher.h"
 #include "wud_platform/bl/signal.h"
-#include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
 
 namespace logic_impl {
 
-class LogicBase : public qon::IObject {
+class LogicBase : public qon::IObject, protected LogicAccessories {
  public:
   using Action = std::function<result_t()>;
 
@@ -58,9 +57,6 @@ class LogicBase : public qon::IObject {
   LogicBase(const LogicBase&) = delete;
   LogicBase& operator=(const LogicBase&) = delete;
 
-  LogicEnvironment& Environment() const { return *m_environment; }
-  SignalHub& Signals() const { return m_environment->Signals(); }
-  qon::IServiceLocator* GetServiceLocator() const { return m_environment->GetServiceLocator(); }
   qon::ITracer* Tracer() const { return m_tracer.Get(); }
 
   // Calls a member function of the component for every firing of a signal.
@@ -136,6 +132,11 @@ class LogicBase : public qon::IObject {
   void RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription);
   // Runs when the last reference of any kind has gone, before the object is destroyed.
   void AddCleanupAction(Action action);
+  // Stops a pipeline or a limiter of the component at that moment.
+  template <class Stoppable>
+  void RegisterPipeline(const qon::objptr_t<Stoppable>& pipeline) {
+    AddCleanupAction([pipeline] { return pipeline->Stop(); });
+  }
   // Runs the action on the module's thread pool, unless the component is disconnected by then.
   void FireAsync(std::function<void()> action);
   // Lets components that are made during this one's construction find it.

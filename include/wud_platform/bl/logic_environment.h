@@ -7,12 +7,18 @@
 
 #include "platform/qon/service_locator.h"
 #include "platform/qon/thread_pool.h"
+#include "platform/tessel/message.h"
 #include "qon/object.h"
+
+namespace tessel {
+struct ITaskManager;
+}
 
 namespace bl {
 
 class BlCore;
 struct IMessageDispatcher;
+struct IScheduler;
 struct SignalHub;
 
 struct ILogicEnvironment : qon::IObject {
@@ -37,6 +43,16 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
 
   // Expands "%ProductRoot%" and its like; throws when the host has no such service.
   qon::objptr_t<qon::IEnvironment> GetEnvironment() const;
+  // Null without the core.
+  tessel::ITaskManager* GetTM() const;
+  // Throws when there is none.
+  qon::objptr_t<IScheduler> GetScheduler() const;
+
+  // To everybody who listens, in this thread. Answers a code of the older framework.
+  qon::result_t SendMessage(std::uint32_t messageClass, std::uint32_t messageId,
+                            tessel::MessageBuffer buffer = {}) const;
+  // The process of the user interface that a message is about; 0 when it cannot be told.
+  std::uint32_t GetMessageProcessId(const tessel::Message& message) const;
 
  private:
   qon::IServiceLocator* const m_locator;

@@ -60,8 +60,8 @@ struct SignalHub {
   Event<> OnUpdaterTaskFinished;                                              // 26
   Signal<bool(Profile, Record), AllTrue> OnScheduledTaskStart;  // 27; false cancels the task
   Event<Profile, Record, bool> OnScheduledTaskStartDone;        // 28
-  // A task's message on its way to the reports: task, session, message id, data, flags.
-  Event<Record, std::uint32_t, std::uint32_t, Record, std::uint32_t> OnTaskMessage;  // 29
+  // A message on its way from a task: task, session, class and id of the message, data.
+  Event<std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, Record> OnTaskMessage;  // 29
   Event<> OnStartupTaskData;                                                         // 31
 
   // Settings of tasks and services.

@@ -2,6 +2,7 @@
 
 #include "bl_service_locator.h"
 #include "exports.h"
+#include "legacy_service_entry.h"
 #include "platform/tessel/property.h"
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"
@@ -48,7 +49,8 @@ BlCore::BlCore()
     : m_tracer(CoreTracer()),
       m_signals(std::make_shared<SignalHub>()),
       m_testFacade(std::make_unique<TestFacadeLoader>(u"MorvathLab.Platform.Facade.dll",
-                                                      ts_qon::GetSL(), m_tracer)) {}
+                                                      ts_qon::GetSL(), m_tracer)),
+      m_legacyService(std::make_unique<LegacyServiceEntry>(*this)) {}
 
 BlCore::~BlCore() {
   // Also for a core that was never closed: nothing may reach it any more.
@@ -63,8 +65,6 @@ qon::result_t BlCore::Init() {
     qon::Check(m_messageSource && m_taskManager && m_productStatesHost, kSource, 243);
     SetModuleTracer(m_tracer);
     m_syncData = CreateProductStates();
-    qon::Check(qon::QON_SUCCEEDED(InitProductStates(*m_syncData, m_productStatesHost)), kSource,
-               249);
     qon::CheckResult(InitCore(), kSource, 251);
     qon::CheckResult(InitServiceLocator(), kSource, 252);
     InitSettingsHook();
@@ -224,6 +224,8 @@ qon::result_t BlCore::AccessProperty(tessel::PropertyId id, tessel::PropertyAcce
       return qon::ePropertyNotFound;
   }
 }
+
+tessel::ILegacyBlService* BlCore::GetBlService() { return m_legacyService.get(); }
 
 bool BlCore::IsServiceLocatorAvailable() {
   const auto factory = GetLogicFactory();

@@ -2,33 +2,33 @@
 
 #include "qon/exception.h"
 #include "qon/trace.h"
-#include "user_interface_service.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/logic_factory.h"
 
 namespace bl {
 namespace {
 
-constexpr qon::ClassId kUserInterfaceService = 0xD1048EDB;
+constexpr qon::ClassId kGuiService = 0xD1048EDB;
 constexpr const char* kTag = "bl\t[SrvLocator]\t";
 
 }  // namespace
 
 BlServiceLocator::BlServiceLocator(qon::IServiceLocator* root, BlCore* core)
     : m_root(root), m_tracer(qon::GetInterface<qon::ITracer>(root)), m_core(core) {
-  const qon::result_t result = RegisterUserInterfaceService();
+  const qon::result_t result = RegisterGuiService();
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(m_tracer, 300) << kTag << "Can't get IGUIService, err = " << qon::Hex(result);
   throw qon::CheckResultFailedException("wud_platform\\src\\bl_lib\\bl_service_locator", 30,
                                         result);
 }
 
-qon::result_t BlServiceLocator::RegisterUserInterfaceService() {
+qon::result_t BlServiceLocator::RegisterGuiService() {
   if (!m_core) return qon::eInvalidArgument;
   const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get());
   if (!registry) return qon::eUnspecified;
-  const auto service = CreateUserInterfaceService(*m_core);
-  return registry->Register(kUserInterfaceService, {IUserInterfaceService::iid}, service.Get());
+  const auto service = CreateGuiService(m_core->TaskManager());
+  return registry->Register(kGuiService, {IGUIService::iid}, service.Get());
 }
 
 qon::result_t BlServiceLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) {
@@ -73,7 +73,7 @@ qon::result_t BlServiceLocator::Stop() {
   std::scoped_lock lock(m_lock);
   m_core = nullptr;
   if (const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get())) {
-    registry->Withdraw(kUserInterfaceService);
+    registry->Withdraw(kGuiService);
   }
   return qon::sOk;
 }

@@ -25,7 +25,7 @@ class BlServiceLocator final : public qon::Object<qon::IServiceLocator, IStoppab
   qon::result_t Stop() override;
 
  private:
-  qon::result_t RegisterUserInterfaceService();
+  qon::result_t RegisterGuiService();
   qon::result_t FindService(qon::InterfaceId id, qon::ClassId clsid, void** out);
   void TraceOutcome(qon::InterfaceId id, qon::ClassId clsid, qon::result_t result);
 

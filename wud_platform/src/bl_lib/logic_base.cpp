@@ -36,7 +36,7 @@ result_t Run(const LogicBase::Action& action) {
 }  // namespace
 
 LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
-    : m_environment(&environment) {
+    : LogicAccessories(environment), m_environment(&environment) {
   qon::IServiceLocator* locator = environment.GetServiceLocator();
   qon::CheckResult(locator->GetService(qon::IAllocator::iid, 0, m_allocator.RefVoid()),
                    "logic_base", 45);

@@ -1,6 +1,9 @@
 #include "wud_platform/bl/logic_environment.h"
 
+#include "platform/tessel/root.h"
 #include "qon/exception.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/message_dispatcher.h"
 #include "wud_platform/bl/signal_hub.h"
 
@@ -18,6 +21,33 @@ LogicEnvironment::~LogicEnvironment() = default;
 
 qon::objptr_t<qon::IEnvironment> LogicEnvironment::GetEnvironment() const {
   return qon::GetInterface<qon::IEnvironment>(m_locator);
+}
+
+tessel::ITaskManager* LogicEnvironment::GetTM() const {
+  BlCore* core = m_core;
+  return core ? core->TaskManager() : nullptr;
+}
+
+qon::objptr_t<IScheduler> LogicEnvironment::GetScheduler() const {
+  BlCore* core = m_core;
+  auto scheduler = core ? core->QueryService<IScheduler>() : nullptr;
+  qon::Check(bool(scheduler), "logic_environment", 56);
+  return scheduler;
+}
+
+qon::result_t LogicEnvironment::SendMessage(std::uint32_t messageClass, std::uint32_t messageId,
+                                            tessel::MessageBuffer buffer) const {
+  tessel::IRoot* root = g_root;
+  return root ? root->SendMessage({messageClass, messageId, buffer, m_core}) : qon::eUnexpected;
+}
+
+std::uint32_t LogicEnvironment::GetMessageProcessId(const tessel::Message& message) const {
+  tessel::Object* const* userInterface = std::get_if<tessel::Object*>(&message.buffer);
+  tessel::IRoot* root = g_root;
+  const tessel::RemoteApi* remote = root ? root->GetRemoteApi() : nullptr;
+  std::uint32_t processId = 0;
+  if (!userInterface || !remote || !remote->GetProcessId) return 0;
+  return remote->GetProcessId(*userInterface, &processId) < 0 ? 0 : processId;
 }
 
 }  // namespace bl

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "platform/tessel/property.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -28,7 +29,6 @@ class ToyCore final : public BlCore {
   std::shared_ptr<ProductSyncData> CreateProductStates() override {
     return std::make_shared<ProductSyncData>();
   }
-  qon::result_t InitProductStates(ProductSyncData&, void*) override { return qon::sOk; }
   void RegisterLogics(LogicFactory& factory) override {
     factory.RegisterLogic(0x792B8838, {IThreadPool::iid, IStoppable::iid}, {}, &MakeThreadPool,
                           false);
@@ -40,23 +40,15 @@ class ToyCore final : public BlCore {
   const qon::objptr_t<IBlImpl> m_lifeCycle;
 };
 
-void SetPointer(tessel::Object& object, tessel::PropertyId id, void* pointer) {
-  tessel::PropertyAccess access;
-  access.mode = tessel::PropertyAccess::kSet;
-  access.cursor = reinterpret_cast<char*>(&pointer);
-  access.size = sizeof pointer;
-  object.AccessProperty(id, access);
-}
-
 }  // namespace
 
 TestCore::TestCore(tessel::ITaskManager* taskManager, RegisterLogics registerLogics)
     : tessel(Locator()), m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
   static tessel::Object messageSource;
   static tessel::ITaskManager emptyTaskManager;
-  SetPointer(*m_core, BlCore::kMessageSource, &messageSource);
-  SetPointer(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
-  SetPointer(*m_core, BlCore::kProductStates, &messageSource);
+  tessel::SetValue(*m_core, BlCore::kMessageSource, &messageSource);
+  tessel::SetValue(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
+  tessel::SetValue(*m_core, BlCore::kProductStates, &messageSource);
   if (m_core->Init() < 0) throw std::runtime_error(tracer->Text());
   m_environment = &EnvironmentOf(*m_core->GetLogicFactory());
 }

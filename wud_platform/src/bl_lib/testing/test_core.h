@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 
+#include "platform/tessel/legacy_bl_service.h"
 #include "platform/testing/host.h"
 #include "platform/testing/tessel.h"
 #include "wud_platform/bl/bl_core.h"
@@ -25,6 +26,7 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   qon::result_t ObjectInitDone() override { return qon::sOk; }
   qon::result_t MsgReceive(const tessel::Message&) override { return qon::sOk; }
   qon::result_t Deinit() override { return qon::sOk; }
+  tessel::ILegacyBlService& LegacyService() override { return m_legacyService; }
 
   bool IsStopping() override { return isStopping; }
   bool IsSelfDefenceAvailable() override { return isSelfDefenceAvailable; }
@@ -33,6 +35,10 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   std::atomic<bool> isStopping{false};
   std::atomic<bool> isSelfDefenceAvailable{true};
   std::atomic<int> delayedStarts{0};
+
+ private:
+  struct : tessel::ILegacyBlService {
+  } m_legacyService;
 };
 
 class TestCore : public fake::Host {

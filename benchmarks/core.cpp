@@ -1,0 +1,142 @@
+// The paths of the host core that run for every event, each beside the plain way to do the same.
+#include <benchmark/benchmark.h>
+
+#include <boost/signals2.hpp>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace {
+
+using bl::LogicFactory;
+
+constexpr int kClasses = 158;
+
+struct Component final : qon::Object<qon::IObject> {};
+
+struct FactoryFixture {
+  FactoryFixture() {
+    for (int i = 1; i <= kClasses; ++i) {
+      const auto id = static_cast<std::uint32_t>(i * 0x9E3779B9u);
+      factory.RegisterLogic(
+          i, {id}, {}, [](LogicFactory&) { return LogicFactory::Instance(qon::MakeObject<Component>()); },
+          true);
+      ids.push_back(id);
+      plain[id] = qon::MakeObject<Component>();
+    }
+    factory.CreateStartupLogics();
+  }
+  LogicFactory factory;
+  std::vector<std::uint32_t> ids;
+  std::mutex lock;
+  std::map<std::uint32_t, qon::objptr_t<qon::IObject>> plain;
+};
+FactoryFixture& Fixture() {
+  static auto* fixture = new FactoryFixture;
+  return *fixture;
+}
+
+// Threads ask for different components, as events of different kinds do.
+void InterfaceLookup(benchmark::State& state) {
+  auto& fixture = Fixture();
+  std::size_t i = state.thread_index() * 19;
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(fixture.factory.GetInterface(fixture.ids[i]));
+    i = (i + 1) % kClasses;
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(InterfaceLookup)->ThreadRange(1, 8)->UseRealTime();
+
+void MutexAndMapLookup(benchmark::State& state) {
+  auto& fixture = Fixture();
+  std::size_t i = state.thread_index() * 19;
+  for (auto _ : state) {
+    qon::objptr_t<qon::IObject> found;
+    {
+      std::scoped_lock lock(fixture.lock);
+      found = fixture.plain.find(fixture.ids[i])->second;
+    }
+    benchmark::DoNotOptimize(found);
+    i = (i + 1) % kClasses;
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(MutexAndMapLookup)->ThreadRange(1, 8)->UseRealTime();
+
+// 60 message classes, of which four have a handler.
+void MessageDispatch(benchmark::State& state) {
+  bl::TestEnvironment host;
+  host.tessel.Remember(false);
+  std::uint64_t handled = 0;
+  for (std::uint32_t messageClass = 0; messageClass < 4; ++messageClass) {
+    host.dispatcher->Subscribe(tessel::ReceiverKind::kOrdinary, bl::MessageTarget::kRoot,
+                               0x1000 + 15 * messageClass,
+                               [&](const tessel::Message&) { return ++handled, 0; }, std::nullopt);
+  }
+  std::uint32_t i = 0;
+  for (auto _ : state) {
+    host.tessel.Root().SendMessage({.messageClass = 0x1000 + i, .messageId = 1});
+    i = (i + 1) % 60;
+  }
+  benchmark::DoNotOptimize(handled);
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(MessageDispatch);
+
+constexpr int kHandlers = 9;
+
+void SignalFiring(benchmark::State& state) {
+  bl::Signal<void(int)> signal;
+  const auto tracked = std::make_shared<int>();
+  int sum = 0;
+  for (int i = 0; i < kHandlers; ++i) {
+    signal.Connect(std::weak_ptr<int>(tracked), [&](int value) { sum += value; });
+  }
+  for (auto _ : state) signal(1);
+  benchmark::DoNotOptimize(sum);
+}
+BENCHMARK(SignalFiring);
+
+void BoostSignalFiring(benchmark::State& state) {
+  using Inner = boost::signals2::signal<void(int)>;
+  Inner signal;
+  const auto tracked = std::make_shared<int>();
+  int sum = 0;
+  for (int i = 0; i < kHandlers; ++i) {
+    signal.connect(Inner::slot_type([&](int value) { sum += value; })
+                       .track_foreign(std::weak_ptr<int>(tracked)));
+  }
+  for (auto _ : state) signal(1);
+  benchmark::DoNotOptimize(sum);
+}
+BENCHMARK(BoostSignalFiring);
+
+struct BareLogic final : bl::Logic<> {
+  explicit BareLogic(bl::LogicEnvironment& environment) : Logic(environment, nullptr) {}
+};
+
+void LogicReferences(benchmark::State& state) {
+  bl::TestEnvironment host;
+  const auto logic = bl::MakeLogic<BareLogic>(host.Environment());
+  for (auto _ : state) {
+    qon::objptr_t<BareLogic> copy = logic;
+    benchmark::DoNotOptimize(copy);
+  }
+}
+BENCHMARK(LogicReferences);
+
+void SharedPtrReferences(benchmark::State& state) {
+  const auto object = std::make_shared<int>();
+  for (auto _ : state) {
+    std::shared_ptr<int> copy = object;
+    benchmark::DoNotOptimize(copy);
+  }
+}
+BENCHMARK(SharedPtrReferences);
+
+}  // namespace

@@ -1,0 +1,87 @@
+#include "startup_helpers.h"
+
+#include "platform/product/self_defence.h"
+#include "platform/qon/system_info.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/root.h"
+#include "platform/windows/text_case.h"
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl {
+
+bool IsOsVersionChanged() {
+  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
+  bool changed = false;
+  if (info && qon::QON_SUCCEEDED(info->IsOsVerChangedAndAdaptationRequired(changed))) {
+    return changed;
+  }
+  QON_TRACE(ModuleTracer(), 300) << "bl\tFailed to check whether OS version was changed";
+  return false;
+}
+
+bool IsWorkingOnBattery() {
+  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
+  bool onBattery = false;
+  return info && qon::QON_SUCCEEDED(info->IsOnBattery(onBattery)) && onBattery;
+}
+
+qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {
+  qon::objptr_t<qon::ITracer> tracer;
+  const qon::result_t traced = locator->GetService(qon::ITracer::iid, 0, tracer.RefVoid());
+  if (!qon::QON_SUCCEEDED(traced)) return traced;
+  qon::objptr_t<product::IBsodAssert> bsodAssert;
+  const qon::result_t result = qon::TraceFailedResult(
+      tracer.Get(), "include\\varnpp/bsod_assert", 72, "res",
+      locator->GetService(product::IBsodAssert::iid, 0, bsodAssert.RefVoid()),
+      "Cannot Get interface varn::IBsodAssert.");
+  return qon::QON_SUCCEEDED(result) ? bsodAssert->Enable() : result;
+}
+
+const char* PreprocessStateName(std::uint32_t reason) {
+  switch (reason) {
+    case tessel::kPreprocessScheduledEvent: return "PREPROCESS_SHEDULED_EVENT";
+    case tessel::kPreprocessStartTask: return "PREPROCESS_START_TASK";
+    case tessel::kPreprocessRestartTask: return "PREPROCESS_RESTART_TASK";
+    case tessel::kPreprocessSleepingMode: return "PREPROCESS_SLEEPING_MODE";
+    case tessel::kPreprocessContinueTask: return "PREPROCESS_CONTINUE_TASK";
+    case tessel::kPreprocessStartService: return "PREPROCESS_START_SERVICE";
+    default: return "UNKNOWN";
+  }
+}
+
+std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseconds) {
+  return ((secondsSince1970 + 11'644'473'600) * 1'000'000 + microseconds) * 10;
+}
+
+bool IsOrdinaryProfile(const tessel::cProfileBase& profile) {
+  return profile.flags == 0 && profile.name != u"Product" && profile.name != u"Protection";
+}
+
+// Goes back to the last "*" when a character does not match, so that no mask costs more than the
+// product of both lengths.
+bool WildcardMatch(std::u16string_view text, std::u16string_view mask) {
+  const auto same = [](char16_t a, char16_t b) {
+    const auto isSeparator = [](char16_t c) { return c == u'\\' || c == u'/'; };
+    return a == b || (isSeparator(a) && isSeparator(b)) ||
+           windows::ToUpper(a) == windows::ToUpper(b);
+  };
+  std::size_t t = 0, m = 0, star = mask.npos, resume = 0;
+  while (t < text.size()) {
+    if (m < mask.size() && mask[m] == u'*') {
+      star = m++;
+      resume = t;
+    } else if (m < mask.size() && (mask[m] == u'?' || same(mask[m], text[t]))) {
+      ++m, ++t;
+    } else if (star != mask.npos) {
+      m = star + 1;
+      t = ++resume;
+    } else {
+      return false;
+    }
+  }
+  return mask.find_first_not_of(u'*', m) == mask.npos;
+}
+
+}  // namespace bl

@@ -1,0 +1,24 @@
+// Small questions and conversions of the life cycle.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/qon/service_locator.h"
+#include "platform/tessel/records/profile.h"
+
+namespace bl {
+
+// Whether the operating system was exchanged for another, to which the product is not adapted yet.
+bool IsOsVersionChanged();
+bool IsWorkingOnBattery();
+// The guard driver's switch: its failed assertions stop the machine, so that a dump is taken.
+qon::result_t EnableBsodAssert(qon::IServiceLocator* locator);
+const char* PreprocessStateName(std::uint32_t reason);
+std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseconds);
+// Tasks of the product, other than the two profiles that stand for the product and its protection.
+bool IsOrdinaryProfile(const tessel::cProfileBase& profile);
+// "*" stands for any run of characters and "?" for one. Case and kind of separator do not matter.
+bool WildcardMatch(std::u16string_view text, std::u16string_view mask);
+
+}  // namespace bl
