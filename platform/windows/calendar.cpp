@@ -83,8 +83,9 @@ class ZoneReader {
   }
   std::uint64_t Number(std::size_t at, std::size_t size) const {
     std::uint64_t number = 0;
-    for (std::size_t i = 0; i < size; ++i)
+    for (std::size_t i = 0; i < size; ++i) {
       number = number << 8 | static_cast<std::uint8_t>(m_bytes[at + i]);
+    }
     return number;
   }
 
@@ -176,8 +177,8 @@ bool FileTimeToSystemTime(std::uint64_t fileTime, SystemTime& systemTime) {
 bool SystemTimeToFileTime(const SystemTime& t, std::uint64_t& fileTime) {
   const year_month_day date = year(t.year) / month(t.month) / day(t.day);
   const bool isTime = t.hour < 24 && t.minute < 60 && t.second < 60 && t.milliseconds < 1000;
-  if (!date.ok() || !isTime || t.year < 1601 || t.year > 30827)
-    return Fail(ERROR_INVALID_PARAMETER);
+  const bool isYear = t.year >= 1601 && t.year <= 30827;
+  if (!date.ok() || !isTime || !isYear) return Fail(ERROR_INVALID_PARAMETER);
   const std::uint64_t day = (sys_days(date) - kFileTimeStart).count();
   const std::uint64_t second = ((day * 24 + t.hour) * 60 + t.minute) * 60 + t.second;
   fileTime = second * kSecond + t.milliseconds * (kSecond / 1000);

@@ -5,17 +5,16 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
 #include <map>
 #include <mutex>
 
 #include "platform/testing/drive_root.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/machine_state.h"
 #include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
 #include "platform/windows/text_case.h"
@@ -134,14 +133,12 @@ bool CanRemove(const struct stat& status) {
 
 int OpenFlags(std::uint32_t access, Disposition disposition) {
   int flags = O_CLOEXEC;
-  if (access & GENERIC_WRITE) {
-    flags |= access & GENERIC_READ ? O_RDWR : O_WRONLY;
-  } else {
-    flags |= access & (GENERIC_READ | GENERIC_EXECUTE) ? O_RDONLY : O_PATH;
-  }
-  if (disposition == CREATE_NEW) return flags | O_CREAT | O_EXCL;
-  const bool creates = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
-  return creates ? flags | O_CREAT : flags;
+  if (disposition == CREATE_NEW) flags |= O_CREAT | O_EXCL;
+  if (disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS) flags |= O_CREAT;
+  if (access & GENERIC_WRITE) return flags | (access & GENERIC_READ ? O_RDWR : O_WRONLY);
+  // Who neither reads nor writes needs no right to the content.
+  const bool looksOnly = !(access & (GENERIC_READ | GENERIC_EXECUTE)) && !(flags & O_CREAT);
+  return flags | (looksOnly ? O_PATH : O_RDONLY);
 }
 
 // What a file may be replaced by: an ordinary file that nobody holds open, or nothing yet.
@@ -207,6 +204,7 @@ bool GetFileData(std::u16string_view path, FileData& data) {
 bool CreateDirectory(std::u16string_view path) {
   const std::string native = NativePath(path);
   if (native.empty()) return false;
+  RecordCall("CreateDirectory", path);
   return mkdir(native.c_str(), 0777) == 0 || FailOn(native);
 }
 
@@ -215,6 +213,7 @@ bool RemoveDirectory(std::u16string_view path) {
   struct stat status;
   if (!GetStatus(native, status)) return false;
   if (!LeadsToFolder(native)) return Fail(ERROR_DIRECTORY);
+  RecordCall("RemoveDirectory", path);
   const int result = S_ISLNK(status.st_mode) ? unlink(native.c_str()) : rmdir(native.c_str());
   return result == 0 || FailOn(native);
 }
@@ -225,6 +224,7 @@ bool DeleteFile(std::u16string_view path) {
   if (!GetStatus(native, status)) return false;
   if (LeadsToFolder(native)) return Fail(ERROR_ACCESS_DENIED);
   if (!CanRemove(status)) return false;
+  RecordCall("DeleteFile", path);
   return unlink(native.c_str()) == 0 || FailOn(native);
 }
 
@@ -233,6 +233,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   std::string target = NativePath(to);
   struct stat status;
   if (target.empty() || !GetStatus(source, status) || !CanRemove(status)) return false;
+  RecordCall("MoveFile", std::u16string(from).append(u" to ").append(to));
   if (source == target) {
     // The same entry gets the spelling of the new name.
     const std::u16string full = GetFullPathName(to);
@@ -245,17 +246,19 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
 
 bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists) {
   File source;
-  if (!source.Open(from, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING))
-    return false;
+  const std::uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE;
+  if (!source.Open(from, GENERIC_READ, share, OPEN_EXISTING)) return false;
   const std::string target = NativePath(to);
   if (target.empty()) return false;
   if (failIfExists && Exists(target)) return Fail(ERROR_FILE_EXISTS);
+  RecordCall("CopyFile", std::u16string(from).append(u" to ").append(to));
   Replacement copy(target);
   if (!copy.Open()) return false;
   std::vector<char> buffer(1 << 16);
   for (std::size_t read = buffer.size(); read == buffer.size();) {
-    if (!source.Read(buffer.data(), buffer.size(), read) || !copy.Write({buffer.data(), read}))
-      return false;
+    const bool copied =
+        source.Read(buffer.data(), buffer.size(), read) && copy.Write({buffer.data(), read});
+    if (!copied) return false;
   }
   if (!failIfExists && !CanReplace(target)) return false;
   if (copy.Commit(!failIfExists)) return true;
@@ -436,6 +439,7 @@ std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t
 bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
   const std::string native = NativePath(path);
   if (native.empty()) return false;
+  RecordCall("WriteFile", path);
   Replacement file(native);
   return file.Open() && file.Write(content) && CanReplace(native) && file.Commit();
 }

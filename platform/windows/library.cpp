@@ -16,7 +16,8 @@ namespace windows {
 
 struct Module {
   std::u16string path;
-  void* native = nullptr;  // null for a made-up library
+  // What dlopen gave, which is the library's link map; null for a made-up library.
+  void* native = nullptr;
   int references = 0;
 };
 
@@ -69,8 +70,8 @@ std::u16string FindLibrary(const std::u16string& path) {
   for (const std::u16string& folder :
        {std::u16string(FolderOf(ProgramPath())), std::u16string(u"C:\\Windows\\System32\\"),
         std::u16string(u"C:\\Windows\\"), std::u16string()}) {
-    if (GetFileAttributes(folder + path) != INVALID_FILE_ATTRIBUTES)
-      return GetFullPathName(folder + path);
+    const std::u16string file = folder + path;
+    if (GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES) return GetFullPathName(file);
   }
   return {};
 }
@@ -112,8 +113,9 @@ bool FreeLibrary(ModuleHandle module) {
     if (!table.Has(module) || module->references == 0) return Fail(ERROR_INVALID_HANDLE);
     RecordCall("FreeLibrary", module->path);
     native = module->native;
-    if (--module->references == 0)
+    if (--module->references == 0) {
       table.modules.remove_if([module](Module& m) { return &m == module; });
+    }
   }
   if (native) dlclose(native);
   return true;
@@ -171,9 +173,8 @@ void* GetProcAddress(ModuleHandle module, const char* name) {
   if (module != &table.program && !native) {
     LockedMachine machine;
     const auto library = machine->libraries.find(NameOf(path));
-    if (library != machine->libraries.end() && library->second.contains(name))
-      return library->second[name];
-    return Fail(ERROR_PROC_NOT_FOUND, nullptr);
+    const bool exports = library != machine->libraries.end() && library->second.contains(name);
+    return exports ? library->second[name] : Fail<void*>(ERROR_PROC_NOT_FOUND, nullptr);
   }
   void* address = dlsym(native ? native : RTLD_DEFAULT, name);
   if (!address) SetLastError(ERROR_PROC_NOT_FOUND);

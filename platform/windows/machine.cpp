@@ -69,6 +69,16 @@ void RecordCall(std::string_view call, std::u16string_view subject) {
   state->calls->Add(std::move(line));
 }
 
+std::uint32_t FindRefusal(const std::map<std::u16string, std::uint32_t>& errors,
+                          std::u16string_view path) {
+  for (const auto& [refused, error] : errors) {
+    const std::u16string_view start = path.substr(0, refused.size());
+    const std::u16string_view rest = path.substr(start.size());
+    if (EqualNoCase(start, refused) && (rest.empty() || rest[0] == u'\\')) return error;
+  }
+  return ERROR_SUCCESS;
+}
+
 bool GetVersionEx(OsVersion& version) {
   LockedMachine state;
   if (state->versionError) return Fail(state->versionError);

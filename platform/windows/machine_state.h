@@ -50,8 +50,9 @@ struct MachineState {
   std::map<std::u16string, std::map<std::string, void*>, LessNoCase> libraries;
   std::map<std::pair<std::string, std::string>, std::vector<std::uint8_t>> resources;
 
-  // The errors with which keys, and those below them, refuse to be opened:
-  // {u"HKEY_LOCAL_MACHINE\\SYSTEM", ERROR_ACCESS_DENIED}.
+  // The errors with which files and keys, and all below them, refuse whatever is asked:
+  // {u"C:\\Reports", ERROR_DISK_FULL}, {u"HKEY_LOCAL_MACHINE\\SYSTEM", ERROR_ACCESS_DENIED}.
+  std::map<std::u16string, std::uint32_t> fileErrors;
   std::map<std::u16string, std::uint32_t> registryErrors;
 
   std::optional<bool> debuggerPresent;  // the truth while nothing is set
@@ -76,6 +77,10 @@ class LockedMachine {
 // Empty the registry and the event log when they live in memory.
 void ForgetRegistry();
 void ForgetEvents();
+
+// The error that a list such as `fileErrors` has for a path; 0 for none.
+std::uint32_t FindRefusal(const std::map<std::u16string, std::uint32_t>& errors,
+                          std::u16string_view path);
 
 void RecordCall(std::string_view call, std::u16string_view subject = {});
 

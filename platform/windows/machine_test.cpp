@@ -35,6 +35,19 @@ TEST(Machine, ThreadsActForOthersOnTheirOwn) {
               ElementsAre("ImpersonateLoggedOnUser S-1-5-21-1-2-3-1001", "RevertToSelf"));
 }
 
+TEST(Machine, RecordsAndRefusesWhatIsDoneToFiles) {
+  fake::DriveRoot drives;
+  fake::Machine machine;
+  ASSERT_TRUE(CreateDirectory(u"C:\\a") && WriteFileAtomically(u"C:\\a\\b", "x"));
+  ASSERT_TRUE(MoveFile(u"C:\\a\\b", u"C:\\c") && DeleteFile(u"C:\\c"));
+  EXPECT_THAT(machine.calls->Take(), ElementsAre("CreateDirectory C:\\a", "WriteFile C:\\a\\b",
+                                                 "MoveFile C:\\a\\b to C:\\c", "DeleteFile C:\\c"));
+  machine->fileErrors[u"C:\\A"] = ERROR_DISK_FULL;
+  EXPECT_FALSE(WriteFileAtomically(u"C:\\a\\b", "x"));
+  EXPECT_EQ(GetLastError(), ERROR_DISK_FULL);
+  EXPECT_TRUE(WriteFileAtomically(u"C:\\ab", "x"));
+}
+
 TEST(Machine, HasFoldersForItsUsers) {
   fake::Machine machine;
   const Token user{machine->sessions[0].user}, stranger{*ConvertStringSidToSid(u"S-1-5-21-9")};

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/windows/last_error.h"
+#include "platform/windows/machine_state.h"
 #include "platform/windows/text_case.h"
 #include "qon/utf.h"
 
@@ -114,8 +115,8 @@ bool Parse(std::u16string_view path, const std::u16string& current, Parts& parts
     return TakeShare(path.substr(2), false, parts);
   }
   if (path.empty()) return false;
-  if (HasDrive(path) && path.size() > 2 && IsSeparator(path[2]))
-    return TakeDrive(path, false, parts);
+  const bool isAbsolute = HasDrive(path) && path.size() > 2 && IsSeparator(path[2]);
+  if (isAbsolute) return TakeDrive(path, false, parts);
   // The rest is relative: to the current directory, to its root, or to another drive's root.
   if (!Parse(current, current, parts)) return false;
   if (IsSeparator(path[0])) {
@@ -165,9 +166,13 @@ std::string NativePath(std::u16string_view path) {
   const std::u16string current = GetCurrentDirectory();
   const std::string root = GetDriveRoot();
   Parts parts;
-  if (!Parse(path, current, parts))
+  if (!Parse(path, current, parts)) {
     return Fail(path.empty() ? ERROR_PATH_NOT_FOUND : ERROR_INVALID_NAME, "");
+  }
   if (root.empty()) return Fail(ERROR_PATH_NOT_FOUND, "");
+  if (const std::uint32_t error = FindRefusal(LockedMachine()->fileErrors, Join(parts))) {
+    return Fail(error, "");
+  }
   std::vector<std::u16string_view> names;
   std::u16string_view top = parts.root;
   if (top[0] == u'\\') {

@@ -124,15 +124,18 @@ void RecordLog::Read(const std::function<void(std::string_view)>& record,
   struct stat status {};
   if (!m_path.empty() && OpenLatest(false)) fstat(m_descriptor, &status);
   const std::uint64_t size = m_path.empty() ? m_memory.size() : status.st_size;
+  // Somebody may have cut the file.
+  if (size < m_seen) m_read = m_seen = 0;
   if (m_seen == 0) restart();
   if (size == m_seen) return;
-  m_seen = size;
-  std::string news = m_memory.substr(m_path.empty() ? m_read : 0);
-  if (!m_path.empty()) {
-    news.resize(size - m_read);
+  std::string news(size - m_read, '\0');
+  if (m_path.empty()) {
+    news = m_memory.substr(m_read);
+  } else {
     const ssize_t read = pread(m_descriptor, news.data(), news.size(), m_read);
     news.resize(std::max<ssize_t>(read, 0));
   }
+  m_seen = m_read + news.size();
   m_read += ForEachRecord(news, record);
 }
 

@@ -106,24 +106,20 @@ class Store {
     const auto change = static_cast<Change>(reader.Number());
     const std::u16string path = reader.Text();
     std::vector<std::u16string_view> names = NamesOf(path);
-    if (reader.Failed() || !IsValidPath(names)) return;
+    if (reader.Failed() || names.empty() || !IsValidPath(names)) return;
     if (change == Change::kCreateKey) {
       Key* key = &m_root;
       for (const std::u16string_view name : names) key = &key->keys[std::u16string(name)];
-      return;
-    }
-    if (change == Change::kDeleteTree && !names.empty()) {
-      const std::u16string_view name = names.back();
+    } else if (change == Change::kDeleteTree) {
+      const std::u16string name(names.back());
       names.pop_back();
-      Key* parent = Find(m_root, names);
-      if (const auto found = parent ? parent->keys.find(name) : m_root.keys.end();
-          parent && found != parent->keys.end()) {
-        parent->keys.erase(found);
-      }
-      return;
+      if (Key* parent = Find(m_root, names)) parent->keys.erase(name);
+    } else if (Key* key = Find(m_root, names)) {
+      Apply(change, reader, *key);
     }
-    Key* key = Find(m_root, names);
-    if (!key) return;
+  }
+
+  static void Apply(Change change, RecordReader& reader, Key& key) {
     if (change == Change::kSetAccess) {
       AccessList access;
       while (!reader.AtEnd()) {
@@ -131,14 +127,15 @@ class Store {
         const std::uint32_t mask = reader.Number();
         access.push_back({std::move(user), mask, static_cast<std::uint8_t>(reader.Number())});
       }
-      if (!reader.Failed()) key->access = std::move(access);
+      if (!reader.Failed()) key.access = std::move(access);
       return;
     }
     const std::u16string name = reader.Text();
-    if (change == Change::kDeleteValue && !reader.Failed()) key->values.erase(name);
-    if (change != Change::kSetValue) return;
-    RegistryValue value{reader.Number(), reader.Data()};
-    if (!reader.Failed()) key->values[name] = std::move(value);
+    RegistryValue value;
+    if (change == Change::kSetValue) value = {reader.Number(), reader.Data()};
+    if (reader.Failed()) return;
+    if (change == Change::kSetValue) key.values[name] = std::move(value);
+    if (change == Change::kDeleteValue) key.values.erase(name);
   }
 
   // Writes the registry as it is, without the way there.
@@ -154,7 +151,7 @@ class Store {
 
   static void AddRecords(const Key& key, const std::u16string& path,
                          std::vector<std::string>& records) {
-    records.push_back(Begin(Change::kCreateKey, path));
+    if (!path.empty()) records.push_back(Begin(Change::kCreateKey, path));
     if (!key.access.empty()) records.push_back(AccessChange(path, key.access));
     for (const auto& [name, value] : key.values) records.push_back(ValueChange(path, name, value));
     for (const auto& [name, child] : key.keys) AddRecords(child, path + u"\\" + name, records);
@@ -197,19 +194,6 @@ std::u16string Resolve(const std::u16string& parent, std::u16string_view subKey,
     if (names.size() < 2 || !EqualNoCase(names[1], u"WOW6432Node")) path += u"\\WOW6432Node";
   }
   return path;
-}
-
-std::uint32_t GetRefusal(std::u16string_view path) {
-  LockedMachine machine;
-  for (const auto& [refused, error] : machine->registryErrors) {
-    const bool below =
-        path.size() == refused.size() || path.substr(refused.size()).starts_with(u'\\');
-    if (path.size() >= refused.size() && below &&
-        EqualNoCase(path.substr(0, refused.size()), refused)) {
-      return error;
-    }
-  }
-  return ERROR_SUCCESS;
 }
 
 // Runs `use` on the key at a path when the way it was opened allows that.
@@ -266,7 +250,7 @@ std::uint32_t RegistryKey::Open(const RegistryKey& parent, std::u16string_view s
                                 std::uint32_t access) {
   if (!parent.IsOpen()) return ERROR_INVALID_HANDLE;
   std::u16string path = Resolve(parent.m_path, subKey, access);
-  if (const std::uint32_t error = GetRefusal(path)) return error;
+  if (const std::uint32_t error = FindRefusal(LockedMachine()->registryErrors, path)) return error;
   Store& store = TheStore();
   std::scoped_lock lock(store.lock);
   if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;

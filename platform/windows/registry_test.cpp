@@ -9,6 +9,7 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 
 namespace windows {
@@ -119,6 +120,24 @@ TEST(Registry, HoldsTheOldValueOrTheNewOneWhenItsWriterIsKilled) {
   EXPECT_LT(std::filesystem::file_size(drives.Native() + "/registry"), 1u << 20);
 }
 
+TEST(Registry, TakesChangesFromThreads) {
+  fake::DriveRoot drives;
+  MakeKey();
+  std::vector<std::thread> threads;
+  for (char16_t name = u'a'; name < u'e'; ++name) {
+    threads.emplace_back([name] {
+      RegistryKey key = MakeKey();
+      for (std::uint32_t i = 0; i <= 300; ++i) key.SetValue({&name, 1}, RegistryValue::Dword(i));
+      WriteFileAtomically(u"C:\\file", std::string(1000, static_cast<char>(name)));
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (char16_t name = u'a'; name < u'e'; ++name) {
+    EXPECT_EQ(Read(MakeKey(), {&name, 1}), RegistryValue::Dword(300));
+  }
+  EXPECT_EQ(ReadWholeFile(u"C:\\file")->size(), 1000u);
+}
+
 TEST(Registry, PassesOverWhatIsDamaged) {
   fake::DriveRoot drives;
   const std::string file = drives.Native() + "/registry";
@@ -149,6 +168,10 @@ TEST(Registry, PassesOverWhatIsDamaged) {
   // What is written after the cut counts, now and later.
   ASSERT_EQ(key.SetValue(u"f", value), ERROR_SUCCESS);
   EXPECT_EQ(namesAfter([](const std::string&) {}), (Names{u"a", u"c", u"d", u"f"}));
+  truncate(file.c_str(), ends[0]);
+  std::vector<std::u16string> names;
+  EXPECT_EQ(key.GetValueNames(names), ERROR_SUCCESS);
+  EXPECT_EQ(names, Names{u"a"});
   EXPECT_EQ(namesAfter([](const std::string& copy) { std::ofstream(copy) << "no registry"; }),
             Names{});
 }
