@@ -16,8 +16,9 @@ qon::result_t InstallerAccess::CreateSession(const char16_t* name,
   tessel::IRoot* root = g_root;
   auto session = root ? root->CreateObject(InstallerSession::kClassId) : nullptr;
   if (!session) return qon::eUnexpected;
-  qon::result_t result = SetText(*session, InstallerSession::kName, name);
-  if (qon::QON_SUCCEEDED(result)) result = SetValue(*session, InstallerSession::kCore, m_core);
+  qon::result_t result = tessel::SetText(*session, InstallerSession::kName, name);
+  if (qon::QON_SUCCEEDED(result))
+    result = tessel::SetValue(*session, InstallerSession::kCore, m_core);
   if (qon::QON_SUCCEEDED(result)) result = session->Init();
   if (!qon::QON_SUCCEEDED(result)) {
     session->Close();
