@@ -64,7 +64,9 @@ TEST(Record, AnyPointerKnowsTypeAndBases) {
 TEST(Variant, ComparesNumbersByValueAcrossTypes) {
   EXPECT_EQ(variant_t(std::int32_t{5}), variant_t(std::uint64_t{5}));
   EXPECT_FALSE(variant_t(std::int32_t{-1}) == variant_t(~std::uint32_t{0}));
-  EXPECT_FALSE(variant_t(true) == variant_t(std::int32_t{1}));
+  EXPECT_EQ(variant_t(true), variant_t(std::uint64_t{1}));
+  EXPECT_FALSE(variant_t(true) == variant_t(std::int32_t{-1}));
+  EXPECT_EQ(variant_t(5.0), variant_t(std::int8_t{5}));
   EXPECT_FALSE(variant_t("a") == variant_t(u"a"));
 }
 

@@ -26,7 +26,7 @@ class anyptr_t {
   anyptr_t() = default;
   // Copies the record; defined in record.h for every declared type.
   template <class Record>
-    requires requires { Record::Type(); }
+  requires requires { Record::Type(); }
   explicit anyptr_t(const Record& record);
   anyptr_t(const TypeRecord& type, std::shared_ptr<void> value)
       : m_type(&type), m_value(std::move(value)) {}
@@ -77,15 +77,16 @@ class variant_t {
 
   variant_t() = default;
   template <class T>
-    requires(!std::is_same_v<std::decay_t<T>, variant_t> && !std::is_enum_v<std::decay_t<T>>)
-  variant_t(T&& value) : m_value(std::forward<T>(value)) {}
+  requires(!std::is_same_v<std::decay_t<T>, variant_t> && !std::is_enum_v<std::decay_t<T>>)
+      variant_t(T&& value)
+      : m_value(std::forward<T>(value)) {}
   variant_t(const char* text) : m_value(std::string(text)) {}
   variant_t(const char16_t* text) : m_value(std::u16string(text)) {}
 
   Type GetType() const {
-    static constexpr Type kTypes[] = {kEmpty, kNull,   kBool,   kInt8,   kInt16, kInt32, kInt64,
-                                      kUInt8, kUInt16, kUInt32, kUInt64, kDouble, kDate, kObject,
-                                      kText,  kWideText, kBlob, kRecord, kArray};
+    static constexpr Type kTypes[] = {kEmpty, kNull,     kBool,   kInt8,   kInt16,  kInt32, kInt64,
+                                      kUInt8, kUInt16,   kUInt32, kUInt64, kDouble, kDate,  kObject,
+                                      kText,  kWideText, kBlob,   kRecord, kArray};
     return kTypes[m_value.index()];
   }
   bool IsEmpty() const { return m_value.index() == 0; }
@@ -119,15 +120,13 @@ class variant_t {
         m_value);
   }
 
-  // Whole numbers are equal across their types when they stand for the same value; everything else
-  // only equals its own type.
+  // Numbers are equal across their types when they stand for the same value (true for 1);
+  // everything else only equals its own type.
   friend bool operator==(const variant_t& a, const variant_t& b) {
     return std::visit(
         []<class A, class B>(const A& x, const B& y) {
-          constexpr bool numbers = std::is_integral_v<A> && std::is_integral_v<B> &&
-                                   !std::is_same_v<A, bool> && !std::is_same_v<B, bool>;
-          if constexpr (numbers) {
-            return std::cmp_equal(x, y);
+          if constexpr (std::is_arithmetic_v<A> && std::is_arithmetic_v<B>) {
+            return SameNumber(x, y);
           } else if constexpr (std::is_same_v<A, B>) {
             return Same(x, y);
           } else {
@@ -148,6 +147,18 @@ class variant_t {
     return a == b;
   }
   static bool Same(const anyptr_t& a, const anyptr_t& b);
+  template <class A, class B>
+  static bool SameNumber(A a, B b) {
+    if constexpr (std::is_same_v<A, bool>) {
+      return SameNumber(std::uint8_t{a}, b);
+    } else if constexpr (std::is_same_v<B, bool>) {
+      return SameNumber(a, std::uint8_t{b});
+    } else if constexpr (std::is_floating_point_v<A> || std::is_floating_point_v<B>) {
+      return static_cast<double>(a) == static_cast<double>(b);
+    } else {
+      return std::cmp_equal(a, b);
+    }
+  }
 
   std::variant<std::monostate, Null, bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t,
                std::uint8_t, std::uint16_t, std::uint32_t, std::uint64_t, double, DateValue,

@@ -77,7 +77,6 @@ const qon::ClassId kPlaceholders[] = {
     0x997D7B90,  // ReportDb
     0xAD120E81,  // NewsNotifications
     0x78F18E1B,  // TestStatisticsProvider
-    0x0D7D3938,  // PersistentStorage
     0xED49340A,  // SystemInfoSaverLogic
     0xCDFDA768,  // ErrorReportingLogic
     0xF843FA8E,  // CostAwareNetworking

@@ -1,0 +1,42 @@
+// Keeps small values under the product's key in the registry. Each is read once, when it is first
+// opened, and written at once when it changes. Defaults are never written.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class PersistentStorage final : public Logic<IPersistentStorage> {
+ public:
+  explicit PersistentStorage(LogicEnvironment& environment);
+
+  void Lock() override;
+  bool TryLock() override;
+  void Unlock() override;
+  qon::objptr_t<IPersistentValue> OpenValue(const std::string& section, const std::string& name,
+                                            const qon::variant_t& defaultValue,
+                                            Secrecy secrecy) override;
+  qon::objptr_t<IPersistentStruct> OpenStruct(const std::string& section, const std::string& name,
+                                              qon::RecordRef defaultValue,
+                                              Secrecy secrecy) override;
+
+  // What the values share with the storage, which they may outlive.
+  struct Shared;
+
+ private:
+  template <class Value>
+  using Cache = std::map<std::pair<std::string, std::string>, qon::objptr_t<Value>>;
+
+  const std::shared_ptr<Shared> m_shared;
+  // Guarded by the lock of the storage, which is not the component's own.
+  Cache<IPersistentValue> m_values;
+  Cache<IPersistentStruct> m_structs;
+};
+
+}  // namespace bl
