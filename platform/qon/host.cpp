@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/product/process_monitor.h"
 #include "platform/qon/host_services.h"
 #include "platform/qon/host_tasks.h"
 #include "platform/qon/root_locator.h"
@@ -17,6 +18,7 @@ class Allocator final : public qon::Object<qon::IAllocator> {
 };
 
 class SettingsHook final : public qon::Object<qon::ISettingsHook> {};
+class Assembler final : public qon::Object<product::IApplicationControlAssembler> {};
 
 }  // namespace
 
@@ -28,23 +30,36 @@ Host::Host()
       secureStorage(qon::MakeObject<SecureStorage>(calls)),
       diagnostics(qon::MakeObject<DiagnosticsSwitches>()),
       statisticsPolicy(qon::MakeObject<StatisticsSendPolicy>()),
+      selfDefence(qon::MakeObject<SelfDefence>(calls)),
+      applications(qon::MakeObject<Applications>()),
+      threats(qon::MakeObject<Threats>()),
+      threatsEvents(qon::MakeObject<ThreatsEvents>()),
+      scanLevelEvents(qon::MakeObject<ScanLevelEvents>()),
+      updateEvents(qon::MakeObject<UpdateEvents>()),
       m_tasks(std::make_shared<HostTasks>(tracer)),
       m_locator(qon::MakeObject<RootLocator>(calls)) {
+  RegisterServices();
+  RegisterStorages();
+  RegisterProduct();
+}
+
+void Host::RegisterServices() {
   Register(tracer);
   Register(environment);
   Register(qon::MakeObject<Allocator>());
   Register(qon::MakeObject<SettingsHook>());
   Register(CreateThreadPoolFactory(m_tasks));
   Register(CreateTimer(m_tasks));
-
-  RegisterAs<qon::ISettingsManager, qon::IServiceSettingsHook, qon::ISettingsEvents>(settings);
   Register<qon::ISystemInfo>(systemInfo);
   Register<qon::ISecureStorage>(secureStorage);
   Register<qon::IDiagnosticsSwitches>(diagnostics);
   Register<qon::IStatisticsSendPolicy>(statisticsPolicy);
+  RegisterAs<qon::ISettingsManager, qon::IServiceSettingsHook, qon::ISettingsEvents>(settings);
   RegisterAs<qon::IServiceControl, qon::IStopObserver, qon::ICatalogRegistrar>(
       qon::MakeObject<HostListener>(calls));
+}
 
+void Host::RegisterStorages() {
   Register(CreateRegistryStorageFactory());
   Register(CreateXmlStorageFactory());
   const auto json = CreateJsonStorageFactory();
@@ -57,6 +72,19 @@ Host::Host()
   const auto descriptors = CreateDescriptorProvider();
   Register(descriptors);
   Register(qon::IMetaInfoProvider::iid, descriptors.Get());
+}
+
+void Host::RegisterProduct() {
+  RegisterAs<product::ISelfDefenceControl, product::IBsodAssert>(selfDefence);
+  RegisterAs<product::IApplicationInfoProvider, product::IApplicationId>(applications);
+  RegisterAs<product::IThreatStatistics, product::IThreatsOperations>(threats);
+  Register<product::IThreatsEventsSource>(threatsEvents);
+  Register<product::IScanLevelEventsSource>(scanLevelEvents);
+  Register<product::IUpdateProcessEventsSource>(updateEvents);
+  Register(product::IScanLevelControl::iid, qon::MakeObject<ScanEngine>(calls).Get(),
+           product::IScanLevelControl::clsid);
+  Register(product::MakeProcessMonitor());
+  Register(qon::MakeObject<Assembler>());
 }
 
 // Services hold the locator that holds them.

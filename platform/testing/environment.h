@@ -1,10 +1,14 @@
-// The host's environment variables, for tests to set.
+// The host's environment variables: what a test sets, then what stands in the registry under the
+// product's key, then the folders and names of a healthy installation.
 #pragma once
 
 #include <map>
 #include <mutex>
+#include <optional>
+#include <string>
 
 #include "platform/qon/thread_pool.h"
+#include "platform/windows/text_case.h"
 
 namespace fake {
 
@@ -15,12 +19,16 @@ class Environment final : public qon::Object<qon::IEnvironment> {
 
   // `name` stands without its percent signs.
   void Set(std::u16string_view name, std::u16string value);
+  // The name is unknown from now on.
+  void Remove(std::u16string_view name);
 
   qon::result_t Expand(const std::u16string& text, std::u16string& out) override;
 
  private:
+  std::optional<std::u16string> Find(const std::u16string& name);
+
   std::mutex m_lock;
-  std::map<std::u16string, std::u16string> m_values;  // by lower-case name
+  std::map<std::u16string, std::optional<std::u16string>, windows::LessNoCase> m_values;
 };
 
 }  // namespace fake

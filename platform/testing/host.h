@@ -1,4 +1,4 @@
-// A healthy host of the framework `qon`:
+// A healthy host of the framework `qon`, with its services and the product's other components:
 //
 //   fake::Host host;
 //   host.Register<ITraffic>(qon::MakeObject<FakeTraffic>());  // in place of the host's own, if any
@@ -11,6 +11,7 @@
 #include "platform/testing/call_log.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/host_services.h"
+#include "platform/testing/product.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/tracer.h"
 
@@ -62,8 +63,18 @@ class Host {
   const qon::objptr_t<SecureStorage> secureStorage;
   const qon::objptr_t<DiagnosticsSwitches> diagnostics;
   const qon::objptr_t<StatisticsSendPolicy> statisticsPolicy;
+  const qon::objptr_t<SelfDefence> selfDefence;
+  const qon::objptr_t<Applications> applications;
+  const qon::objptr_t<Threats> threats;
+  const qon::objptr_t<ThreatsEvents> threatsEvents;
+  const qon::objptr_t<ScanLevelEvents> scanLevelEvents;
+  const qon::objptr_t<UpdateEvents> updateEvents;
 
  private:
+  void RegisterServices();
+  void RegisterStorages();
+  void RegisterProduct();
+
   const std::shared_ptr<HostTasks> m_tasks;
   const qon::objptr_t<RootLocator> m_locator;
 };
