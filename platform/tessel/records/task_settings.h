@@ -139,6 +139,22 @@ struct cVulnerabilitiesScanSettings : cTaskSettings {
   QON_FIELDS(cVulnerabilitiesScanSettings, archiveName, scripts)
 };
 
+// Parts of settings that only their tasks understand.
+struct cAntiSpamPair {
+  static constexpr qon::SerialId serid = 0x9C550D00;
+  static constexpr std::uint32_t declaredSize = 16;
+  std::uint32_t first = 0;
+  std::uint32_t second = 0;
+  QON_FIELDS(cAntiSpamPair, first, second)
+};
+struct cNamedValue {
+  static constexpr qon::SerialId serid = 0x000F0700;
+  static constexpr std::uint32_t declaredSize = 24;
+  std::u16string name;
+  std::uint32_t value = 0;
+  QON_FIELDS(cNamedValue, name, value)
+};
+
 // The settings of one user, where a task keeps them apart.
 struct cUserSettings {
   static constexpr qon::SerialId serid = 0x00000400;

@@ -4,12 +4,12 @@
 
 #include <memory>
 
-#include "platform/tessel/root.h"
+#include "wud_platform/bl/bl_core.h"
 
 namespace bl {
 
 // The product's own core object. Whoever makes a product of this library defines it.
-std::unique_ptr<tessel::Object> CreateProductCore();
+std::unique_ptr<BlCore> CreateProductCore();
 
 // What the framework knows the loaded module by.
 inline void* g_moduleHandle = nullptr;

@@ -7,32 +7,105 @@
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl {
-
-std::unique_ptr<tessel::Object> CreateProductCore() { return std::make_unique<tessel::Object>(); }
-
 namespace {
 
 using testing::ElementsAre;
 using testing::EndsWith;
 
-TEST(PluginEntry, ServesTheFrameworkBetweenAttachAndDetach) {
+class ToyCore final : public BlCore {
+  std::shared_ptr<ProductSyncData> CreateProductStates() override { return nullptr; }
+  void RegisterLogics(LogicFactory&) override {}
+  qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return nullptr; }
+};
+
+}  // namespace
+
+std::unique_ptr<BlCore> CreateProductCore() { return std::make_unique<ToyCore>(); }
+
+namespace {
+
+// Notes the classes that a plug-in registers.
+struct RegistryOfClasses final : tessel::IRoot {
+  using result_t = qon::result_t;
+  using Ids = std::span<const std::uint32_t>;
+
+  result_t RegisterClass(std::uint32_t classId, Creator create) override {
+    classes.push_back(classId);
+    creator = std::move(create);
+    return 0;
+  }
+  qon::IServiceLocator* GetServiceLocator() override { return nullptr; }
+  result_t SendMessage(const tessel::Message&) override { return 0; }
+  result_t RegisterReceiver(tessel::Object*, std::uint32_t, tessel::ReceiverKind,
+                            tessel::IMessageReceiver*) override {
+    return 0;
+  }
+  result_t UnregisterReceiver(tessel::Object*, std::uint32_t, tessel::ReceiverKind,
+                              tessel::IMessageReceiver*) override {
+    return 0;
+  }
+  result_t RegisterObject(tessel::Object*, Ids, tessel::Object*) override { return 0; }
+  result_t UnregisterObject(tessel::Object*, Ids, tessel::Object*) override { return 0; }
+  std::unique_ptr<tessel::Object> CreateObject(std::uint32_t) override { return nullptr; }
+  void* FindFunction(std::uint32_t, std::uint32_t) override { return nullptr; }
+  const tessel::RemoteApi* GetRemoteApi() override { return nullptr; }
+
+  std::vector<std::uint32_t> classes;
+  Creator creator;
+};
+
+TEST(PluginEntry, RegistersItsClassesInTheirOrder) {
+  RegistryOfClasses root;
+  std::uint32_t result = 5;
+  EXPECT_EQ(TesselPluginEntry(static_cast<tessel::IRoot*>(&root), 100, &result), 1);
+  EXPECT_EQ(result, 0u);
+  EXPECT_THAT(root.classes, ElementsAre(43, 4019, 4021));
+  EXPECT_FALSE(root.creator(44));
+  TesselPluginEntry(nullptr, 101, nullptr);
+  EXPECT_EQ(g_root, nullptr);
+  EXPECT_EQ(TesselPluginEntry(&root, 7, nullptr), 1);
+}
+
+TEST(PluginEntry, LetsTheModuleTraceUntilItIsDetached) {
   fake::Host host;
   fake::Tessel tessel(host.Locator());
-  g_root = nullptr;
-  EXPECT_EQ(TraceFormatted(nullptr, 300, "lost"), qon::eUnexpected);
-  EXPECT_EQ(TesselPluginEntry(nullptr, 7, nullptr), 1);
-
-  std::uint32_t result = 5;
-  EXPECT_EQ(TesselPluginEntry(&tessel.Root(), 100, &result), 1);
-  EXPECT_EQ(result, 0u);
-  EXPECT_TRUE(tessel.Root().CreateObject(43));
-  EXPECT_TRUE(dynamic_cast<InstallerAccess*>(tessel.Root().CreateObject(4019).get()));
-  EXPECT_TRUE(dynamic_cast<InstallerSession*>(tessel.Root().CreateObject(4021).get()));
+  tessel.Attach(&TesselPluginEntry);
+  EXPECT_TRUE(dynamic_cast<ToyCore*>(tessel.Root().CreateObject(43).get()));
   EXPECT_EQ(TraceFormatted(nullptr, 300, BL_TRACE_TAG "%s: %terr", "written", 1), qon::sOk);
   EXPECT_THAT(host.tracer->Text(), EndsWith("300 bl\twritten: 0x00000001\n"));
-
-  TesselPluginEntry(nullptr, 101, nullptr);
+  tessel.Detach(&TesselPluginEntry);
   EXPECT_EQ(TraceFormatted(nullptr, 300, "lost"), qon::eUnexpected);
+}
+
+TEST(InstallerAccess, OpensNamedSessions) {
+  fake::Tessel tessel;
+  tessel.Attach(&TesselPluginEntry);
+  InstallerAccess access;
+  tessel::Object core;
+  EXPECT_EQ(tessel::SetValue(access, InstallerAccess::kCore, &core), qon::sOk);
+
+  std::unique_ptr<tessel::Object> session;
+  EXPECT_EQ(access.CreateSession(nullptr, &session), qon::eInvalidArgument);
+  EXPECT_EQ(access.CreateSession(u"x", nullptr), qon::eInvalidArgument);
+  ASSERT_EQ(access.CreateSession(u"x", &session), qon::sOk);
+  std::u16string name;
+  tessel::GetText(*session, InstallerSession::kName, name);
+  EXPECT_EQ(name, u"x");
+  tessel::Object* sessionCore = nullptr;
+  tessel::GetValue(*session, InstallerSession::kCore, sessionCore);
+  EXPECT_EQ(sessionCore, &core);
+
+  tessel::PropertyAccess sizeOnly;
+  session->AccessProperty(InstallerSession::kName, sizeOnly);
+  EXPECT_EQ(sizeOnly.total, 4u);
+  char16_t buffer;
+  tessel::PropertyAccess tooSmall{reinterpret_cast<char*>(&buffer), sizeof buffer};
+  EXPECT_EQ(session->AccessProperty(InstallerSession::kName, tooSmall), qon::eBufferTooSmall);
+  tessel::PropertyAccess textType;
+  textType.mode = tessel::PropertyAccess::kTextType;
+  session->AccessProperty(InstallerSession::kName, textType);
+  EXPECT_EQ(textType.codePage, 1200);
+  EXPECT_EQ(session->AccessProperty(1, textType), tessel::Object::kUnknownProperty);
 }
 
 }  // namespace
