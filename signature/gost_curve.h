@@ -12,24 +12,38 @@ namespace navt {
 // 256 bits, the least significant word first.
 using Number = std::array<std::uint64_t, 4>;
 
-constexpr bool IsBelow(const Number& a, const Number& b) {
-  for (int i = 3; i >= 0; --i) {
-    if (a[i] != b[i]) return a[i] < b[i];
-  }
-  return false;
-}
-constexpr bool IsZero(const Number& a) { return a == Number{}; }
+constexpr bool IsZero(const Number& a) { return (a[0] | a[1] | a[2] | a[3]) == 0; }
 constexpr bool BitOf(const Number& a, int bit) { return a[bit / 64] >> bit % 64 & 1; }
 
-// a - b modulo 2^256.
-constexpr Number Subtract(const Number& a, const Number& b) {
-  Number result{};
-  bool borrow = false;
+// a + b and a - b modulo 2^256; the carry tells that this was not the whole result.
+constexpr Number Add(const Number& a, const Number& b, bool& carry) {
+  Number sum{};
+  carry = false;
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
-    result[i] = a[i] - b[i] - borrow;
-    borrow = a[i] < b[i] || (a[i] == b[i] && borrow);
+    const bool first = __builtin_add_overflow(a[i], b[i], &sum[i]);
+    carry = __builtin_add_overflow(sum[i], std::uint64_t{carry}, &sum[i]) | first;
   }
-  return result;
+  return sum;
+}
+constexpr Number Subtract(const Number& a, const Number& b, bool& carry) {
+  Number difference{};
+  carry = false;
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) {
+    const bool first = __builtin_sub_overflow(a[i], b[i], &difference[i]);
+    carry = __builtin_sub_overflow(difference[i], std::uint64_t{carry}, &difference[i]) | first;
+  }
+  return difference;
+}
+constexpr Number Subtract(const Number& a, const Number& b) {
+  bool carry = false;
+  return Subtract(a, b, carry);
+}
+constexpr bool IsBelow(const Number& a, const Number& b) {
+  bool carry = false;
+  Subtract(a, b, carry);
+  return carry;
 }
 
 // Big-endian, 32 bytes.
@@ -50,22 +64,24 @@ class Modulus {
   }
 
   constexpr Number Add(const Number& a, const Number& b) const {
-    Number sum{};
     bool carry = false;
-    for (int i = 0; i < 4; ++i) {
-      sum[i] = a[i] + b[i] + carry;
-      carry = carry ? sum[i] <= a[i] : sum[i] < a[i];
-    }
-    return carry || !IsBelow(sum, value) ? navt::Subtract(sum, value) : sum;
+    const Number sum = navt::Add(a, b, carry);
+    return Reduce(sum, carry);
   }
   constexpr Number Subtract(const Number& a, const Number& b) const {
-    return IsZero(b) ? a : Add(a, navt::Subtract(value, b));
+    bool carry = false;
+    Number difference = navt::Subtract(a, b, carry);
+    const std::uint64_t mask = carry ? ~std::uint64_t{0} : 0;
+    return navt::Add(difference,
+                     {value[0] & mask, value[1] & mask, value[2] & mask, value[3] & mask}, carry);
   }
   constexpr Number Multiply(const Number& a, const Number& b) const {
     using Wide = unsigned __int128;
     std::array<std::uint64_t, 6> t{};
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) {
       Wide sum = 0;
+#pragma GCC unroll 4
       for (int j = 0; j < 4; ++j) {
         sum = static_cast<Wide>(a[j]) * b[i] + t[j] + static_cast<std::uint64_t>(sum >> 64);
         t[j] = static_cast<std::uint64_t>(sum);
@@ -76,6 +92,7 @@ class Modulus {
 
       const std::uint64_t factor = t[0] * m_factor;
       sum = static_cast<Wide>(factor) * value[0] + t[0];
+#pragma GCC unroll 4
       for (int j = 1; j < 4; ++j) {
         sum = static_cast<Wide>(factor) * value[j] + t[j] + static_cast<std::uint64_t>(sum >> 64);
         t[j - 1] = static_cast<std::uint64_t>(sum);
@@ -84,8 +101,7 @@ class Modulus {
       t[3] = static_cast<std::uint64_t>(sum);
       t[4] = t[5] + static_cast<std::uint64_t>(sum >> 64);
     }
-    const Number result = {t[0], t[1], t[2], t[3]};
-    return t[4] != 0 || !IsBelow(result, value) ? navt::Subtract(result, value) : result;
+    return Reduce({t[0], t[1], t[2], t[3]}, t[4] != 0);
   }
   constexpr Number Square(const Number& a) const { return Multiply(a, a); }
   // a to the power of value - 2.
@@ -98,6 +114,15 @@ class Modulus {
   Number one{};
 
  private:
+  // Takes the modulus off once where that is needed, without a branch that nobody can predict.
+  constexpr Number Reduce(const Number& a, bool carry) const {
+    bool isBelow = false;
+    const Number reduced = navt::Subtract(a, value, isBelow);
+    const std::uint64_t mask = carry || !isBelow ? ~std::uint64_t{0} : 0;
+    return {(reduced[0] & mask) | (a[0] & ~mask), (reduced[1] & mask) | (a[1] & ~mask),
+            (reduced[2] & mask) | (a[2] & ~mask), (reduced[3] & mask) | (a[3] & ~mask)};
+  }
+
   Number m_square{};
   std::uint64_t m_factor = 0;
 };

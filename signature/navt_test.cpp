@@ -132,6 +132,11 @@ TEST_F(Navt, RefusesForgedRegistries) {
   };
   const std::string otherRoot = SignFile(
       KeyRegistry(kRootRegistry, {{PublicKeyOf(stranger), kIntermediateRegistry}}), stranger);
+  const std::string twoKeys =
+      SignFile(KeyRegistry(kIntermediateRegistry,
+                           {{PublicKeyOf(signing::kTestDataKey), signing::kTestCatalogue},
+                            {PublicKeyOf(stranger), signing::kOtherTestCatalogue}}),
+               signing::kTestRootKey);
   std::string otherRole = intermediate;  // the identifier in the header
   otherRole[5] ^= 6;
   const struct {
@@ -163,6 +168,9 @@ TEST_F(Navt, RefusesForgedRegistries) {
       {"a catalogue that no key may sign",
        {root, intermediate, signedBy(signing::kTestDataKey, 0x999)},
        {NAVT_OK, {NAVT_OK, NAVT_OK, NAVT_ERR_REGISTRY_REJECTED}}},
+      {"a catalogue by a key for another one",
+       {root, twoKeys, signing::TestCatalogue({}, signing::kOtherTestCatalogue)},
+       {NAVT_OK, {NAVT_OK, NAVT_OK, NAVT_ERR_SIGNATURE_INVALID}}},
       {"cut off",
        {root, intermediate.substr(0, 100)},
        {NAVT_ERR_NOT_FOUND, {NAVT_OK, NAVT_ERR_SIGNATURE_INVALID}}},
@@ -197,6 +205,227 @@ TEST_F(Navt, KeepsTheRegistriesItHas) {
   EXPECT_EQ(Prepare({root, intermediate, older, catalogue}).statuses[2],
             NAVT_ERR_REGISTRY_CONFLICT);
   EXPECT_EQ(Prepare({intermediate}).result, NAVT_ERR_NOT_FOUND);  // every call brings the root
+}
+
+// Files in memory, under their names.
+class Files final : public navt_files {
+ public:
+  void AddRef() override { ++references; }
+  void Release() override { --references; }
+  std::intptr_t Open(const char* name, std::uint32_t, std::uint32_t, void*, std::uint32_t,
+                     std::uint32_t, std::intptr_t) override {
+    if (!contents.contains(name)) return -1;
+    ++open;
+    m_at = 0;
+    m_content = contents[name];
+    return 1;
+  }
+  void Close(std::intptr_t) override { --open; }
+  int Read(std::intptr_t, void* buffer, std::uint32_t count, std::uint32_t* read, void*) override {
+    *read = static_cast<std::uint32_t>(m_content.copy(static_cast<char*>(buffer), count, m_at));
+    m_at += *read;
+    return 1;
+  }
+  void Seek(std::intptr_t, std::int32_t, std::int32_t*, std::uint32_t) override { m_at = 0; }
+  std::uint32_t Size(std::intptr_t, std::uint32_t*) override { return m_content.size(); }
+
+  std::map<std::string, std::string> contents;
+  int references = 0, open = 0;
+
+ private:
+  std::string m_content;
+  std::size_t m_at = 0;
+};
+
+TEST_F(Navt, ReadsEntriesThatNameFiles) {
+  Files files;
+  files.contents = {{"zt", root},
+                    {"oper", intermediate},
+                    {"empty", ""},
+                    {"data", SignFile(std::string(100000, 'x'), signing::kTestDataKey)}};
+  const auto run = [&](navt_files* host,
+                       std::vector<std::pair<std::uint16_t, const char*>> entries) {
+    navt_done(std::exchange(context, navt_init(std::malloc, std::free, host, true)), true);
+    navt_list list = nullptr;
+    navt_list_create(&list);
+    for (const auto& [kind, name] : entries) list->CreateChild(list->DrawChildId(kind), name);
+    const navt_result result = navt_prepare_registries(context, list, 0);
+    return Finish(list, result == NAVT_OK ? navt_check_objects(context, list, 0) : result);
+  };
+  EXPECT_EQ(run(&files, {{kRegistryFile, "zt"}, {kRegistryFile, "oper"}, {kObjectFile, "data"}}),
+            (Outcome{NAVT_OK, {NAVT_OK, NAVT_OK, NAVT_OK}}));
+  EXPECT_EQ(run(&files, {{kRegistryFile, "none"}, {kRegistryFile, "empty"}, {kRegistryFile, ""}}),
+            (Outcome{NAVT_ERR_NOT_FOUND,
+                     {NAVT_ERR_OPEN_OBJECT, NAVT_ERR_EMPTY_OBJECT, NAVT_ERR_SIGNATURE_INVALID}}));
+  EXPECT_EQ(run(nullptr, {{kRegistryFile, "zt"}}), (Outcome{NAVT_ERR_NOT_FOUND, {NAVT_ERR_NO_IO}}));
+  EXPECT_EQ(files.references, 0);
+  EXPECT_EQ(files.open, 0);
+}
+
+// Hands out a text through a buffer of ten bytes.
+struct Stream {
+  std::string text;
+  std::size_t at = 0;
+  int finished = 0;
+  char buffer[10];
+
+  static int Refill(void* context, void* buffer, std::uint32_t capacity, int operation) {
+    auto& stream = *static_cast<Stream*>(context);
+    if (operation == 1) stream.at = 0;
+    if (operation == 4) ++stream.finished;
+    if (operation != 2) return 0;
+    const std::size_t size = stream.text.copy(static_cast<char*>(buffer), capacity, stream.at);
+    stream.at += size;
+    return static_cast<int>(size);
+  }
+};
+
+TEST_F(Navt, ReadsStreamsThroughTheirBuffers) {
+  Stream streams[] = {{root}, {intermediate}};
+  navt_list list = nullptr;
+  navt_list_create(&list);
+  for (Stream& stream : streams) {
+    navt_list_add_registry_buffer(list, 0, stream.buffer, 10, &Stream::Refill, &stream);
+  }
+  const navt_result result = navt_prepare_registries(context, list, 0);
+  EXPECT_EQ(Finish(list, result), (Outcome{NAVT_OK, {NAVT_OK, NAVT_OK}}));
+  EXPECT_GT(streams[0].finished, 0);
+}
+
+// Objects may name the registry that has to vouch for them, and their place in it.
+TEST_F(Navt, LooksWhereTheObjectSays) {
+  const auto digest = [](std::string_view file) { return signing::DigestForCatalogue(file); };
+  signing::Record asChildren{kRegistryNode};
+  asChildren.children = {{0x2A400001, {digest("a"), {}}}, {0x2A400002, {digest("b"), {}}}};
+  ASSERT_EQ(Prepare({root, intermediate, signing::TestCatalogue({digest("a"), digest("b")}),
+                     SignFile(signing::WriteRegistry(signing::kOtherTestCatalogue, asChildren),
+                              signing::kTestDataKey)})
+                .result,
+            NAVT_OK);
+  constexpr std::uint32_t kAny = ~0u;
+  const struct {
+    const char* object;
+    std::uint32_t registry, position;
+    navt_result status;
+  } cases[] = {
+      {"a", signing::kTestCatalogue, kAny, NAVT_OK},
+      {"b", signing::kTestCatalogue, 1, NAVT_OK},
+      {"b", signing::kTestCatalogue, 0, NAVT_ERR_NOT_TRUSTED},
+      {"b", signing::kTestCatalogue, 2, NAVT_ERR_INDEX_RANGE},
+      {"b", signing::kOtherTestCatalogue, 2, NAVT_OK},
+      {"b", signing::kOtherTestCatalogue, 3, NAVT_ERR_INDEX_RANGE},
+      {"c", signing::kTestCatalogue, kAny, NAVT_ERR_NOT_TRUSTED},
+      {"a", 0x300, kAny, NAVT_ERR_NOT_FOUND},
+  };
+  for (const auto& c : cases) {
+    navt_list list = nullptr;
+    navt_list_create(&list);
+    const navt_entry entry = navt_list_add_object_buffer(list, 0, c.object, 1, nullptr, nullptr);
+    navt_entry_set_attribute(list, entry, NAVT_ATTRIBUTE_REGISTRY, &c.registry, 4);
+    if (c.position != kAny) {
+      navt_entry_set_attribute(list, entry, NAVT_ATTRIBUTE_POSITION, &c.position, 4);
+    }
+    for (int round = 0; round < 2; ++round) {
+      navt_check_objects(context, list, 0);
+      EXPECT_EQ(Attribute(entry, NAVT_ATTRIBUTE_FAILURE), c.status == NAVT_OK ? 0 : c.status)
+          << c.object << c.position;
+      EXPECT_EQ(Attribute(entry, NAVT_ATTRIBUTE_REGISTRY), c.status == NAVT_OK ? 1 : c.registry);
+    }
+    navt_list_destroy(list);
+  }
+}
+
+TEST_F(Navt, HeedsTheParametersOfTheList) {
+  const std::string catalogue = signing::TestCatalogue({});
+  for (const std::uint32_t value : {1, 2}) {  // the keys are for 1
+    navt_done(std::exchange(context, navt_init(std::malloc, std::free, nullptr, true)), true);
+    navt_list list = nullptr;
+    navt_list_create(&list);
+    list->CreateChild(0x09010001, BytesOf(value));
+    for (const std::string* registry : {&root, &intermediate, &catalogue})
+      Add(list, *registry, true);
+    EXPECT_EQ(navt_prepare_registries(context, list, 0),
+              value == 1 ? NAVT_OK : NAVT_ERR_REGISTRY_REJECTED);
+    EXPECT_EQ(Attribute(list->LastChild(), NAVT_ATTRIBUTE_IDENTIFIER),
+              value == 1 ? signing::kTestCatalogue : 0);
+    navt_list_destroy(list);
+  }
+}
+
+TEST_F(Navt, RefusesWhatItCannotWorkWith) {
+  EXPECT_EQ(navt_init([](std::size_t) -> void* { return nullptr; }, std::free, nullptr, true),
+            nullptr);
+  EXPECT_EQ(navt_init(nullptr, std::free, nullptr, true), nullptr);
+  EXPECT_EQ(navt_list_create(nullptr), NAVT_ERR_INVALID_PARAM);
+  EXPECT_EQ(navt_list_destroy(nullptr), NAVT_ERR_NO_MEMORY);
+
+  navt_list list = nullptr;
+  ASSERT_EQ(navt_list_create(&list), NAVT_OK);
+  const auto lastResult = [&] { return list->DwordProperty(kStatusProperty); };
+  EXPECT_EQ(navt_check_objects(context, list, 0), NAVT_ERR_EMPTY_LIST);
+  EXPECT_EQ(navt_list_add_object_buffer(list, 0, "x", 0, nullptr, nullptr), nullptr);
+  EXPECT_EQ(lastResult(), NAVT_ERR_INVALID_PARAM);
+  const navt_entry registry = navt_list_add_registry_buffer(list, 7, "x", 1, nullptr, nullptr);
+  EXPECT_EQ(lastResult(), NAVT_OK);
+  EXPECT_EQ(registry->Id(), 0x2A510007u);
+  EXPECT_EQ(navt_list_add_registry_buffer(list, 7, "x", 1, nullptr, nullptr), nullptr);
+  EXPECT_EQ(navt_object_add_param(list, registry, "x", 1), NAVT_ERR_INVALID_PARAM);
+  EXPECT_EQ(navt_check_objects(nullptr, list, 0), NAVT_ERR_INVALID_PARAM);
+  EXPECT_EQ(Attribute(registry, NAVT_ATTRIBUTE_FAILURE), NAVT_ERR_INVALID_PARAM);
+
+  char buffer[3];
+  std::uint32_t size = sizeof buffer;
+  EXPECT_EQ(navt_entry_set_attribute(list, registry, 9, "four", 4), NAVT_OK);
+  EXPECT_EQ(navt_entry_get_attribute(list, registry, 9, nullptr, &size), NAVT_OK);
+  EXPECT_EQ(size, 4u);
+  size = sizeof buffer;
+  EXPECT_EQ(navt_entry_get_attribute(list, registry, 9, buffer, &size), NAVT_ERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(size, 4u);
+  EXPECT_EQ(navt_entry_get_attribute(list, registry, 8, buffer, &size), NAVT_ERR_NO_ATTRIBUTE);
+  navt_list_destroy(list);
+}
+
+// In a process of its own, as the first memory functions stay.
+int g_allocationsLeft = 0, g_allocations = 0;
+void* AllocateSome(std::size_t size) {
+  if (g_allocationsLeft-- <= 0) return nullptr;
+  ++g_allocations;
+  return std::malloc(size);
+}
+void ReleaseSome(void* memory) {
+  --g_allocations;
+  std::free(memory);
+}
+
+// Whatever allocation fails: no crash, nothing lost, and nothing verified that is not.
+int RunOutOfMemory(const std::vector<std::string>& registries, const std::string& object) {
+  for (int limit = 0;; ++limit) {
+    g_allocationsLeft = limit;
+    navt_result result = NAVT_ERR_NO_MEMORY;
+    const navt_context context = navt_init(AllocateSome, ReleaseSome, nullptr, true);
+    navt_list list = nullptr;
+    if (context && navt_list_create(&list) == NAVT_OK) {
+      for (const std::string& registry : registries) {
+        navt_list_add_registry_buffer(list, 0, registry.data(), registry.size(), nullptr, nullptr);
+      }
+      navt_prepare_registries(context, list, 0);
+      navt_list_add_object_buffer(list, 0, object.data(), object.size(), nullptr, nullptr);
+      result = navt_check_objects(context, list, 0);
+      navt_list_destroy(list);
+    }
+    if (context) navt_done(context, true);
+    if (g_allocations != 0) return 1;
+    if (result == NAVT_OK) return limit > 50 ? 0 : 2;
+  }
+}
+
+TEST(NavtMemory, MayRunOutAnywhere) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::vector<std::string> registries = {signing::TestRootRegistry(),
+                                               signing::TestIntermediateRegistry(),
+                                               signing::TestCatalogue({"digest"})};
+  const std::string object = SignFile("data", signing::kTestDataKey);
+  EXPECT_EXIT(std::_Exit(RunOutOfMemory(registries, object)), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -111,8 +111,12 @@ Node* Node::CreateChild(Identifier id, std::string_view value) {
 }
 
 bool Node::InsertBefore(NodePtr& child, Node* sibling) {
-  if (FindChild(child->Id())) return false;
-  if (!m_index.IsEmpty()) m_index.Insert(child.get());
+  if (m_count <= kSmallFamily) {
+    if (FindChild(child->Id())) return false;
+  } else {
+    if (m_index.IsEmpty()) IndexChildren();
+    if (!m_index.Insert(child.get())) return false;
+  }
   Node* const node = child.release();
   node->m_parent = this;
   node->m_next = sibling;

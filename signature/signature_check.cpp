@@ -1,6 +1,7 @@
 #include "signature/signature_check.h"
 
 #include <limits>
+#include <mutex>
 #include <source_location>
 
 #include "platform/windows/text_case.h"
@@ -60,6 +61,10 @@ std::u16string MakeObjectName(std::u16string_view path) {
 }
 
 result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
+  // A file that others hold open is refused. Checks on several threads read the same key files, and
+  // must not shut each other out.
+  static std::mutex oneReader;
+  std::scoped_lock lock(oneReader);
   qon::File file;
   result_t result = Checked(
       tracer,

@@ -1,0 +1,241 @@
+#include "signature/signature_check.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <thread>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/tracer.h"
+#include "platform/windows/file.h"
+#include "signature/file_format.h"
+#include "signature/module_check.h"
+#include "signature/tool/test_authority.h"
+
+namespace signature {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr std::u16string_view kRoot = u"C:\\Keys\\zt.pbv", kIntermediate = u"C:\\Keys\\oper.pbv",
+                              kFile = u"C:\\Data\\Archive.ZIP", kModule = u"C:\\Bin.1\\Module.dll",
+                              kCompanion = u"C:\\Bin.1\\Module.prg";
+
+// A stream that hands out seven bytes at a time.
+class Storage final : public qon::Object<qon::IStream> {
+ public:
+  explicit Storage(std::string data) : m_data(std::move(data)) {}
+  qon::result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
+    *read = static_cast<std::uint32_t>(
+        m_data.copy(static_cast<char*>(buffer), std::min(count, 7u), m_at));
+    m_at += *read;
+    return qon::sOk;
+  }
+  qon::result_t Seek(std::uint32_t, std::int64_t offset, std::uint64_t*) override {
+    m_at = static_cast<std::size_t>(offset);
+    return qon::sOk;
+  }
+  qon::result_t GetSize(std::uint64_t* size) override {
+    *size = m_data.size();
+    return qon::sOk;
+  }
+
+ private:
+  std::string m_data;
+  std::size_t m_at = 3;
+};
+
+class SignatureCheck : public testing::Test {
+ protected:
+  SignatureCheck() {
+    drives.Write(kRoot, signing::TestRootRegistry());
+    drives.Write(kIntermediate, signing::TestIntermediateRegistry());
+    drives.Write(kFile, signing::SignForTests("content", kFile));
+  }
+
+  bool CheckFile(std::u16string_view path = kFile) {
+    tracer->Clear();
+    return CheckFileSignature(tracer.Get(), kRoot, kIntermediate, path);
+  }
+  bool CheckStorage(std::string data, std::u16string_view name) {
+    tracer->Clear();
+    const auto storage = qon::MakeObject<Storage>(std::move(data));
+    return CheckStorageSignature(tracer.Get(), kRoot, kIntermediate, name, storage.Get());
+  }
+
+  fake::DriveRoot drives;
+  qon::objptr_t<fake::Tracer> tracer = qon::MakeObject<fake::Tracer>();
+};
+
+TEST_F(SignatureCheck, VerifiesFilesAndStoragesUnderTheirNames) {
+  EXPECT_TRUE(CheckFile()) << tracer->Text();
+  EXPECT_EQ(tracer->Text(), "");
+  drives.Write(u"C:\\Data\\other.zip", signing::SignForTests("content", kFile));
+  EXPECT_FALSE(CheckFile(u"C:\\Data\\other.zip"));
+  EXPECT_THAT(tracer->Text(), HasSubstr("((!((navtResult)^0xe9ba5770))"));
+
+  const std::string data = signing::SignForTests("content", u"settings");
+  EXPECT_TRUE(CheckStorage(data, u"d:Settings")) << tracer->Text();
+  EXPECT_FALSE(CheckStorage(data, u"other"));
+}
+
+TEST_F(SignatureCheck, TracesWhyItRefuses) {
+  drives.Write(u"C:\\Data\\empty", "");
+  EXPECT_FALSE(CheckFile(u"C:\\Data\\empty"));
+  EXPECT_THAT(tracer->Text(), HasSubstr("300 signcheck\tInvalid file size"));
+  EXPECT_THAT(tracer->Text(), HasSubstr(", Failed read file C:\\Data\\empty"));
+  EXPECT_FALSE(CheckFile(u"C:\\Data\\missing"));
+  EXPECT_THAT(tracer->Text(), HasSubstr(", signcheck\tCan not open file C:\\Data\\missing"));
+  EXPECT_FALSE(CheckStorage("", u"name"));
+  EXPECT_THAT(tracer->Text(), HasSubstr("300 signcheck\tInvalid storage size"));
+  EXPECT_FALSE(CheckStorage("data", u""));
+  EXPECT_THAT(tracer->Text(), HasSubstr("(!storageName.empty()),(bool) failed: result = 0, "
+                                        "signcheck\tInvalid storage name"));
+  {
+    windows::File reader;
+    ASSERT_TRUE(reader.Open(kFile, windows::GENERIC_READ, windows::FILE_SHARE_READ,
+                            windows::OPEN_EXISTING));
+    EXPECT_FALSE(CheckFile());
+    EXPECT_THAT(tracer->Text(), HasSubstr("signcheck\tCan not open file "));
+  }
+  drives.Write(kIntermediate, "no registry");
+  EXPECT_FALSE(CheckFile());
+  EXPECT_THAT(tracer->Text(), HasSubstr(", signcheck\tRegistries are incorrect"));
+  drives.Write(kIntermediate, "");
+  EXPECT_FALSE(CheckFile());
+  EXPECT_THAT(tracer->Text(), HasSubstr("500 signcheck\tCannot add file: \"C:\\Keys\\oper.pbv\", "
+                                        "result=-2147483556"));
+}
+
+TEST_F(SignatureCheck, ThreadsCheckAtTheSameTime) {
+  const std::string module = "a module";
+  drives.Write(kModule, signing::SignForTests(module, kModule));
+  drives.Write(kCompanion, signing::CompanionFile({signing::TestRootRegistry(),
+                                                   signing::TestIntermediateRegistry(), ""}));
+  const auto storage = [](const char* text) {
+    const std::string data = signing::SignForTests(text, u"name");
+    return Buffer(data.begin(), data.end());
+  };
+  const Buffer good = storage("content");
+  Buffer bad = good;
+  bad[0] ^= 1;
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] {
+      for (int round = 0; round < 20; ++round) {
+        const bool isGood = (i + round) % 2 == 0;
+        wrong += isGood !=
+                 CheckBufferSignature(nullptr, kRoot, kIntermediate, u"name", isGood ? good : bad);
+        wrong += !CheckFileSignature(nullptr, kRoot, kIntermediate, kFile);
+        std::uint32_t result = 0;
+        wrong += !CheckModuleSignature(kModule, u"", result);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+// The parts of an image that the check looks at, and some more.
+std::string MakeImage(bool is64, std::uint32_t header = 0x80) {
+  std::string image(0x200, 'x');
+  const auto put = [&image](std::size_t at, auto value) {
+    std::memcpy(&image[at], &value, sizeof value);
+  };
+  put(0, std::uint16_t{0x5A4D});
+  put(0x3C, header);
+  put(header, std::uint32_t{0x4550});
+  put(header + 0x18, static_cast<std::uint16_t>(is64 ? 0x20B : 0x10B));
+  return image;
+}
+
+std::string Cleared(const std::string& image) {
+  Buffer buffer(image.begin(), image.end());
+  EXPECT_EQ(ClearImageSignatureFields(buffer), kModuleVerified);
+  return std::string(buffer.begin(), buffer.end());
+}
+
+class ModuleCheck : public SignatureCheck {
+ protected:
+  std::uint32_t Check(std::u16string_view path = kModule, std::u16string_view fallback = u"") {
+    std::uint32_t result = ~0u;
+    const bool isVerified = CheckModuleSignature(path, fallback, result);
+    EXPECT_EQ(isVerified, result == kModuleVerified);
+    return result;
+  }
+
+  void WriteCompanion(const std::string& digest) {
+    drives.Write(kCompanion, signing::CompanionFile({signing::TestRootRegistry(),
+                                                     signing::TestIntermediateRegistry(),
+                                                     signing::TestCatalogue({digest})}));
+  }
+};
+
+TEST_F(ModuleCheck, FindsModulesInTheCatalogueBesideThem) {
+  for (const bool is64 : {false, true}) {
+    const std::string image = MakeImage(is64);
+    drives.Write(kModule, image);
+    WriteCompanion(signing::DigestForCatalogue(image, MakeObjectName(kModule)));
+    EXPECT_EQ(Check(), kModuleVerified);
+
+    // Signed by the platform afterwards: listed without these fields and without a name.
+    WriteCompanion(signing::DigestForCatalogue(Cleared(image)));
+    EXPECT_EQ(Check(), kModuleVerified);
+    std::string changed = image;
+    changed[0x80 + 0x98] ^= 1;
+    changed[0x80 + 0x58] ^= 1;
+    drives.Write(kModule, changed);
+    EXPECT_EQ(Check(), kModuleVerified);
+    changed[0x80 + 0x97] ^= 1;
+    drives.Write(kModule, changed);
+    EXPECT_EQ(Check(), kModuleNotVerified);
+  }
+}
+
+TEST_F(ModuleCheck, SaysWhatIsWrongWithTheFiles) {
+  EXPECT_EQ(Check(), kFileNotOpened);
+  EXPECT_EQ(Check(u"C:\\Bin.1\\Module"), kFileNotOpened);  // the folder's dot is no extension
+  drives.Write(kModule, "no image");
+  WriteCompanion("digest");
+  EXPECT_EQ(Check(), kMalformedFile);
+  drives.Write(kModule, MakeImage(true));
+  EXPECT_EQ(Check(), kModuleNotVerified);
+
+  const std::string companion = *windows::ReadWholeFile(kCompanion);
+  const auto with = [&companion](std::size_t at, std::uint32_t value) {
+    std::string changed = companion;
+    std::memcpy(&changed[at], &value, sizeof value);
+    return changed;
+  };
+  const auto size = static_cast<std::uint32_t>(companion.size());
+  for (const std::string& bad : {std::string("ZTFS"), with(0, 0), with(8, size), with(12, size),
+                                 with(24, size - 1), with(28, 0xFFFFFFFF)}) {
+    drives.Write(kCompanion, bad);
+    EXPECT_EQ(Check(), kMalformedFile);
+    drives.Write(u"C:\\fallback", companion);
+    EXPECT_EQ(Check(kModule, u"C:\\fallback"), kModuleNotVerified);
+  }
+  drives.Write(kCompanion, with(16, 1));
+  EXPECT_EQ(Check(), kModuleNotVerified);
+}
+
+TEST(Image, IsClearedOnlyWhereItsFieldsAre) {
+  Buffer empty;
+  EXPECT_EQ(ClearImageSignatureFields(empty), kNoImage);
+  const std::string image = MakeImage(true);
+  for (std::size_t size = 1; size < image.size(); ++size) {
+    Buffer cut(image.begin(), image.begin() + static_cast<std::ptrdiff_t>(size));
+    EXPECT_EQ(ClearImageSignatureFields(cut),
+              size < 0x80 + 0xB0 ? kMalformedFile : kModuleVerified);
+  }
+  for (const std::uint32_t header : {0xFFFFFFFFu, 0xFFFFFF70u, 0x1FDu}) {
+    Buffer far(image.begin(), image.end());
+    std::memcpy(&far[0x3C], &header, sizeof header);
+    EXPECT_EQ(ClearImageSignatureFields(far), kMalformedFile);
+  }
+}
+
+}  // namespace
+}  // namespace signature
