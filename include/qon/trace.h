@@ -148,7 +148,7 @@ class TraceStream {
   }
   bool Grow(std::size_t size);
   void Append(std::string_view text) {
-    if (char* room = MakeRoom(text.size())) std::memcpy(room, text.data(), text.size());
+    if (char* room = MakeRoom(text.size())) text.copy(room, text.size());
   }
   void Fill(std::size_t count) {
     if (char* room = MakeRoom(count)) std::memset(room, m_fill, count);
