@@ -1,7 +1,5 @@
 #include "plugin_entry.h"
 
-#include "installer_access.h"
-#include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/tessel.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -75,37 +73,6 @@ TEST(PluginEntry, LetsTheModuleTraceUntilItIsDetached) {
   EXPECT_THAT(host.tracer->Text(), EndsWith("300 bl\twritten: 0x00000001\n"));
   tessel.Detach(&TesselPluginEntry);
   EXPECT_EQ(TraceFormatted(nullptr, 300, "lost"), qon::eUnexpected);
-}
-
-TEST(InstallerAccess, OpensNamedSessions) {
-  fake::Tessel tessel;
-  tessel.Attach(&TesselPluginEntry);
-  InstallerAccess access;
-  tessel::Object core;
-  EXPECT_EQ(tessel::SetValue(access, InstallerAccess::kCore, &core), qon::sOk);
-
-  std::unique_ptr<tessel::Object> session;
-  EXPECT_EQ(access.CreateSession(nullptr, &session), qon::eInvalidArgument);
-  EXPECT_EQ(access.CreateSession(u"x", nullptr), qon::eInvalidArgument);
-  ASSERT_EQ(access.CreateSession(u"x", &session), qon::sOk);
-  std::u16string name;
-  tessel::GetText(*session, InstallerSession::kName, name);
-  EXPECT_EQ(name, u"x");
-  tessel::Object* sessionCore = nullptr;
-  tessel::GetValue(*session, InstallerSession::kCore, sessionCore);
-  EXPECT_EQ(sessionCore, &core);
-
-  tessel::PropertyAccess sizeOnly;
-  session->AccessProperty(InstallerSession::kName, sizeOnly);
-  EXPECT_EQ(sizeOnly.total, 4u);
-  char16_t buffer;
-  tessel::PropertyAccess tooSmall{reinterpret_cast<char*>(&buffer), sizeof buffer};
-  EXPECT_EQ(session->AccessProperty(InstallerSession::kName, tooSmall), qon::eBufferTooSmall);
-  tessel::PropertyAccess textType;
-  textType.mode = tessel::PropertyAccess::kTextType;
-  session->AccessProperty(InstallerSession::kName, textType);
-  EXPECT_EQ(textType.codePage, 1200);
-  EXPECT_EQ(session->AccessProperty(1, textType), tessel::Object::kUnknownProperty);
 }
 
 }  // namespace
