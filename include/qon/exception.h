@@ -77,7 +77,7 @@ struct CheckResultFailedException : ExceptionBase<CheckResultFailedException, Re
 
 struct CheckFailedException : ExceptionBase<CheckFailedException, Exception> {
   static constexpr const char* kName = "CheckFailedException";
-  CheckFailedException(const char* source, std::uint32_t line) : ExceptionBase(source, line) {}
+  using ExceptionBase::ExceptionBase;
 };
 
 class GetInterfaceException : public ExceptionBase<GetInterfaceException, ResultCodeException> {

@@ -178,4 +178,13 @@ qon::Blob Statement::GetBlob(int column) const {
   return qon::Blob(data, data + sqlite3_column_bytes(m_stmt, column));
 }
 
+Savepoint::~Savepoint() {
+  if (m_released) return;
+  try {
+    m_db.Exec("rollback to work; release work;");
+  } catch (const std::exception&) {
+    // Some errors end the whole transaction; there is nothing left to undo then.
+  }
+}
+
 }  // namespace bl::sqlite_wrappers

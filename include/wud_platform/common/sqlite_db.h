@@ -130,6 +130,24 @@ class Statement {
   int m_stepResult = 5;  // not stepped yet: neither a row nor the end
 };
 
+// Undoes what follows it unless it is released. Stands inside a transaction or in place of one.
+class Savepoint {
+ public:
+  explicit Savepoint(SqliteDb& db) : m_db(db) { m_db.Exec("savepoint work;"); }
+  ~Savepoint();
+  Savepoint(const Savepoint&) = delete;
+  Savepoint& operator=(const Savepoint&) = delete;
+
+  void Release() {
+    m_db.Exec("release work;");
+    m_released = true;
+  }
+
+ private:
+  SqliteDb& m_db;
+  bool m_released = false;
+};
+
 inline void ReadColumn(const Statement& row, int column, std::int64_t& target) {
   target = row.GetInt64(column);
 }

@@ -1,0 +1,222 @@
+// The file: its creation from the model, and the way from older versions to the present one.
+#include <algorithm>
+#include <iterator>
+
+#include "reporting/model/reports_db_model.h"
+
+namespace bl::reporting {
+
+using sqlite_wrappers::CreateTableBuilder;
+using sqlite_wrappers::InsertConflict;
+using sqlite_wrappers::InsertText;
+using sqlite_wrappers::Savepoint;
+using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::SqliteError;
+using sqlite_wrappers::Statement;
+
+namespace {
+
+void CreateTable(SqliteDb& db, const std::string& text) {
+  db.Exec("create table if not exists " + text + ";");
+}
+
+void DropImmutabilityTriggers(SqliteDb& db, const std::string& table) {
+  for (const char* trigger : {"DenyDelete", "DenyUpdate", "DenyInsert"}) {
+    db.Exec("drop trigger if exists " + (trigger + table));
+  }
+}
+
+// The second and the third name stand crosswise; that is how the files have them.
+void CreateImmutabilityTriggers(SqliteDb& db, const std::string& table) {
+  static constexpr const char* kTriggers[][2] = {
+      {"DenyDelete", " delete on "}, {"DenyUpdate", " insert on "}, {"DenyInsert", " update on "}};
+  for (const auto& [name, event] : kTriggers) {
+    db.Exec("create trigger if not exists " + (name + table) + event + table +
+            " begin select raise(abort, 'table " + table + " is immutable'); end");
+  }
+}
+
+// Rows that are there stay, and nobody but this function adds any.
+template <class Rows, class BindRow>
+void CreateImmutableTable(SqliteDb& db, const std::string& table, const CreateTableBuilder& columns,
+                          const Rows& rows, std::size_t width, BindRow bindRow) {
+  CreateTable(db, columns.Text());
+  DropImmutabilityTriggers(db, table);
+  const std::string insert = InsertText(table, width, InsertConflict::Ignore);
+  for (const auto& row : rows) {
+    Statement statement = db.Prepare(insert);
+    bindRow(statement, row);
+    statement.StepDone();
+  }
+  CreateImmutabilityTriggers(db, table);
+}
+
+void CreateEnumTable(SqliteDb& db, const EnumModel& enumeration) {
+  CreateTableBuilder columns(enumeration.Name());
+  columns.AddTextNotNullColumn("name");
+  columns.AddIntegerNotNullColumn("value");
+  columns.AddPrimaryKey();
+  CreateImmutableTable(db, enumeration.Name(), columns, enumeration.Values(), 2,
+                       [](Statement& statement, const EnumValue& value) {
+                         statement.Bind(value.name).Bind(value.value);
+                       });
+}
+
+void CreateComponentTable(SqliteDb& db, const ComponentTable& component) {
+  CreateTableBuilder columns(component.name);
+  columns.AddIntegerNotNullColumn("tableId");
+  columns.AddPrimaryKey();
+  CreateImmutableTable(db, component.name, columns, component.tableIds, 1,
+                       [](Statement& statement, std::uint32_t id) { statement.Bind(id); });
+}
+
+void CreateIndex(SqliteDb& db, const IndexModel& index) {
+  db.Exec((index.unique ? "create unique index if not exists " : "create index if not exists ") +
+          index.name + " on " + index.table + "(" + index.columns + ");");
+}
+
+void AddVersion(SqliteDb& db, const std::u16string& productVersion) {
+  CreateTableBuilder columns("Version");
+  columns.AddTextNotNullColumn("schemaVersion");
+  columns.AddTextNotNullColumn("productVersion");
+  CreateTable(db, columns.Text());
+  db.Prepare(InsertText("Version", 2))
+      .Bind(ReportsDbModel::GetSchemaVersion())
+      .Bind(productVersion)
+      .StepDone();
+}
+
+// What a version changed. Rewritten tables got new columns behind the old ones: their rows stay,
+// and have NULL there.
+struct SchemaChange {
+  std::u16string_view version;
+  std::vector<std::string> drop;
+  std::vector<std::string> rewrite;
+};
+
+std::vector<SchemaChange> SchemaChanges(const ReportsDbModel& model) {
+  std::vector<std::string> oldestTables = {"TaskStateChangedEvent"};
+  for (const auto& table : model.EventTables()) {
+    const std::uint32_t last = GetTableId("ParentalControlKeywordsControlEvent");
+    if (GetTableId(table->Name()) <= last) oldestTables.push_back(table->Name());
+  }
+  return {
+      {u"18",
+       {"table if exists ParentalControlComputerControlSessionStartEvent",
+        "table if exists ParentalControlComputerControlSessionEndEvent",
+        "table if exists ParentalControlApplicationControlAppStartEvent",
+        "table if exists ParentalControlApplicationControlAppFinishEvent",
+        "table if exists ParentalControlInternetSessionStartedEvent",
+        "table if exists ParentalControlInternetSessionEndEvent",
+        "table if exists ParentalControlApplicationUsageStatistics",
+        "table if exists ParentalControlInstantMessageEvent",
+        "index if exists ParentalControlWebSiteEventDomainIndex",
+        "index if exists ParentalControlWebSiteEventUserIndex"},
+       oldestTables},
+      {u"22", {}, {"AggregatedDailyProtectionStatistics", "DailyProtectionStatistics"}},
+      {u"24", {}, {"DoNotTrackTrackingBlockEvent"}},
+      {u"30", {}, {"DefaultDenyApplicationStartBlockedEvent", "DefaultDenyModuleLoadBlockedEvent"}},
+      // Version 33 changed tables that version 43 drops.
+      {u"36", {}, {"ODSTaskStatisticsEvent"}},
+      {u"43",
+       {"table if exists PupwareBrowserSettingsChangedEvent",
+        "table if exists PupwareSystemSettingsChangedEvent",
+        "table if exists PupwareInstallationStartedEvent",
+        "table if exists PupwareActionTrackedByOtherProgramEvent"},
+       {}},
+  };
+}
+
+// SQLite itself keeps the text in this form, and a vacuum only re-creates tables that have it.
+void RewriteTableSchema(SqliteDb& db, const TableModel& table) {
+  db.Prepare("update sqlite_master set sql=? where type='table' and name=?;")
+      .Bind("CREATE TABLE " + table.CreateText())
+      .Bind(table.Name())
+      .StepDone();
+}
+
+}  // namespace
+
+bool ReportsDbModel::IsSchemaCurrent(SqliteDb& db) const {
+  try {
+    Statement version = db.Prepare("select * from Version where schemaVersion=?;");
+    return version.Bind(GetSchemaVersion()).Step().HasRow();
+  } catch (const SqliteError& error) {
+    // A file without the table was left half-made. Other errors say nothing about the schema.
+    if (error.PrimaryCode() == 1) return false;
+    throw;
+  }
+}
+
+void ReportsDbModel::CreateSchema(SqliteDb& db) const {
+  Savepoint changes(db);
+  for (const EnumModel* enumeration : m_enums) CreateEnumTable(db, *enumeration);
+  CreateTable(db, m_baseTable->CreateText());
+  CreateTable(db, m_dailyStatisticsTable->CreateText());
+  for (const auto& table : m_eventTables) CreateTable(db, table->CreateText());
+  for (const ComponentTable& component : m_componentTables) CreateComponentTable(db, component);
+  for (const auto& table : m_plainTables) CreateTable(db, table->CreateText());
+  for (const IndexModel& index : m_indices) CreateIndex(db, index);
+  AddVersion(db, m_productVersion);
+  changes.Release();
+}
+
+bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
+  const std::u16string version =
+      db.Prepare("select max(schemaVersion) from Version;").Step().GetColumnText16(0);
+  if (version >= qon::FromUtf8(GetSchemaVersion())) return false;
+
+  // Has no effect inside a transaction. Dropped and rewritten tables must not take others along.
+  db.Exec("pragma foreign_keys=OFF;");
+  Savepoint changes(db);
+  db.Exec("pragma writable_schema=ON;");
+  for (const SchemaChange& change : SchemaChanges(*this)) {
+    if (version >= change.version) continue;
+    for (const std::string& object : change.drop) db.Exec("drop " + object + ";");
+    for (const std::string& table : change.rewrite) {
+      RewriteTableSchema(
+          db, table == m_dailyStatisticsTable->Name() ? *m_dailyStatisticsTable : FindTable(table));
+    }
+  }
+  db.Exec("pragma writable_schema=RESET;");
+  CreateSchema(db);
+  if (version < u"36") db.Exec("update ODSTaskStatisticsEvent set basesType = 0;");
+  changes.Release();
+
+  db.Exec("pragma foreign_keys=ON;");
+  return true;
+}
+
+void ApplyConnectionPragmas(SqliteDb& db) {
+  for (const char* pragma :
+       {"PRAGMA synchronous = OFF;", "PRAGMA auto_vacuum = INCREMENTAL;",
+        "PRAGMA foreign_keys = ON;", "PRAGMA journal_mode = WAL;", "PRAGMA journal_size_limit = 0;",
+        "PRAGMA encoding = 'UTF-8';", "PRAGMA temp_store = MEMORY;"}) {
+    db.Exec(pragma);
+  }
+}
+
+void FixInterruptedTaskStates(SqliteDb& db) {
+  constexpr int kStarted = 0, kStopped = 1, kPaused = 4, kResumed = 5;
+  db.Prepare(
+        "UPDATE ODSTaskStatisticsEvent SET taskState=?, finishTime=? "
+        "WHERE taskState IN (?, ?, ?);")
+      .Bind(kStopped)
+      .Bind(qon::GetCurrentUtcTime())
+      .Bind(kStarted)
+      .Bind(kResumed)
+      .Bind(kPaused)
+      .StepDone();
+  db.Prepare("update UpdaterTaskStatisticsEvent set taskState=? where taskState=?;")
+      .Bind(kStopped)
+      .Bind(kStarted)
+      .StepDone();
+  db.Prepare("UPDATE MireBackupTaskStatisticsEvent SET taskState=? WHERE taskState IN (?, ?, ?);")
+      .Bind(kStopped)
+      .Bind(kStarted)
+      .Bind(kResumed)
+      .Bind(kPaused)
+      .StepDone();
+}
+
+}  // namespace bl::reporting

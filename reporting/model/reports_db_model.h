@@ -1,0 +1,133 @@
+// The reports database as code declares it. The file, its upgrades and its rows all follow from
+// this model, which is complete when it is made and doesn't change afterwards.
+//
+// How a writer uses it:
+//
+//   ReportsDbModel model(productVersion, lookups);
+//
+//   // At the start, on a connection with ApplyConnectionPragmas:
+//   if (isNewFile) model.CreateSchema(db);
+//   else if (!model.IsSchemaCurrent(db)) upgraded = model.UpgradeSchema(db);
+//   FixInterruptedTaskStates(db);
+//
+//   // For each published event, in the publisher's thread and without a lock:
+//   model.CountEvent(task, event);
+//   for (DbOperation& operation : model.MakeOperations(task, event)) queue.push_back(…);
+//
+//   // For each batch, in one transaction:
+//   for (const DbOperation& operation : batch) operation(db);
+//   model.WriteStatistics(db);
+//   // and when it is committed:
+//   model.ForgetWrittenStatistics();
+//
+// MakeOperations and CountEvent throw what is wrong with an event. Operations throw SqliteError, 19
+// (constraint) among them for an event that breaks a unique index. An operation may run again after
+// a rollback, so that a batch can be repeated with a savepoint around each event. Statistics that
+// a batch has written stay in memory until they are forgotten: a rolled back batch loses none.
+//
+// Whoever limits the database deletes by `id` and TimeColumn() from BaseTable(), whose rows take
+// their event's row along (EventTables()), and by TimeColumn() from DailyStatisticsTable() and
+// PlainTables().
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "reporting/model/table_model.h"
+
+namespace bl::reporting {
+
+struct ApplicationInfo {
+  std::u16string name;
+  std::u16string path;
+};
+
+// What the writer knows of the programs that events name. Each throws for an unknown one.
+struct ApplicationLookups {
+  std::function<ApplicationInfo(std::uint64_t processId)> ofProcess;
+  std::function<ApplicationInfo(std::uint64_t applicationId)> ofApplication;
+  std::function<ApplicationInfo(const std::u16string& path)> ofPath;
+};
+
+// Counts that are kept in memory and added to rows at the end of each batch.
+class StatisticsWriter {
+ public:
+  virtual ~StatisticsWriter() = default;
+  virtual void Write(sqlite_wrappers::SqliteDb& db) = 0;
+  // What Write has written is in the database.
+  virtual void Forget() = 0;
+};
+
+// Holds the ids of a component's event tables, for readers that show one component.
+struct ComponentTable {
+  std::string name;
+  std::vector<std::uint32_t> tableIds;
+};
+
+struct IndexModel {
+  std::string name;
+  std::string table;
+  std::string columns;  // separated by commas
+  bool unique = false;
+};
+
+// The fixed number of an event table. Throws for a name that has none.
+std::uint32_t GetTableId(std::string_view tableName);
+
+class ReportsDbModel {
+ public:
+  using TableList = std::vector<std::unique_ptr<TableModel>>;
+
+  ReportsDbModel(std::u16string productVersion, ApplicationLookups lookups);
+  ReportsDbModel(const ReportsDbModel&) = delete;
+  ReportsDbModel& operator=(const ReportsDbModel&) = delete;
+
+  // Events. One that no table wants is no error.
+  void CountEvent(const ReportTaskInfo& task, qon::RecordRef event) const;
+  std::vector<DbOperation> MakeOperations(const ReportTaskInfo& task, qon::RecordRef event) const;
+  void WriteStatistics(sqlite_wrappers::SqliteDb& db) const;
+  void ForgetWrittenStatistics() const;
+
+  // The file.
+  static const char* GetSchemaVersion() { return "49"; }
+  bool IsSchemaCurrent(sqlite_wrappers::SqliteDb& db) const;
+  // Creates whatever is missing, and adds a row to the table of versions.
+  void CreateSchema(sqlite_wrappers::SqliteDb& db) const;
+  // False for a file that is not older than this model; it is unchanged then.
+  bool UpgradeSchema(sqlite_wrappers::SqliteDb& db) const;
+
+  // Tables.
+  const TableModel& BaseTable() const { return *m_baseTable; }
+  const TableModel& DailyStatisticsTable() const { return *m_dailyStatisticsTable; }
+  const TableList& EventTables() const { return m_eventTables; }
+  const TableList& PlainTables() const { return m_plainTables; }
+  // Among the event tables and the plain ones. Throws for any other name.
+  const TableModel& FindTable(std::string_view name) const;
+
+ private:
+  friend class SchemaDeclarer;
+
+  using EventHandler = std::function<DbOperation(const ReportTaskInfo&, qon::RecordRef)>;
+  using EventCounter = std::function<void(const ReportTaskInfo&, qon::RecordRef)>;
+
+  const std::u16string m_productVersion;
+  const ApplicationLookups m_lookups;
+  std::unique_ptr<TableModel> m_baseTable;
+  std::unique_ptr<TableModel> m_dailyStatisticsTable;
+  std::vector<const EnumModel*> m_enums;
+  EnumModel m_eventTableEnum{"TaskEventEnum"};
+  TableList m_eventTables;
+  TableList m_plainTables;
+  std::vector<ComponentTable> m_componentTables;
+  std::vector<IndexModel> m_indices;
+  std::unordered_map<qon::SerialId, std::vector<EventHandler>> m_eventHandlers;
+  std::unordered_map<qon::SerialId, std::vector<EventCounter>> m_eventCounters;
+  std::vector<std::shared_ptr<StatisticsWriter>> m_statisticsWriters;
+};
+
+// Run on every connection to the database before anything else.
+void ApplyConnectionPragmas(sqlite_wrappers::SqliteDb& db);
+// Marks the tasks as stopped that were running when the product ended.
+void FixInterruptedTaskStates(sqlite_wrappers::SqliteDb& db);
+
+}  // namespace bl::reporting

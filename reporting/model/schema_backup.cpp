@@ -1,0 +1,73 @@
+// Backups. One row follows each backup and each restore.
+#include "reporting/model/records/backup.h"
+#include "reporting/model/schema_declarer.h"
+
+namespace bl::reporting {
+namespace {
+
+using enum EventSeverityEnum;
+using sqlite_wrappers::SqliteDb;
+
+DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
+  return [=](SqliteDb& db) {
+    db.Prepare("update MireBackupTaskStatisticsEvent set taskState=? where taskId=?;")
+        .Bind(static_cast<std::int32_t>(state))
+        .Bind(taskId)
+        .StepDone();
+  };
+}
+
+DbOperation UpdateTaskStateAndResult(std::uint32_t taskId, const BackupFinishedEvent& event) {
+  std::optional<std::int32_t> result;
+  if (event.result) result = static_cast<std::int32_t>(*event.result);
+  return [=, state = static_cast<std::int32_t>(event.taskState)](SqliteDb& db) {
+    db.Prepare("update MireBackupTaskStatisticsEvent set\ttaskState=?,\tresult=? where taskId=?;")
+        .Bind(state)
+        .Bind(result)
+        .Bind(taskId)
+        .StepDone();
+  };
+}
+
+}  // namespace
+
+void SchemaDeclarer::DeclareMireBackup() {
+  DeclareComponentTable("MireBackup");
+  DeclareEnums<MireBackupObjectTypeEnum, MireBackupActionEnum, MireBackupRestoreActionEnum,
+               MireBackupErrorReasonEnum, MireBackupTaskResultEnum, MireBackupTaskTypeEnum>();
+
+  using Backup = MireBackupTaskEvent;
+  AddTaskIdColumn(DeclareEvent<Backup>(Normal).Columns(&Backup::objectType, &Backup::path,
+                                                       &Backup::size, &Backup::action));
+  using Restore = MireBackupRestoreTaskEvent;
+  AddTaskIdColumn(DeclareEvent<Restore>(Normal).Columns(&Restore::objectType, &Restore::path,
+                                                        &Restore::size, &Restore::action));
+  using Error = MireBackupErrorEvent;
+  AddTaskIdColumn(DeclareEvent<Error>(Hi).Columns(&Error::objectType, &Error::path, &Error::size,
+                                                  &Error::errorReason, &Error::errorCode));
+
+  using Task = MireBackupTaskStatisticsEvent;
+  auto& tasks =
+      DeclareEvent<Task>(Normal)
+          .Columns(&Task::taskType)
+          .Column("taskName", [](const Task&, const RowContext& row) { return row.task.taskName; })
+          .Columns(&Task::taskState, &Task::result);
+  AddTaskIdColumn(tasks);
+  AddEventHandler<BackupStartedEvent>(
+      [&tasks](const ReportTaskInfo& task, const BackupStartedEvent& event) {
+        const auto type = task.taskType == u"backup" ? MireBackupTaskTypeEnum::Backup
+                                                     : MireBackupTaskTypeEnum::Restore;
+        return tasks.MakeRow(task, {type, event.taskState, std::nullopt});
+      });
+  AddEventHandler<BackupFinishedEvent>(
+      [](const ReportTaskInfo& task, const BackupFinishedEvent& event) {
+        return UpdateTaskStateAndResult(task.taskId, event);
+      });
+  AddEventHandler<BackupStateChangedEvent>(
+      [](const ReportTaskInfo& task, const BackupStateChangedEvent& event) {
+        const bool isBackup = task.taskType == u"backup" || task.taskType == u"restore";
+        return isBackup ? UpdateState(task.taskId, event.taskState) : DbOperation();
+      });
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,123 @@
+// The order of the declaration, the base table, and the tables in which every component reports its
+// task.
+#include "reporting/model/records/antimalware.h"
+#include "reporting/model/schema_declarer.h"
+
+namespace bl::reporting {
+namespace {
+
+using sqlite_wrappers::CreateTableBuilder;
+
+// One row for each event of any kind. It takes severity and time from the event's own table.
+struct BaseTable final : TableModel {
+  explicit BaseTable(const EnumModel& eventTables) : TableModel("TaskEvent") {
+    AddColumn({[](CreateTableBuilder& builder) {
+                 builder.AddIntegerNotNullColumn("id");
+                 builder.AddPrimaryKey();
+               },
+               [](const RowContext&) { return ColumnValue(); }});
+    AddEnumColumn("tableId", eventTables, [&eventTables](const RowContext& row) {
+      return eventTables.Check(static_cast<std::int32_t>(row.tableId), "TableId");
+    });
+    const EnumModel& severities = ModelOf(EventSeverityEnum());
+    AddEnumColumn("severity", severities, [&severities](const RowContext& row) {
+      return severities.Check(static_cast<std::int32_t>(row.severity), "Severity");
+    });
+    AddTimeColumn("timestamp");
+  }
+
+ private:
+  template <class Value>
+  void AddEnumColumn(const char* name, const EnumModel& enumeration, Value value) {
+    AddColumn({[name, &enumeration](CreateTableBuilder& builder) {
+                 builder.AddForeignKey(name, enumeration.Name(), "value");
+               },
+               value});
+  }
+};
+
+}  // namespace
+
+void SchemaDeclarer::DeclareAll() {
+  DeclareCommon();
+  DeclareEnums<MalwareTypeEnum>();
+  DeclareNetworkAttackBlocker();
+  DeclareUpdater();
+  DeclareInstantMessenger();
+  DeclareFirewall();
+  DeclareAntibanner();
+  DeclareAntispam();
+  DeclareAntimalware();
+  DeclareSystemWatcher();
+  DeclareApplicationControl();
+  DeclareWebAV();
+  DeclareMailAV();
+  DeclareFerrin();
+  DeclareParentalControl();
+  DeclareMireBackup();
+  DeclareDoNotTrack();
+  DeclarePupware();
+  DeclareDorq();
+  DeclareTaskState();
+  DeclareProtectionStatistics();
+}
+
+void SchemaDeclarer::DeclareCommon() {
+  DeclareEnums<EventSeverityEnum>();
+  m_model.m_enums.push_back(&m_model.m_eventTableEnum);
+
+  m_model.m_baseTable = std::make_unique<BaseTable>(m_model.m_eventTableEnum);
+  DeclareIndex(*m_model.m_baseTable, "TaskEventTimstampIndex", "timestamp");
+  DeclareIndex(*m_model.m_baseTable, "TaskEventTableIdIndex", "tableId");
+
+  DeclareEnums<OnDemandTaskStateEnum, MonitoringTaskStateEnum>();
+}
+
+Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareTaskEvents(const std::string& component,
+                                                                const TaskFilter& isItsTask) {
+  auto& failures =
+      RegisterEventTable<TaskExecutionFailedEvent>(component + "TaskExecutionFailedEvent")
+          .Column("taskId", kTaskId)
+          .Columns(&TaskExecutionFailedEvent::errorCode)
+          .Severity(EventSeverityEnum::Hi);
+  AddFilteredEvents(failures, isItsTask);
+  auto& states = RegisterEventTable<TaskStateChangedEvent>(component + "TaskStateChangedEvent")
+                     .Severity(kSeverityOfTaskState);
+  AddFilteredEvents(states, isItsTask);
+  return states;
+}
+
+void SchemaDeclarer::DeclareMonitoringTask(const std::string& component, const char16_t* type) {
+  DeclareTaskEvents(component, IsTaskType(type))
+      .Column("taskState",
+              [](const TaskStateChangedEvent& event) {
+                return static_cast<MonitoringTaskStateEnum>(event.taskState);
+              })
+      .Column("taskType", kTaskType)
+      .Column("taskName", kTaskName);
+}
+
+Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareOnDemandTask(const std::string& component,
+                                                                  const TaskFilter& isItsTask) {
+  return DeclareTaskEvents(component, isItsTask)
+      .Column("taskState",
+              [](const TaskStateChangedEvent& event) {
+                return static_cast<OnDemandTaskStateEnum>(event.taskState);
+              })
+      .Column("taskType", kTaskType)
+      .Column("taskName", kTaskName)
+      .Column("taskId", kTaskId);
+}
+
+void SchemaDeclarer::DeclareTaskState() {
+  DeclareComponentTable("TaskState");
+  DeclareEnums<TaskStateEnum>();
+  auto& table = DeclareEvent<TaskStateChangedEvent>(kSeverityOfTaskState)
+                    .Columns(&TaskStateChangedEvent::taskState)
+                    .Column("taskId", kTaskId)
+                    .Column("taskType", kTaskType)
+                    .Column("taskName", kTaskName);
+  DeclareIndex(table, "TaskStateChangedEventTaskTypeIndex", "taskType");
+}
+
+}  // namespace bl::reporting

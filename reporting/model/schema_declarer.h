@@ -1,0 +1,233 @@
+// Declares the tables, enumerations, indices and event handlers of the reports database, area by
+// area. All that it names is part of the file's format: names (misspelt ones too), numbers and the
+// order of columns never change.
+#pragma once
+
+#include "reporting/model/records/tasks.h"
+#include "reporting/model/reports_db_model.h"
+
+namespace bl::reporting {
+
+// Columns that come from the task of an event.
+inline constexpr auto kTaskId = [](const auto&, const RowContext& row) { return row.task.taskId; };
+inline constexpr auto kTaskType = [](const auto&, const RowContext& row) {
+  return row.task.taskType;
+};
+// Tasks may run under their name followed by "$" and a number.
+inline std::u16string ShortTaskName(const std::u16string& name) {
+  return name.substr(0, name.find(u'$'));
+}
+inline constexpr auto kTaskName = [](const auto&, const RowContext& row) {
+  return ShortTaskName(row.task.taskName);
+};
+
+inline constexpr auto kSeverityOfTaskState = []<class Event>(const Event& event) {
+  const bool failed = event.taskState == decltype(event.taskState)::TaskFailed;
+  return failed ? EventSeverityEnum::Hi : EventSeverityEnum::Normal;
+};
+
+class SchemaDeclarer {
+ public:
+  explicit SchemaDeclarer(ReportsDbModel& model) : m_model(model), m_lookups(model.m_lookups) {}
+
+  void DeclareAll();
+
+ private:
+  void DeclareCommon();
+  void DeclareNetworkAttackBlocker();
+  void DeclareUpdater();
+  void DeclareInstantMessenger();
+  void DeclareFirewall();
+  void DeclareAntibanner();
+  void DeclareAntispam();
+  void DeclareAntimalware();
+  void DeclareOnAccessScan();
+  void DeclareOnDemandScan();
+  void DeclareSystemWatcher();
+  void DeclareApplicationControl();
+  void DeclareDefaultDeny();
+  void DeclareWebAV();
+  void DeclareMailAV();
+  void DeclareFerrin();
+  void DeclareParentalControl();
+  void DeclareParentalControlEvents();
+  void DeclareParentalControlSessions();
+  void DeclareWebSiteStatistics();
+  void DeclareMireBackup();
+  void DeclareDoNotTrack();
+  void DeclarePupware();
+  void DeclareInstallationAssistant();
+  void DeclareDorq();
+  void DeclareTaskState();
+  void DeclareProtectionStatistics();
+
+  // The event tables that follow belong to this component.
+  void DeclareComponentTable(std::string name) {
+    m_model.m_componentTables.push_back({std::move(name), {}});
+  }
+
+  template <class... Enums>
+  void DeclareEnums() {
+    (m_model.m_enums.push_back(&ModelOf(Enums())), ...);
+  }
+
+  void DeclareIndex(const TableModel& table, const std::string& name, const char* columns,
+                    bool unique = false) {
+    m_model.m_indices.push_back({name, table.Name(), columns, unique});
+  }
+
+  // An event table that gets its rows only from handlers.
+  template <class Record>
+  Table<Record>& RegisterEventTable(const std::string& name) {
+    const std::uint32_t id = GetTableId(name);
+    m_model.m_eventTableEnum.AddValue(name, static_cast<std::int32_t>(id));
+    m_model.m_componentTables.back().tableIds.push_back(id);
+    return AddTable(m_model.m_eventTables,
+                    std::make_unique<Table<Record>>(name, m_model.m_baseTable.get(), id));
+  }
+
+  // The table of one kind of event, named like its record. Each event gets a row.
+  template <class Record, class Severity>
+  Table<Record>& DeclareEvent(Severity severity) {
+    Table<Record>& table = RegisterEventTable<Record>(Record::Type().name).Severity(severity);
+    AddEventHandler<Record>([&table](const ReportTaskInfo& task, const Record& event) {
+      return table.MakeRow(task, event);
+    });
+    return table;
+  }
+
+  template <class Record>
+  Table<Record>& DeclareTable(const std::string& name) {
+    return AddTable(m_model.m_plainTables, std::make_unique<Table<Record>>(name));
+  }
+
+  // Handlers of one kind of event run in the order of their declaration.
+  template <class Record, class Handler>
+  void AddEventHandler(Handler handler) {
+    m_model.m_eventHandlers[Record::serid].push_back(
+        [handler](const ReportTaskInfo& task, qon::RecordRef event) -> DbOperation {
+          return handler(task, *event.As<Record>());
+        });
+  }
+  // Counters see every event, those too that are not to be written.
+  template <class Record, class Counter>
+  void AddEventCounter(Counter counter) {
+    m_model.m_eventCounters[Record::serid].push_back(
+        [counter](const ReportTaskInfo& task, qon::RecordRef event) {
+          counter(task, *event.As<Record>());
+        });
+  }
+  template <class Writer>
+  std::shared_ptr<Writer> AddStatisticsWriter(std::shared_ptr<Writer> writer) {
+    m_model.m_statisticsWriters.push_back(writer);
+    return writer;
+  }
+
+  // Events of several components share a record; the table gets those that pass the filter.
+  template <class Record, class Filter>
+  void AddFilteredEvents(const Table<Record>& table, Filter filter) {
+    AddEventHandler<Record>([&table, filter](const ReportTaskInfo& task, const Record& event) {
+      return filter(task) ? table.MakeRow(task, event) : DbOperation();
+    });
+  }
+
+  // The task's id as the last column, with an index for those who look a task's rows up.
+  template <class Record>
+  void AddTaskIdColumn(Table<Record>& table) {
+    table.Column("taskId", kTaskId);
+    DeclareIndex(table, table.Name() + "TaskIdIndex", "taskId");
+  }
+
+  // The two tables in which a component reports failures and states of its task. A monitoring task
+  // runs all the time, an on-demand task runs to an end.
+  using TaskFilter = std::function<bool(const ReportTaskInfo&)>;
+  static TaskFilter IsTaskType(const char16_t* type) {
+    return [type](const ReportTaskInfo& task) { return task.taskType == type; };
+  }
+  Table<TaskStateChangedEvent>& DeclareTaskEvents(const std::string& component,
+                                                  const TaskFilter& isItsTask);
+  void DeclareMonitoringTask(const std::string& component, const char16_t* type);
+  Table<TaskStateChangedEvent>& DeclareOnDemandTask(const std::string& component,
+                                                    const TaskFilter& isItsTask);
+
+  template <class Event, class Object, class Severity>
+  Table<Event>& DeclareDetection(const Table<Object>& object, Severity severity);
+  template <class Object>
+  void DeclareDetectionTables(const Table<Object>& object, bool withTaskId);
+
+  template <class Event>
+  void DeclareDetectedProgram();
+  template <class Event>
+  Table<Event>& AddPupwareColumns(Table<Event>& table);
+  template <class Row>
+  auto CountPupwareRows(Table<Row>& table, const char* update);
+  template <class StartAction, class EndAction, class Usage>
+  Table<Usage>& DeclareUsageTable(const std::string& name);
+  template <class Start, class End, class Usage>
+  void AddSessions(Table<Usage>& table);
+  template <class Event, class... Members>
+  void DeclareMailEvent(EventSeverityEnum severity, Members... members);
+
+  // Columns for the program that an event names by a number.
+  template <class Event>
+  auto ProcessName(std::uint64_t Event::*id) const {
+    return [&lookups = m_lookups, id](const Event& event) {
+      return lookups.ofProcess(event.*id).name;
+    };
+  }
+  template <class Event>
+  auto ProcessPath(std::uint64_t Event::*id) const {
+    return [&lookups = m_lookups, id](const Event& event) {
+      return lookups.ofProcess(event.*id).path;
+    };
+  }
+  // NULL for an unknown process.
+  template <class Event>
+  auto KnownProcessName(std::uint64_t Event::*id) const {
+    return [name = ProcessName(id)](const Event& event) -> std::optional<std::u16string> {
+      try {
+        return name(event);
+      } catch (const std::exception&) {
+        return std::nullopt;
+      }
+    };
+  }
+  template <class Event>
+  auto ApplicationName(std::uint64_t Event::*id) const {
+    return [&lookups = m_lookups, id](const Event& event) {
+      return lookups.ofApplication(event.*id).name;
+    };
+  }
+  template <class Event>
+  auto ApplicationPath(std::uint64_t Event::*id) const {
+    return [&lookups = m_lookups, id](const Event& event) {
+      return lookups.ofApplication(event.*id).path;
+    };
+  }
+  // For events with a process or, without one, the path of its image.
+  auto ProgramName() const {
+    return [&lookups = m_lookups](const auto& event) {
+      return (event.processId ? lookups.ofProcess(*event.processId)
+                              : lookups.ofPath(event.imagePath))
+          .name;
+    };
+  }
+  auto ProgramPath() const {
+    return [&lookups = m_lookups](const auto& event) {
+      return event.processId ? lookups.ofProcess(*event.processId).path : event.imagePath;
+    };
+  }
+
+  template <class Record>
+  static Table<Record>& AddTable(ReportsDbModel::TableList& list,
+                                 std::unique_ptr<Table<Record>> table) {
+    Table<Record>& added = *table;
+    list.push_back(std::move(table));
+    return added;
+  }
+
+  ReportsDbModel& m_model;
+  const ApplicationLookups& m_lookups;
+};
+
+}  // namespace bl::reporting

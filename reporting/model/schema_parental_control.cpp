@@ -1,0 +1,372 @@
+// Parental control. One row follows each session, one row a quarter of an hour counts the visits to
+// a site.
+#include <set>
+#include <tuple>
+
+#include "qon/trace.h"
+#include "reporting/model/records/parental_control.h"
+#include "reporting/model/schema_declarer.h"
+#include "reporting/model/statistics.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl::reporting {
+namespace {
+
+using enum EventSeverityEnum;
+using sqlite_wrappers::InsertConflict;
+using sqlite_wrappers::SqliteDb;
+
+// The row of a computer's or the internet's session. Their actions are enumerations of their own.
+struct SessionUsage {
+  static constexpr qon::SerialId serid = 0x956E8691;
+  std::u16string userName;
+  std::u16string uuid;
+  qon::datetime_t startTime;
+  qon::datetime_t lastWorkTime;
+  std::optional<qon::datetime_t> stopTime;
+  std::int32_t startAction = 0;
+  std::optional<std::int32_t> endAction;
+  QON_FIELDS(SessionUsage, userName, uuid, startTime, lastWorkTime, stopTime, startAction,
+             endAction)
+};
+
+struct ApplicationUsage : SessionUsage {
+  using Base = SessionUsage;
+  static constexpr qon::SerialId serid = 0x5459989A;
+  std::uint64_t appId = 0;
+  QON_FIELDS(ApplicationUsage, appId)
+};
+
+struct WebSiteStatistics {
+  static constexpr qon::SerialId serid = 0x8AF9E196;
+  qon::datetime_t interval;
+  std::u16string userName;
+  std::u16string domain;
+  std::uint64_t categories = 0;
+  std::uint64_t allowedRequests = 0;
+  std::uint64_t blockedRequests = 0;
+  QON_FIELDS(WebSiteStatistics, interval, userName, domain, categories, allowedRequests,
+             blockedRequests)
+};
+
+constexpr auto kSeverityOfEvent = [](const auto& event) {
+  return event.severity == Normal || event.severity == Medium ? event.severity : Hi;
+};
+
+template <class Event>
+Table<Event>& AddMessage(Table<Event>& table) {
+  return table.Columns(&Event::action, &Event::userName, &Event::contactId, &Event::direction,
+                       &Event::protocol, &Event::messageText, &Event::keywords,
+                       &Event::personalInfo);
+}
+
+// A session that never ran, because it was blocked, ends as it starts.
+template <class Event>
+bool IsRunning(const Event& event) {
+  if constexpr (std::is_same_v<Event, ParentalControlApplicationControlAppStartEvent>) {
+    return event.action <= ParentalControlAppControlStartActionEnum::AllowedUnknownApp;
+  } else if constexpr (std::is_same_v<Event, ParentalControlInternetSessionStartedEvent>) {
+    using enum ParentalControlInternetControlStartActionEnum;
+    return event.action == Allowed || event.action == NotControlled;
+  } else {
+    return true;
+  }
+}
+
+template <class Usage, class Event>
+Usage MakeUsage(const Event& event) {
+  constexpr bool isEnd = requires { event.stopTime; };
+  Usage usage;
+  usage.userName = event.userName;
+  usage.uuid = event.uuid;
+  usage.startTime = event.startTime;
+  if constexpr (isEnd) {
+    usage.lastWorkTime = event.stopTime;
+    usage.stopTime = event.stopTime;
+    usage.endAction = static_cast<std::int32_t>(event.action);
+  } else {
+    usage.lastWorkTime = event.startTime;
+    if (!IsRunning(event)) usage.stopTime = event.startTime;
+    usage.startAction = static_cast<std::int32_t>(event.action);
+  }
+  if constexpr (requires { usage.appId; }) {
+    usage.appId = event.appId;
+    if (usage.appId == 0) {
+      throw qon::CheckFailedException(
+          "include\\wud_platform/bl/logic/reporting/parental_control_statistics",
+          isEnd ? 159 : 151);
+    }
+  }
+  return usage;
+}
+
+// The sessions of one table that have started and not yet ended. Their rows show how long they have
+// lasted, in case that their end is never heard of.
+class OpenSessions final : public StatisticsWriter {
+ public:
+  explicit OpenSessions(std::string table) : m_table(std::move(table)) {}
+
+  // False for a session that is open already.
+  bool Open(const std::u16string& uuid) {
+    std::scoped_lock lock(m_lock);
+    return m_uuids.insert(uuid).second;
+  }
+  bool IsOpen(const std::u16string& uuid) const {
+    std::scoped_lock lock(m_lock);
+    return m_uuids.count(uuid) != 0;
+  }
+  void Close(const std::u16string& uuid) {
+    std::scoped_lock lock(m_lock);
+    m_uuids.erase(uuid);
+  }
+
+  void Write(SqliteDb& db) override {
+    std::set<std::u16string> uuids;
+    {
+      std::scoped_lock lock(m_lock);
+      uuids = m_uuids;
+    }
+    for (const std::u16string& uuid : uuids) {
+      db.Prepare("update " + m_table + " set\tlastWorkTime=? where uuid = ?;")
+          .Bind(qon::GetCurrentUtcTime())
+          .Bind(uuid)
+          .StepDone();
+    }
+  }
+  void Forget() override {}
+
+ private:
+  const std::string m_table;
+  mutable std::mutex m_lock;
+  std::set<std::u16string> m_uuids;
+};
+
+// Not checked again: MakeRow has refused an end action that doesn't exist.
+DbOperation UpdateSession(const TableModel& table, const SessionUsage& session,
+                          DbOperation insertWhole) {
+  return [&table, session, insertWhole = std::move(insertWhole)](SqliteDb& db) {
+    db.Prepare("update " + table.Name() +
+               " set\tendAction=?,\tstartTime=?,\tlastWorkTime=?,\tstopTime=? where uuid=?;")
+        .Bind(session.endAction)
+        .Bind(session.startTime)
+        .Bind(session.lastWorkTime)
+        .Bind(session.stopTime)
+        .Bind(session.uuid)
+        .StepDone();
+    // The start was never heard of.
+    if (db.GetChanges() == 0) insertWhole(db);
+  };
+}
+
+bool IsKnownAction(ParentalControlWebsiteActionEnum action) {
+  const auto number = static_cast<std::uint32_t>(action);
+  if (number <= 7) return true;
+  QON_TRACE(ModuleTracer(), 300) << "Unknown website_action " << number;
+  return false;
+}
+bool IsBlocked(ParentalControlWebsiteActionEnum action) {
+  return action >= ParentalControlWebsiteActionEnum::BlockedUndefined;
+}
+
+using WebSiteKey = std::tuple<qon::FileTime, std::u16string, std::u16string, std::uint64_t>;
+struct WebSiteRequests {
+  std::uint64_t allowed = 0;
+  std::uint64_t blocked = 0;
+
+  WebSiteRequests& operator+=(const WebSiteRequests& other) {
+    allowed += other.allowed;
+    blocked += other.blocked;
+    return *this;
+  }
+};
+
+void WriteWebSiteRequests(const Table<WebSiteStatistics>& table, SqliteDb& db,
+                          const WebSiteKey& key, const WebSiteRequests& requests) {
+  const auto& [interval, userName, domain, categories] = key;
+  db.Prepare("update " + table.Name() +
+             " set\tallowedRequests=allowedRequests + ?,\tblockedRequests=blockedRequests + ? "
+             "where interval=? and userName=? and domain=? and categories=?;")
+      .Bind(requests.allowed)
+      .Bind(requests.blocked)
+      .Bind(interval)
+      .Bind(userName)
+      .Bind(domain)
+      .Bind(categories)
+      .StepDone();
+  if (db.GetChanges() != 0) return;
+  table.MakeRow({},
+                {{interval}, userName, domain, categories, requests.allowed, requests.blocked})(db);
+}
+
+}  // namespace
+
+template <class StartAction, class EndAction, class Usage>
+Table<Usage>& SchemaDeclarer::DeclareUsageTable(const std::string& name) {
+  return DeclareTable<Usage>(name)
+      .Columns(&Usage::userName, &Usage::uuid, &Usage::lastWorkTime, &Usage::stopTime)
+      .Column("startAction",
+              [](const Usage& usage) { return static_cast<StartAction>(usage.startAction); })
+      .Column("endAction", [](const Usage& usage) {
+        std::optional<EndAction> action;
+        if (usage.endAction) action = static_cast<EndAction>(*usage.endAction);
+        return action;
+      });
+}
+
+template <class Start, class End, class Usage>
+void SchemaDeclarer::AddSessions(Table<Usage>& table) {
+  table.RowTime(&Usage::startTime);
+  DeclareIndex(table, table.Name() + "UuidIndex", "uuid", true);
+  DeclareIndex(table, table.Name() + "UserIndex", "userName");
+
+  const auto sessions = AddStatisticsWriter(std::make_shared<OpenSessions>(table.Name()));
+  AddEventHandler<Start>([&table, sessions](const ReportTaskInfo& task, const Start& event) {
+    // A session that was open before the product's restart has its row already.
+    DbOperation insert = table.MakeRow(task, MakeUsage<Usage>(event), InsertConflict::Ignore);
+    const bool isNew =
+        IsRunning(event) ? sessions->Open(event.uuid) : !sessions->IsOpen(event.uuid);
+    return isNew ? insert : DbOperation();
+  });
+  AddEventHandler<End>([&table, sessions](const ReportTaskInfo& task, const End& event) {
+    sessions->Close(event.uuid);
+    const auto usage = MakeUsage<Usage>(event);
+    return UpdateSession(table, usage, table.MakeRow(task, usage));
+  });
+}
+
+void SchemaDeclarer::DeclareParentalControl() {
+  DeclareComponentTable("ParentalControl");
+  DeclareEnums<ParentalControlWebsiteActionEnum, ParentalControlWebsiteCategoryEnum,
+               ParentalControlMessageProtocolEnum, ParentalControlMessageDirectionEnum,
+               ParentalControlMessageActionEnum, ParentalControlFileContentCategoryEnum,
+               ParentalControlDownloadActionEnum, ParentalControlComputerControlStartActionEnum,
+               ParentalControlComputerControlEndActionEnum,
+               ParentalControlAppControlStartActionEnum, ParentalControlAppControlEndActionEnum,
+               ParentalControlInternetControlStartActionEnum,
+               ParentalControlInternetControlEndActionEnum>();
+  DeclareParentalControlEvents();
+  DeclareParentalControlSessions();
+  DeclareWebSiteStatistics();
+}
+
+void SchemaDeclarer::DeclareParentalControlEvents() {
+  using Site = ParentalControlWebSiteEvent;
+  auto& sites =
+      RegisterEventTable<Site>("ParentalControlWebSiteEvent")
+          .Columns(&Site::action, &Site::userName, &Site::url, &Site::domain, &Site::categories)
+          .Severity(kSeverityOfEvent);
+  AddEventHandler<Site>([&sites](const ReportTaskInfo& task, const Site& event) {
+    const bool isBlocked = IsKnownAction(event.action) && IsBlocked(event.action);
+    return isBlocked ? sites.MakeRow(task, event) : DbOperation();
+  });
+
+  using Message = ParentalControlInstantMessageEvent;
+  auto& messages = AddMessage(DeclareEvent<Message>(kSeverityOfEvent))
+                       .Columns(&Message::appId)
+                       .Column("appName", ApplicationName(&Message::appId));
+  DeclareIndex(messages, "ParentalControlInstantMessageEventContactIndex", "contactId");
+  DeclareIndex(messages, "ParentalControlInstantMessageEventUserIndex", "userName");
+  using SocialMessage = ParentalControlSocialNetworkMessageEvent;
+  auto& socialMessages = AddMessage(DeclareEvent<SocialMessage>(kSeverityOfEvent))
+                             .Columns(&SocialMessage::contactAlias, &SocialMessage::subjectText);
+  DeclareIndex(socialMessages, "ParentalControlSocialNetworkMessageEventContactIndex", "contactId");
+  DeclareIndex(socialMessages, "ParentalControlSocialNetworkMessageEventUserIndex", "userName");
+
+  using Download = ParentalControlFileDownloadEvent;
+  auto& downloads = DeclareEvent<Download>(kSeverityOfEvent)
+                        .Columns(&Download::action, &Download::userName, &Download::filename,
+                                 &Download::extension, &Download::url, &Download::domain,
+                                 &Download::contentCategory);
+  DeclareIndex(downloads, "ParentalControlFileDownloadEventUserIndex", "userName");
+  using PersonalInfo = ParentalControlPersonalInfoControlEvent;
+  auto& personalInfo = DeclareEvent<PersonalInfo>(Hi).Columns(
+      &PersonalInfo::userName, &PersonalInfo::recipient, &PersonalInfo::personalInfo,
+      &PersonalInfo::keyword, &PersonalInfo::protocol);
+  DeclareIndex(personalInfo, "ParentalControlPersonalInfoEventUserIndex", "userName");
+  using Keyword = ParentalControlKeywordsControlEvent;
+  auto& keywords = DeclareEvent<Keyword>(Medium).Columns(&Keyword::userName, &Keyword::recipient,
+                                                         &Keyword::keyword, &Keyword::protocol,
+                                                         &Keyword::direction);
+  DeclareIndex(keywords, "ParentalControlKeywordEventUserIndex", "userName");
+}
+
+void SchemaDeclarer::DeclareParentalControlSessions() {
+  using ComputerStart = ParentalControlComputerControlSessionStartEvent;
+  DeclareEvent<ComputerStart>(kSeverityOfEvent)
+      .Columns(&ComputerStart::action, &ComputerStart::userName, &ComputerStart::uuid,
+               &ComputerStart::startTime);
+  using ComputerEnd = ParentalControlComputerControlSessionEndEvent;
+  DeclareEvent<ComputerEnd>(kSeverityOfEvent)
+      .Columns(&ComputerEnd::action, &ComputerEnd::userName, &ComputerEnd::uuid,
+               &ComputerEnd::startTime, &ComputerEnd::stopTime);
+  using AppStart = ParentalControlApplicationControlAppStartEvent;
+  DeclareEvent<AppStart>(kSeverityOfEvent)
+      .Columns(&AppStart::action, &AppStart::userName, &AppStart::uuid, &AppStart::startTime,
+               &AppStart::appId)
+      .Column("appName", ApplicationName(&AppStart::appId))
+      .Column("appPath", ApplicationPath(&AppStart::appId));
+  using AppEnd = ParentalControlApplicationControlAppFinishEvent;
+  DeclareEvent<AppEnd>(kSeverityOfEvent)
+      .Columns(&AppEnd::action, &AppEnd::userName, &AppEnd::uuid, &AppEnd::appId)
+      .Column("appName", ApplicationName(&AppEnd::appId))
+      .Column("appPath", ApplicationPath(&AppEnd::appId))
+      .Columns(&AppEnd::startTime, &AppEnd::stopTime);
+  using InternetStart = ParentalControlInternetSessionStartedEvent;
+  DeclareEvent<InternetStart>(kSeverityOfEvent)
+      .Columns(&InternetStart::userName, &InternetStart::uuid, &InternetStart::startTime);
+  using InternetEnd = ParentalControlInternetSessionEndEvent;
+  DeclareEvent<InternetEnd>(kSeverityOfEvent)
+      .Columns(&InternetEnd::action, &InternetEnd::userName, &InternetEnd::uuid,
+               &InternetEnd::httpRequests, &InternetEnd::startTime, &InternetEnd::stopTime);
+
+  AddSessions<AppStart, AppEnd>(
+      DeclareUsageTable<ParentalControlAppControlStartActionEnum,
+                        ParentalControlAppControlEndActionEnum, ApplicationUsage>(
+          "ParentalControlApplicationUsageStatistics")
+          .Columns(&ApplicationUsage::appId)
+          .Column("appName", ApplicationName(&ApplicationUsage::appId))
+          .Column("appPath", ApplicationPath(&ApplicationUsage::appId)));
+  AddSessions<ComputerStart, ComputerEnd>(
+      DeclareUsageTable<ParentalControlComputerControlStartActionEnum,
+                        ParentalControlComputerControlEndActionEnum, SessionUsage>(
+          "ParentalControlComputerUsageStatistics"));
+  AddSessions<InternetStart, InternetEnd>(
+      DeclareUsageTable<ParentalControlInternetControlStartActionEnum,
+                        ParentalControlInternetControlEndActionEnum, SessionUsage>(
+          "ParentalControlInternetUsageStatistics"));
+}
+
+void SchemaDeclarer::DeclareWebSiteStatistics() {
+  using Site = WebSiteStatistics;
+  auto& table = DeclareTable<Site>("ParentalControlWebSiteStatistics")
+                    .Columns(&Site::userName, &Site::domain, &Site::categories,
+                             &Site::allowedRequests, &Site::blockedRequests)
+                    .RowTime(&Site::interval);
+  DeclareIndex(table, "ParentalControlWebSiteStatisticsUserIndex", "userName");
+  DeclareIndex(table, "ParentalControlWebSiteStatisticsCategoriesIndex", "categories");
+
+  const auto requests =
+      AddStatisticsWriter(std::make_shared<CountsByKey<WebSiteKey, WebSiteRequests>>(
+          [&table](SqliteDb& db, const WebSiteKey& key, const WebSiteRequests& counts) {
+            WriteWebSiteRequests(table, db, key, counts);
+          }));
+  AddEventCounter<ParentalControlWebSiteEvent>(
+      [requests](const ReportTaskInfo&, const ParentalControlWebSiteEvent& event) {
+        if (!IsKnownAction(event.action)) return;
+        const std::uint64_t blocked = IsBlocked(event.action);
+        requests->Add({QuarterOfHour(qon::GetCurrentUtcTime()), event.userName, event.domain,
+                       event.categories},
+                      {1 - blocked, blocked});
+      });
+}
+
+void SchemaDeclarer::DeclareDorq() {
+  DeclareComponentTable("DORQ");
+  DeclareEnums<DorqWebBrowserTypeEnum, DorqOSTypeEnum, DorqDeviceTypeEnum>();
+
+  using Login = DorqLoginEvent;
+  DeclareEvent<Login>(Normal).Columns(&Login::browser, &Login::os, &Login::device, &Login::cityName,
+                                      &Login::countryName, &Login::loginTime);
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,180 @@
+// Potentially unwanted programs (pupware). What one program does over and over within a quarter of
+// an hour is one row with a count.
+#include <tuple>
+
+#include "qon/trace.h"
+#include "reporting/model/records/pupware.h"
+#include "reporting/model/schema_declarer.h"
+#include "reporting/model/statistics.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl::reporting {
+namespace {
+
+using enum EventSeverityEnum;
+using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::Statement;
+
+constexpr auto kSeverityOfChange = [](const auto& change) {
+  return change.result == PupwareSettingsChangeResultEnum::RollbackFailed ? Medium : Normal;
+};
+
+// What tells one row from another.
+auto KeyOf(const PupwareBrowserSettingsChangedEvent& row) {
+  return std::tuple(row.result, row.interval.value, row.pupwarePid, row.browser, row.settingsType,
+                    row.pupwarePath, row.oldValue, row.newValue);
+}
+auto KeyOf(const PupwareSystemSettingsChangedEvent& row) {
+  return std::tuple(row.result, row.interval.value, row.pupwarePid, row.changeType, row.pupwarePath,
+                    row.settingName, row.oldValue, row.newValue);
+}
+auto KeyOf(const PupwareActionTrackedByOtherProgramEvent& row) {
+  return std::tuple(row.interval.value, row.pupwarePid, row.pupwarePath);
+}
+
+template <class Row>
+using Key = decltype(KeyOf(std::declval<Row>()));
+
+// A row that grows with each event of its key.
+template <class Row>
+struct Changes : Row {
+  Changes& operator+=(const Changes& later) {
+    if (this->eventsCount == 0) return *this = later;
+    this->eventsCount += later.eventsCount;
+    this->lastEventTimestamp = later.lastEventTimestamp;
+    return *this;
+  }
+};
+
+void BindPart(Statement& statement, const std::u16string& text) { statement.Bind(text); }
+void BindPart(Statement& statement, std::uint64_t number) {
+  statement.Bind(static_cast<std::int64_t>(number));
+}
+template <class Enum>
+requires std::is_enum_v<Enum>
+void BindPart(Statement& statement, Enum value) {
+  statement.Bind(static_cast<std::int32_t>(value));
+}
+
+// Without "C:" or "\\\\server".
+std::u16string PathWithoutRootName(const std::u16string& path) {
+  if (path.starts_with(u"\\\\")) return path.substr(std::min(path.find(u'\\', 2), path.size()));
+  return path.size() >= 2 && path[1] == u':' ? path.substr(2) : path;
+}
+
+// What was counted before this event is counted under its old key; every event is a row of its own
+// until it is added.
+template <class Row>
+Row AsFirst(Row row) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  row.eventsCount = 1;
+  row.interval = {QuarterOfHour(now)};
+  row.firstEventTimestamp = row.lastEventTimestamp = {now};
+  return row;
+}
+
+}  // namespace
+
+template <class Event>
+Table<Event>& SchemaDeclarer::AddPupwareColumns(Table<Event>& table) {
+  return table.Columns(&Event::pupwarePath)
+      .Column("pupwarePid",
+              [](const Event& event) { return static_cast<std::int64_t>(event.pupwarePid); })
+      .Column("pupwareName", [&lookups = m_lookups](const Event& event) {
+        return PathWithoutRootName(lookups.ofPath(event.pupwarePath).name);
+      });
+}
+
+// `update` adds to the row of a key; its parameters are the count, the time and the parts of the
+// key.
+template <class Row>
+auto SchemaDeclarer::CountPupwareRows(Table<Row>& table, const char* update) {
+  table.Columns(&Row::eventsCount, &Row::interval, &Row::firstEventTimestamp)
+      .RowTime(&Row::lastEventTimestamp);
+  const auto rows = AddStatisticsWriter(std::make_shared<CountsByKey<Key<Row>, Changes<Row>>>(
+      [&table, update](SqliteDb& db, const Key<Row>& key, const Changes<Row>& row) {
+        Statement statement = db.Prepare("update " + table.Name() + update);
+        statement.Bind(row.eventsCount).Bind(row.lastEventTimestamp);
+        std::apply([&](const auto&... parts) { (BindPart(statement, parts), ...); }, key);
+        statement.StepDone();
+        if (db.GetChanges() == 0) table.MakeRow({}, row)(db);
+      }));
+  return [&table, rows](Row row) {
+    QON_TRACE(ModuleTracer(), 700) << "Updating pupware stats for pupware pid " << row.pupwarePid;
+    row = AsFirst(std::move(row));
+    table.MakeRow({}, row);  // refuses a bad value now rather than each time the row is written
+    rows->Add(KeyOf(row), {row});
+  };
+}
+
+void SchemaDeclarer::DeclarePupware() {
+  DeclareComponentTable("Pupware");
+  DeclareEnums<PupwareBrowserTypeEnum, PupwareBrowserSettingsTypeEnum,
+               PupwareSystemSettingsTypeEnum, PupwareSettingsChangeResultEnum>();
+
+  using Tracked = PupwareActionTrackedByOtherProgramEvent;
+  const auto countTracked =
+      CountPupwareRows(AddPupwareColumns(RegisterEventTable<Tracked>(Tracked::Type().name)),
+                       " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
+                       "where interval=?\tand pupwarePid=?\tand pupwarePath=?;");
+  AddEventCounter<Tracked>(
+      [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked(event); });
+
+  using Browser = PupwareBrowserSettingsChangedEvent;
+  const auto countBrowser = CountPupwareRows(
+      AddPupwareColumns(RegisterEventTable<Browser>(Browser::Type().name))
+          .Columns(&Browser::result, &Browser::browser, &Browser::settingsType, &Browser::oldValue,
+                   &Browser::newValue, &Browser::extensionPath)
+          .Severity(kSeverityOfChange),
+      " set\teventsCount=eventsCount + ?,\tlastEventTimestamp=? "
+      "where result=?\tand interval=?\tand pupwarePid=?\tand browser=?\tand settingsType=?"
+      "\tand pupwarePath=?\tand oldValue=?\tand newValue=?;");
+  AddEventCounter<BrowserSettingsChangedEvent>(
+      [countBrowser](const ReportTaskInfo&, const BrowserSettingsChangedEvent& event) {
+        for (const BrowserSettingChange& change : event.settings) {
+          Browser row;
+          static_cast<PupwareAction&>(row) = event;
+          static_cast<BrowserSettingChange&>(row) = change;
+          row.result = event.result;
+          row.browser = event.browser;
+          countBrowser(std::move(row));
+        }
+      });
+
+  using System = PupwareSystemSettingsChangedEvent;
+  const auto countSystem = CountPupwareRows(
+      AddPupwareColumns(RegisterEventTable<System>(System::Type().name))
+          .Columns(&System::result, &System::changeType, &System::settingName, &System::oldValue,
+                   &System::newValue)
+          .Severity(kSeverityOfChange),
+      " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
+      "where result=?\tand interval=?\tand pupwarePid=?\tand changeType=?\tand pupwarePath=?"
+      "\tand settingName=?\tand oldValue=?\tand newValue=?;");
+  AddEventCounter<System>(
+      [countSystem](const ReportTaskInfo&, const System& event) { countSystem(event); });
+
+  AddPupwareColumns(DeclareEvent<PupwareInstallationStartedEvent>(Normal));
+  DeclareInstallationAssistant();
+}
+
+void SchemaDeclarer::DeclareInstallationAssistant() {
+  using Parameters = InstallationAssistantProgramParametersChangedEvent;
+  DeclareEvent<Parameters>(Normal)
+      .Column("appName", ProcessName(&Parameters::processId))
+      .Column("appPath", ProcessPath(&Parameters::processId))
+      .Columns(&Parameters::numberOfChangedParameters);
+
+  using Advertising = InstallationAssistantAdvertisingBlockedEvent;
+  auto& advertising = DeclareEvent<Advertising>(Normal).Columns(
+      &Advertising::uniquePid, &Advertising::appName, &Advertising::appPath, &Advertising::domain);
+  DeclareIndex(advertising, "InstallationAssistantAdvertisingBlockedEventIndex", "uniquePid", true);
+  AddEventHandler<AdvertisingBlockedEvent>(
+      [&advertising, &lookups = m_lookups](const ReportTaskInfo& task,
+                                           const AdvertisingBlockedEvent& event) {
+        const ApplicationInfo program = lookups.ofProcess(event.uniquePid);
+        return advertising.MakeRow(task, {qon::FromUtf8(std::to_string(event.uniquePid)),
+                                          program.name, program.path, event.domain});
+      });
+}
+
+}  // namespace bl::reporting

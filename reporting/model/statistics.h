@@ -1,0 +1,48 @@
+// Counts by key that grow in memory and are added to the database at the end of each batch.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "reporting/model/reports_db_model.h"
+
+namespace bl::reporting {
+
+// `Counts` are added with +=. Publishers never wait for the disk: the lock only guards the
+// counting.
+template <class Key, class Counts>
+class CountsByKey final : public StatisticsWriter {
+ public:
+  using WriteCounts =
+      std::function<void(sqlite_wrappers::SqliteDb&, const Key& key, const Counts& counts)>;
+
+  explicit CountsByKey(WriteCounts write) : m_write(std::move(write)) {}
+
+  void Add(const Key& key, const Counts& counts) {
+    std::scoped_lock lock(m_lock);
+    m_counted[key] += counts;
+  }
+
+  void Write(sqlite_wrappers::SqliteDb& db) override {
+    std::map<Key, Counts> counted;
+    {
+      std::scoped_lock lock(m_lock);
+      counted.swap(m_counted);
+    }
+    for (const auto& [key, counts] : counted) m_written[key] += counts;
+    for (const auto& [key, counts] : m_written) m_write(db, key, counts);
+  }
+  void Forget() override { m_written.clear(); }
+
+ private:
+  const WriteCounts m_write;
+  std::mutex m_lock;
+  std::map<Key, Counts> m_counted;
+  std::map<Key, Counts> m_written;  // only of interest to the writer's thread
+};
+
+// The start of the quarter of an hour or of the day (UTC) that a time lies in.
+constexpr qon::FileTime QuarterOfHour(qon::FileTime time) { return time - time % 9'000'000'000; }
+constexpr qon::FileTime DayOf(qon::FileTime time) { return time - time % 864'000'000'000; }
+
+}  // namespace bl::reporting
