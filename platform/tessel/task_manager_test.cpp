@@ -246,6 +246,19 @@ TEST_F(TaskManager, KeepsProfilesOverARestart) {
   EXPECT_EQ(next.State("Anti_Spam"), kTaskNeverRan);
 }
 
+TEST_F(TaskManager, TasksAreAsBeforeAStartWhenTheProductHasEnded) {
+  tasks.SetCore(&core);
+  tasks.Start();
+  tasks.StartTask("Updater");
+  tasks.EnableProfile("SW2", false, /*store=*/false);
+  tasks.SetCore(nullptr);
+  EXPECT_EQ(tasks.State("Protection"), kTaskAwaitsStart);
+  EXPECT_EQ(tasks.State("SW2"), kTaskAwaitsStart);
+  EXPECT_EQ(tasks.State("Updater"), kTaskNeverRan);
+  cProductSettings settings;
+  EXPECT_EQ(tasks.GetProfileInfo("Product", settings), 0);
+}
+
 TEST_F(TaskManager, QuestionsGoToTheUserWhenTheModuleHasNoAnswer) {
   tasks.SetCore(&core);
   cBLBaseSettings request;

@@ -105,7 +105,8 @@ struct TaskManager::Impl final : IMessageReceiver {
   void RunTask(const std::string& name, const anyptr_t& settings);
   result_t Pause(const std::string& name);
   result_t Stop(const std::string& name, TaskState end);
-  std::vector<std::string> NamesOfChildren(const std::string& name, bool (*filter)(ProfileEntry&));
+  using Filter = std::function<bool(const ProfileEntry&)>;
+  std::vector<std::string> NamesOfChildren(const std::string& name, const Filter& filter);
   std::string NameOfTask(std::uint32_t taskId);
 
   result_t Enable(const std::string& name, bool enable, bool store);
@@ -287,11 +288,12 @@ void TaskManager::Impl::RunTask(const std::string& name, const anyptr_t& setting
     ChangeState(*profile, kTaskStarting);
   }
   SendEvents();
-  const auto startsWithParent = [](ProfileEntry& child) {
-    return child.data.isMonitoring && child.data.m_cfg.enabled && !child.data.flags;
-  };
-  for (const std::string& child : NamesOfChildren(name, startsWithParent)) {
-    Start(child, false, nullptr);
+  for (const bool secondStage : {false, true}) {
+    const auto startsNow = [=](const ProfileEntry& child) {
+      return child.data.isMonitoring && child.data.m_cfg.enabled && !child.data.flags &&
+             bool(child.data.m_cfg.secondStage) == secondStage;
+    };
+    for (const std::string& child : NamesOfChildren(name, startsNow)) Start(child, false, nullptr);
   }
   {
     std::scoped_lock guard(lock);
@@ -331,7 +333,7 @@ result_t TaskManager::Impl::Stop(const std::string& name, TaskState end) {
     ChangeState(*profile, kTaskStopping);
   }
   SendEvents();
-  const auto isAlive = [](ProfileEntry& child) { return child.IsAlive(); };
+  const auto isAlive = [](const ProfileEntry& child) { return child.IsAlive(); };
   for (const std::string& child : NamesOfChildren(name, isAlive)) Stop(child, kTaskStopped);
   {
     std::scoped_lock guard(lock);
@@ -343,7 +345,7 @@ result_t TaskManager::Impl::Stop(const std::string& name, TaskState end) {
 }
 
 std::vector<std::string> TaskManager::Impl::NamesOfChildren(const std::string& name,
-                                                            bool (*filter)(ProfileEntry&)) {
+                                                            const Filter& filter) {
   std::vector<std::string> names;
   std::scoped_lock guard(lock);
   const ProfileEntry* profile = tree.Find(name);
@@ -503,10 +505,14 @@ void TaskManager::SetCore(Object* core) {
     if (!core) {
       m_impl->events.clear();
       m_impl->tree.ForEach([](ProfileEntry& profile) {
+        profile.data.m_cfg.enabled = profile.enabledAtStart;
         for (KeptRecord* record : {&profile.settings, &profile.taskSettings, &profile.statistics}) {
           record->Freeze();
         }
         for (auto& [level, record] : profile.levels) record.Freeze();
+      });
+      m_impl->tree.ForEach([](ProfileEntry& profile) {
+        profile.data.state = profile.RunsWithProduct() ? kTaskAwaitsStart : kTaskNeverRan;
       });
     } else if (const ProfileEntry* product = m_impl->tree.Find("Product")) {
       settings = product->settings.Get();
@@ -542,6 +548,21 @@ void TaskManager::Finish(const ProfileName& name, TaskState state, result_t erro
 void TaskManager::SetStatistics(const ProfileName& name, RecordRef statistics) {
   std::scoped_lock guard(m_impl->lock);
   if (ProfileEntry* profile = m_impl->tree.Find(name.Text())) profile->statistics.Set(statistics);
+}
+
+result_t TaskManager::AskModule(const ProfileName& name, PreprocessReason reason,
+                                RecordRef argument) {
+  ILegacyBlService* service = m_impl->Service();
+  const cProfileBase profile = Profile(name);
+  return service ? service->AskAction(&profile, reason, argument, ~0ull, nullptr) : kNotHandled;
+}
+
+result_t TaskManager::SendTaskMessage(const ProfileName& name, std::uint32_t messageClass,
+                                      std::uint32_t messageId, RecordRef data) {
+  ILegacyBlService* service = m_impl->Service();
+  const std::uint32_t taskId = Profile(name).m_nRuntimeId;
+  if (service) service->FilterTaskMessage(taskId, 0, messageClass, messageId, data);
+  return m_impl->tessel.Send(messageClass, messageId, data);
 }
 
 void TaskManager::FailTask(const ProfileName& name, result_t error) {

@@ -29,7 +29,8 @@ class TaskManager final : public tessel::ITaskManager {
   ~TaskManager() override;
 
   // The module's core object, once it is initialised: it gets the product's settings and is asked
-  // before tasks start. Null when it goes; what it declared itself is kept for the next one.
+  // before tasks start. Null when it has ended, and with it the product: all tasks are as before a
+  // start then, and records of types that only the module knows are kept for the next one.
   void SetCore(tessel::Object* core);
 
   // Starts the product as the host does: the module first, then, if it agrees, all tasks that run
@@ -45,6 +46,12 @@ class TaskManager final : public tessel::ITaskManager {
   void Finish(const ProfileName& name, tessel::TaskState state = tessel::kTaskCompleted,
               result_t error = 0);
   void SetStatistics(const ProfileName& name, qon::RecordRef statistics);
+
+  // What the task manager and its tasks ask and tell the module besides.
+  result_t AskModule(const ProfileName& name, tessel::PreprocessReason reason,
+                     qon::RecordRef argument = {});
+  result_t SendTaskMessage(const ProfileName& name, std::uint32_t messageClass,
+                           std::uint32_t messageId, qon::RecordRef data);
 
   // From now on the task fails whenever it starts (0: no longer), or stays in the state "starting".
   void FailTask(const ProfileName& name, result_t error);
