@@ -1,6 +1,6 @@
 // Storages over XML and JSON documents, which are held whole until they are flushed.
 #include "platform/qon/document.h"
-#include "platform/qon/host_services.h"
+#include "platform/qon/storage_factories.h"
 #include "platform/qon/value_bytes.h"
 #include "platform/qon/win32_result.h"
 #include "platform/windows/file.h"

@@ -3,9 +3,9 @@
 #include <cstdlib>
 
 #include "platform/product/process_monitor.h"
-#include "platform/qon/host_services.h"
 #include "platform/qon/host_tasks.h"
 #include "platform/qon/root_locator.h"
+#include "platform/qon/storage_factories.h"
 
 namespace fake {
 namespace {

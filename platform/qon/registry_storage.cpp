@@ -6,7 +6,7 @@
 #include <charconv>
 
 #include "platform/qon/document.h"
-#include "platform/qon/host_services.h"
+#include "platform/qon/storage_factories.h"
 #include "platform/qon/value_bytes.h"
 #include "platform/qon/win32_result.h"
 #include "platform/windows/registry.h"

@@ -1,7 +1,7 @@
 // The serialisers of all formats, and the record types that they know.
 #include "platform/qon/document.h"
-#include "platform/qon/host_services.h"
 #include "platform/qon/record_content.h"
+#include "platform/qon/storage_factories.h"
 
 namespace fake {
 namespace {

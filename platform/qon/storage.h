@@ -51,6 +51,7 @@ struct IStorage : IObject {
   virtual result_t SetValue(const std::string& name, const variant_t& value) {
     return eNotImplemented;
   }
+  // The nodes may be the storage's own: they are not to be changed.
   virtual result_t GetContent(StorageContent& content) { return eNotImplemented; }
   // Replaces everything that the storage holds.
   virtual result_t SetContent(const StorageContent& content) { return eNotImplemented; }

@@ -1,5 +1,5 @@
-// What the host's services are made by. Objects that answer several interfaces are registered under
-// each of them.
+// Makes the host's storages and serialisers. Objects that answer several interfaces are registered
+// under each of them.
 #pragma once
 
 #include "platform/qon/storage.h"
