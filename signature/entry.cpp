@@ -116,6 +116,9 @@ navt_result OpenEntry(const Context& context, const Node& node, navt_result open
     case kObjectBuffer:
     case kRegistryBuffer:
     case kIndexBuffer:
+      if (!node.Own().Address<char>() || node.DwordProperty(kSizeProperty) == 0) {
+        return NAVT_ERR_BAD_BUFFER;
+      }
       *source = std::make_unique<BufferSource>(node);
       return NAVT_OK;
     case kObjectFile:

@@ -70,7 +70,7 @@ class Modulus {
   }
   constexpr Number Subtract(const Number& a, const Number& b) const {
     bool carry = false;
-    Number difference = navt::Subtract(a, b, carry);
+    const Number difference = navt::Subtract(a, b, carry);
     const std::uint64_t mask = carry ? ~std::uint64_t{0} : 0;
     return navt::Add(difference,
                      {value[0] & mask, value[1] & mask, value[2] & mask, value[3] & mask}, carry);

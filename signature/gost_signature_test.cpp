@@ -50,5 +50,46 @@ TEST(Verifier, AnswersTheStandardsExampleAndValuesOutOfRange) {
   }
 }
 
+TEST(Verifier, WipesTheKeyAndReadsOnlyWholeSignatures) {
+  const std::string file = signing::SignFile("data", signing::PrivateKey{1});
+  const auto publicKey = signing::PublicKeyOf(signing::PrivateKey{1});
+  const std::string record = file.substr(file.size() - kRecordSize);
+  GostHash hash;
+  hash.Update(file.substr(0, file.size() - kRecordSize));
+  const Digest digest = hash.Finish();
+  const auto verify = [&](std::size_t at, char character) {
+    std::string changed = record;
+    changed[at] = character;
+    auto key = publicKey;
+    Verifier verifier;
+    const navt_result result = VerifyRecord(&verifier, changed, digest, key);
+    EXPECT_EQ(key, signing::PublicKey{});
+    return result;
+  };
+  EXPECT_EQ(verify(0, record[0]), NAVT_OK);
+  EXPECT_EQ(verify(4, 'C'), NAVT_ERR_SIGNATURE_INVALID);   // 2 in place of 1, 64
+  EXPECT_EQ(verify(91, '?'), NAVT_ERR_SIGNATURE_INVALID);  // no character of a signature
+  auto key = publicKey;
+  EXPECT_EQ(VerifyRecord(nullptr, record, digest, key), NAVT_ERR_SIGNATURE_INVALID);
+  // With a key that is no point of the curve, anybody could sign.
+  Verifier verifier;
+  EXPECT_EQ(verifier.LoadKey(std::string(kKeySize, '\0')), Answer::kNoKey);
+}
+
+TEST(FindMarker, FindsItWholeOrItsBeginningAtTheEnd) {
+  const struct {
+    std::string_view data;
+    std::size_t length, position;
+  } cases[] = {
+      {"", 0, 0},       {"data", 0, 0},  {"#ZTs", 4, 0},  {"da#ZTs#ZTs", 4, 2}, {"data#ZT", 3, 4},
+      {"data#Z", 2, 4}, {"data#", 1, 4}, {"#data", 0, 0}, {"##ZT", 3, 1},       {"#ZT#ZTs", 4, 3},
+  };
+  for (const auto& c : cases) {
+    const MarkerMatch match = FindMarker(c.data);
+    EXPECT_EQ(match.length, c.length) << c.data;
+    EXPECT_EQ(match.position, c.position) << c.data;
+  }
+}
+
 }  // namespace
 }  // namespace navt

@@ -1,11 +1,9 @@
 #include "signature/module_check.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
 
-#include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
 #include "signature/file_format.h"
 #include "signature/navt_session.h"
@@ -16,50 +14,40 @@ namespace {
 using Registries = std::array<Buffer, 3>;
 
 // Others may read and write the file meanwhile, as with the standard library's functions.
-class SharedFile {
- public:
-  bool Open(std::u16string_view path) {
-    return m_file.Open(path, windows::GENERIC_READ,
-                       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
-                       windows::OPEN_EXISTING) &&
-           m_file.GetSize(size);
-  }
-  bool Read(std::uint64_t offset, void* out, std::size_t count) {
-    std::size_t read = 0;
-    return m_file.SetPosition(offset) && m_file.Read(out, count, read) && read == count;
-  }
-
+ModuleCheckResult ReadShared(std::u16string_view path, ModuleCheckResult shortRead, Buffer& data) {
+  qon::File file;
   std::uint64_t size = 0;
-
- private:
-  windows::File m_file;
-};
+  if (!qon::QON_SUCCEEDED(
+          file.Open(path, qon::File::kRead | qon::File::kShareRead | qon::File::kShareWrite,
+                    qon::File::kOpenExisting)) ||
+      !qon::QON_SUCCEEDED(file.GetSize(size))) {
+    return kFileNotOpened;
+  }
+  if (size > std::numeric_limits<std::uint32_t>::max()) return shortRead;
+  data.resize(size);
+  std::size_t read = 0;
+  const bool isRead = qon::QON_SUCCEEDED(file.Read(data.data(), data.size(), read));
+  return isRead && read == size ? kModuleVerified : shortRead;
+}
 
 ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries) {
-  SharedFile file;
-  if (!file.Open(path)) return kFileNotOpened;
+  Buffer file;
+  const ModuleCheckResult result = ReadShared(path, kMalformedFile, file);
+  if (result != kModuleVerified) return result;
   navt::CompanionHeader header;
-  if (!file.Read(0, &header, sizeof header) ||
-      std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
+  if (file.size() < sizeof header) return kMalformedFile;
+  std::memcpy(&header, file.data(), sizeof header);
+  if (std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
     return kMalformedFile;
   }
   for (std::size_t i = 0; i < registries.size(); ++i) {
     const auto [offset, size] = header.registries[i];
-    if (offset >= file.size || size >= file.size || size > file.size - offset) {
+    if (offset >= file.size() || size >= file.size() || size > file.size() - offset) {
       return kMalformedFile;
     }
-    registries[i].resize(size);
-    if (!file.Read(offset, registries[i].data(), size)) return kMalformedFile;
+    registries[i].assign(file.begin() + offset, file.begin() + offset + size);
   }
   return kModuleVerified;
-}
-
-ModuleCheckResult ReadModule(std::u16string_view path, Buffer& module) {
-  SharedFile file;
-  if (!file.Open(path)) return kFileNotOpened;
-  if (file.size > std::numeric_limits<std::uint32_t>::max()) return kModuleNotRead;
-  module.resize(file.size);
-  return file.Read(0, module.data(), module.size()) ? kModuleVerified : kModuleNotRead;
 }
 
 bool AddRegistries(navt_list list, const Registries& registries) {
@@ -111,7 +99,7 @@ ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_vie
   const std::u16string name = MakeObjectName(modulePath.substr(nameStart));
   if (name.size() == 1) return kFileNotOpened;
   Buffer module;
-  result = ReadModule(modulePath, module);
+  result = ReadShared(modulePath, kModuleNotRead, module);
   if (result != kModuleVerified) return result;
 
   if (IsModuleVerified(registries, module, name)) return kModuleVerified;

@@ -373,6 +373,11 @@ TEST_F(Navt, RefusesWhatItCannotWorkWith) {
   EXPECT_EQ(navt_check_objects(nullptr, list, 0), NAVT_ERR_INVALID_PARAM);
   EXPECT_EQ(Attribute(registry, NAVT_ATTRIBUTE_FAILURE), NAVT_ERR_INVALID_PARAM);
 
+  const void* const nowhere = nullptr;
+  navt_entry_set_attribute(list, registry, NAVT_ATTRIBUTE_BUFFER, &nowhere, sizeof nowhere);
+  navt_prepare_registries(context, list, 0);
+  EXPECT_EQ(Attribute(registry, NAVT_ATTRIBUTE_FAILURE), NAVT_ERR_BAD_BUFFER);
+
   char buffer[3];
   std::uint32_t size = sizeof buffer;
   EXPECT_EQ(navt_entry_set_attribute(list, registry, 9, "four", 4), NAVT_OK);

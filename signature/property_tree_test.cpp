@@ -90,6 +90,9 @@ TEST_F(PropertyTree, MovesNodes) {
   EXPECT_NE(clash, nullptr);
   EXPECT_EQ(Children(), (std::vector<Identifier>{kFirst, 0x091E0003, kSecond}));
 
+  EXPECT_EQ(last->FirstSibling(), root->FirstChild());
+  EXPECT_EQ(last->FirstSibling()->LastSibling(), last);
+
   NodePtr first = root->FirstChild()->Unlink();
   EXPECT_TRUE(root->Link(first));
   EXPECT_EQ(Children(), (std::vector<Identifier>{0x091E0003, kSecond, kFirst}));

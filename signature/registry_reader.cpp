@@ -5,8 +5,9 @@
 namespace navt {
 namespace {
 
-// No honest registry comes near these; they keep the stack from running out.
-constexpr int kMaximumLayers = 8;
+// No honest registry comes near these; they keep others from using up the stack and the time.
+constexpr std::size_t kMaximumLayers = 8;
+constexpr std::size_t kMaximumProperties = 1024;
 constexpr int kMaximumDepth = 32;
 
 class CheckedBlocks final : public Source {
@@ -221,7 +222,7 @@ class TreeReader {
       const Identifier id = Plain(m_stream.Read<Identifier>());
       if (id == kEndOfProperties || id == MakeId(kDword << 8, 1)) break;
       Cell* const property = node.AddProperty(id);
-      if (!property) throw BadData();
+      if (!property || node.Properties().size() > kMaximumProperties) throw BadData();
       ReadValue(*property);
     }
     if (flags & kHasChildren) ReadChildren(node, depth + 1);

@@ -157,6 +157,8 @@ TEST_F(RegistryReader, RefusesTreesThatAreNone) {
 
   std::string deep = root;
   for (int i = 0; i < 100000; ++i) deep += Bytes({2, 0, 0, 0x40, 1}) + end;
+  std::string properties = Bytes({0, 0, 0, 0x16, 1});
+  for (int i = 0; i < 100000; ++i) properties += Bytes({i & 0xFF, i >> 8 & 0xFF, i >> 16, 1});
   std::string layers = WithTree("").substr(0, 8);
   for (int i = 0; i < 100000; ++i) layers += std::string("ZTsw\4\0\0\0", 8);
   const std::pair<const char*, std::string> cases[] = {
@@ -166,6 +168,7 @@ TEST_F(RegistryReader, RefusesTreesThatAreNone) {
       {"an unknown type", WithTree(Bytes({1, 0, 0, 0x16, 20}) + end)},
       {"a property twice", WithTree(Bytes({0, 0, 0, 0x16, 1, 1, 0, 3, 1, 1, 0, 3, 1}) + end)},
       {"a hundred thousand generations", WithTree(deep)},
+      {"a hundred thousand properties", WithTree(properties + end)},
       {"a hundred thousand layers", layers},
   };
   for (const auto& [what, file] : cases) EXPECT_EQ(Read(file), NAVT_ERR_READ) << what;

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <source_location>
 
-#include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
@@ -56,7 +55,7 @@ result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size, const ch
 
 std::u16string MakeObjectName(std::u16string_view path) {
   std::u16string name(path.substr(qon::filesystem::FindFolderPartEnd(path)));
-  for (char16_t& unit : name) unit = windows::ToLower(unit);
+  qon::filesystem::ToLowerInPlace(name);
   return name + u'\0';
 }
 
