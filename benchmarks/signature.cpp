@@ -6,6 +6,7 @@
 #include <openssl/engine.h>
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "signature/entry.h"
@@ -121,6 +122,18 @@ void CheckObjectsAgainstCatalogue(benchmark::State& state) {
   navt_done(context, true);
 }
 BENCHMARK(CheckObjectsAgainstCatalogue)->Arg(1)->Arg(1000)->Unit(benchmark::kMillisecond);
+
+// What the catalogue's table stands in for: each digest is looked for from the first on.
+void FindDigestsOneByOne(benchmark::State& state) {
+  std::vector<std::string> digests;
+  for (std::uint32_t i = 0; i < 60000; ++i) digests.push_back(Digest(i));
+  for (auto _ : state) {
+    for (std::uint32_t i = 0; i < 60000; i += 60) {
+      benchmark::DoNotOptimize(std::find(digests.begin(), digests.end(), digests[i]));
+    }
+  }
+}
+BENCHMARK(FindDigestsOneByOne)->Unit(benchmark::kMillisecond);
 
 void ReadRegistryWithChildren(benchmark::State& state) {
   signing::Record root{navt::kRegistryNode};
