@@ -2,6 +2,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/tracer.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 
@@ -34,6 +35,13 @@ TEST(DateTime, ConvertsBetweenItsForms) {
   fake::StoppedClock clock(Time(2015, 3, 7, 9, 5, 2));
   EXPECT_EQ(FormatFileTimeUtc(GetCurrentUtcTime()), u"2015-03-07 09:05:02");
   EXPECT_EQ(FormatDatetimeUtc(FileTimeToDatetime(GetCurrentUtcTime())), u"2015-03-07 09:05:02");
+}
+
+TEST(DateTime, IsTracedWithItsMilliseconds) {
+  const auto tracer = MakeObject<fake::Tracer>();
+  QON_TRACE(tracer, 700) << datetime_t{Time(2015, 3, 7, 9, 5, 2) + 70000} << " "
+                         << datetime_t{~0ull};
+  EXPECT_EQ(tracer->Lines().at(0).text, "2015-03-07T09:05:02.007Z invalid(18446744073709551615)");
 }
 
 TEST(DateTime, KnowsMonthsAndLeapYears) {

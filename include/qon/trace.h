@@ -169,10 +169,11 @@ class TraceStream {
   char m_fill = ' ';
 };
 
-// A loop that runs once at most: the stream takes the record's memory.
+// A loop that runs once at most: the stream takes the record's memory. The empty Write lets
+// operators of other types, which take a reference, come first.
 #define QON_TRACE(tracer, level)                                          \
   for (::qon::TraceRecord traceRecord_{(tracer), (level)}; traceRecord_;) \
-  ::qon::TraceStream(traceRecord_)
+  ::qon::TraceStream(traceRecord_).Write()
 
 // Puts "prefix<TAB>" in front of every record of another tracer.
 objptr_t<ITracer> CreatePrefixedTracer(objptr_t<ITracer> inner, std::string_view prefix);
