@@ -103,7 +103,7 @@ TEST_F(InstallerAccessTest, TracesForTheInstaller) {
   EXPECT_THAT(host.tracer->Text(), EndsWith(": " + std::string(4096, 'x') + "\n"));
 }
 
-TEST_F(InstallerAccessTest, SessionsShowTheirName) {
+TEST_F(InstallerAccessTest, ObjectsRefuseBuffersThatAreMissingOrTooSmall) {
   access.CreateSession(u"x", &session);
   tessel::PropertyAccess sizeOnly;
   EXPECT_EQ(session->AccessProperty(InstallerSession::kName, sizeOnly), qon::sOk);
@@ -111,6 +111,11 @@ TEST_F(InstallerAccessTest, SessionsShowTheirName) {
   char16_t buffer;
   tessel::PropertyAccess tooSmall{reinterpret_cast<char*>(&buffer), sizeof buffer};
   EXPECT_EQ(session->AccessProperty(InstallerSession::kName, tooSmall), qon::eBufferTooSmall);
+  tooSmall.mode = tessel::PropertyAccess::kSet;
+  EXPECT_EQ(session->AccessProperty(InstallerSession::kCore, tooSmall), qon::eBufferTooSmall);
+  tessel::PropertyAccess missing;
+  missing.mode = tessel::PropertyAccess::kSet;
+  EXPECT_EQ(session->AccessProperty(InstallerSession::kCore, missing), qon::eInvalidArgument);
   EXPECT_EQ(session->AccessProperty(1, sizeOnly), tessel::Object::kUnknownProperty);
 }
 
