@@ -352,6 +352,32 @@ TEST_F(Navt, HeedsTheParametersOfTheList) {
   }
 }
 
+// Object registries are looked for when a key with a constraint names them, or an index does.
+TEST_F(Navt, LooksForTheRegistriesThatTheIndexNames) {
+  signing::Record keys{kRegistryNode};
+  keys.children = {
+      signing::KeyRecord(PublicKeyOf(signing::kTestDataKey), signing::kTestCatalogue, 1)};
+  keys.children[0].properties.pop_back();  // the constraint
+  const std::string unconstrained =
+      SignFile(signing::WriteRegistry(kIntermediateRegistry, keys), signing::kTestRootKey);
+  const std::string catalogue = signing::TestCatalogue({});
+  EXPECT_EQ(Prepare({root, unconstrained, catalogue}).result, NAVT_ERR_REGISTRY_REJECTED);
+
+  navt_done(std::exchange(context, navt_init(std::malloc, std::free, nullptr, true)), true);
+  signing::Record entries{kRegistryNode};
+  entries.children = {{0x090D0001, signing::Dword(signing::kTestCatalogue)}};
+  const std::string index = signing::WriteRegistry(kIndexRegistry, entries);
+  navt_list list = nullptr;
+  navt_list_create(&list);
+  for (const std::string* registry : {&root, &unconstrained, &catalogue})
+    Add(list, *registry, true);
+  Add(list, index, true)->SetClass(kIndexBuffer & 0xFF);
+  EXPECT_EQ(navt_prepare_registries(context, list, 0), NAVT_OK);
+  EXPECT_EQ(Attribute(list->LastChild()->PreviousSibling(), NAVT_ATTRIBUTE_IDENTIFIER),
+            signing::kTestCatalogue);
+  navt_list_destroy(list);
+}
+
 TEST_F(Navt, RefusesWhatItCannotWorkWith) {
   EXPECT_EQ(navt_init([](std::size_t) -> void* { return nullptr; }, std::free, nullptr, true),
             nullptr);
