@@ -86,14 +86,20 @@ void KeptRecord::Set(RecordRef record) {
   m_content.reset();
 }
 
-const qon::anyptr_t& KeptRecord::Get() const {
-  if (m_content && fake::FromContent(*m_content, m_record) >= 0) m_content.reset();
-  return m_record;
+qon::anyptr_t KeptRecord::Get() const {
+  qon::anyptr_t record = m_record;
+  if (m_content) fake::FromContent(*m_content, record);
+  return record;
 }
 
 void KeptRecord::Freeze() {
   m_content = Save();
   m_record = {};
+}
+
+void KeptRecord::Thaw() {
+  m_record = Get();
+  if (m_record) m_content.reset();
 }
 
 std::shared_ptr<StorageContent> KeptRecord::Save() const {
@@ -111,6 +117,12 @@ void KeptRecord::Restore(std::shared_ptr<StorageContent> content) {
 
 bool ProfileEntry::RunsWithProduct() const {
   return data.isMonitoring && data.m_cfg.enabled && (!parent || parent->RunsWithProduct());
+}
+
+std::vector<KeptRecord*> ProfileEntry::Records() {
+  std::vector<KeptRecord*> records{&settings, &taskSettings, &statistics};
+  for (auto& [level, record] : levels) records.push_back(&record);
+  return records;
 }
 
 ProfileTree::ProfileTree() {

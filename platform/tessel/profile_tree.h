@@ -21,17 +21,18 @@ class KeptRecord {
  public:
   void Set(qon::RecordRef record);
   // Empty while nobody knows the type.
-  const qon::anyptr_t& Get() const;
+  qon::anyptr_t Get() const;
   explicit operator bool() const { return m_record || m_content; }
 
-  // Lets the record itself go and keeps what it held.
+  // Lets the record itself go and keeps what it held, until it is thawed.
   void Freeze();
+  void Thaw();
   std::shared_ptr<qon::StorageContent> Save() const;
   void Restore(std::shared_ptr<qon::StorageContent> content);
 
  private:
-  mutable qon::anyptr_t m_record;
-  mutable std::shared_ptr<qon::StorageContent> m_content;  // in place of the record
+  qon::anyptr_t m_record;
+  std::shared_ptr<qon::StorageContent> m_content;  // in place of the record
 };
 
 struct ProfileEntry {
@@ -46,6 +47,8 @@ struct ProfileEntry {
   KeptRecord taskSettings;
   KeptRecord statistics;
   std::uint32_t enabledAtStart = 0;  // what the next start of the product finds
+
+  std::vector<KeptRecord*> Records();
 
   qon::result_t failure = 0;  // what every start of the task ends with
   bool isHeld = false;

@@ -91,6 +91,7 @@ struct TaskManager::Impl final : IMessageReceiver {
   void Tell(TaskMessage message, const ProfileEntry& profile);
   void ChangeState(ProfileEntry& profile, TaskState state, result_t error = 0);
   void Stamp(ProfileEntry& profile);
+  void EndProduct();
   void SendEvents();
 
   ILegacyBlService* Service();
@@ -176,6 +177,17 @@ void TaskManager::Impl::Stamp(ProfileEntry& profile) {
   if (!times) return;
   (profile.IsAlive() ? times->startTime : times->finishTime) = profile.data.stateTime;
   profile.statistics.Set(changed);
+}
+
+void TaskManager::Impl::EndProduct() {
+  events.clear();
+  tree.ForEach([](ProfileEntry& profile) {
+    profile.data.m_cfg.enabled = profile.enabledAtStart;
+    for (KeptRecord* record : profile.Records()) record->Freeze();
+  });
+  tree.ForEach([](ProfileEntry& profile) {
+    profile.data.state = profile.RunsWithProduct() ? kTaskAwaitsStart : kTaskNeverRan;
+  });
 }
 
 void TaskManager::Impl::SendEvents() {
@@ -502,20 +514,14 @@ void TaskManager::SetCore(Object* core) {
   {
     std::scoped_lock guard(m_impl->lock);
     m_impl->core = core;
-    if (!core) {
-      m_impl->events.clear();
+    if (core) {
       m_impl->tree.ForEach([](ProfileEntry& profile) {
-        profile.data.m_cfg.enabled = profile.enabledAtStart;
-        for (KeptRecord* record : {&profile.settings, &profile.taskSettings, &profile.statistics}) {
-          record->Freeze();
-        }
-        for (auto& [level, record] : profile.levels) record.Freeze();
+        for (KeptRecord* record : profile.Records()) record->Thaw();
       });
-      m_impl->tree.ForEach([](ProfileEntry& profile) {
-        profile.data.state = profile.RunsWithProduct() ? kTaskAwaitsStart : kTaskNeverRan;
-      });
-    } else if (const ProfileEntry* product = m_impl->tree.Find("Product")) {
-      settings = product->settings.Get();
+      const ProfileEntry* product = m_impl->tree.Find("Product");
+      if (product) settings = product->settings.Get();
+    } else {
+      m_impl->EndProduct();
     }
   }
   ILegacyBlService* service = settings ? m_impl->Service() : nullptr;
@@ -676,7 +682,7 @@ result_t TaskManager::GetSettingsByLevel(const ProfileName& name, std::int32_t l
     const auto stored = found->levels.find(level);
     if (stored != found->levels.end()) {
       profile.m_cfg.m_settings = RecordRef(stored->second.Get()).Copy();
-    } else if (const anyptr_t& present = found->settings.Get()) {
+    } else if (const anyptr_t present = found->settings.Get()) {
       profile.m_cfg.m_settings = anyptr_t(*present.Type(), present.Type()->create());
     }
   }
