@@ -1,4 +1,4 @@
-// Records of the older framework as text for traces, and its messages, each beside what it is
+// The older framework: records as text for traces, profiles and messages, each beside what it is
 // compared with.
 #include <benchmark/benchmark.h>
 
@@ -8,6 +8,7 @@
 
 #include "common/serialize_to_string.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/task_manager.h"
 #include "platform/testing/tessel.h"
 
 namespace {
@@ -36,6 +37,22 @@ void RecordToStream(benchmark::State& state) {
   }
 }
 BENCHMARK(RecordToStream);
+
+// --- "Protection" with its ten tasks, as it is read after every change of a task: with copies of
+// all settings and without them.
+
+template <tessel::ITaskManager::Extent extent>
+void ReadProfiles(benchmark::State& state) {
+  fake::Tessel tessel;
+  fake::TaskManager tasks(tessel);
+  for (auto _ : state) {
+    tessel::cProfileTree protection;
+    tasks.GetProfileInfo("Protection", protection, extent);
+    benchmark::DoNotOptimize(protection.children.size());
+  }
+}
+BENCHMARK(ReadProfiles<tessel::ITaskManager::kWhole>);
+BENCHMARK(ReadProfiles<tessel::ITaskManager::kWithoutSettings>);
 
 // --- Messages of 60 classes, of which one in ten has a receiver: against a map under a mutex.
 
