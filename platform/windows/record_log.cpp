@@ -96,7 +96,7 @@ void RecordReader::Raw(void* target, std::size_t size) {
     m_failed = true;
     return;
   }
-  std::memcpy(target, m_rest.data(), size);
+  if (size > 0) std::memcpy(target, m_rest.data(), size);
   m_rest.remove_prefix(size);
 }
 

@@ -4,7 +4,11 @@
 #include "wud_platform/src/bl_lib/logic/product_state/product_state_watcher.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/logic/protection/av_engine_startup_monitor.h"
+#include "wud_platform/src/bl_lib/logic/protection/delayed_start.h"
+#include "wud_platform/src/bl_lib/logic/protection/protection_start_controller.h"
+#include "wud_platform/src/bl_lib/logic/protection/protection_state.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/logic/threats/threats_state.h"
 
 namespace bl {
 namespace {
@@ -12,11 +16,16 @@ namespace {
 // The interfaces that a component needs stand in the order of its constructor's parameters.
 const Constructor kConstructors[] = {
     Constructs<AvEngineStartupMonitor>(0x0E784D97),
+    Constructs<DelayedStart, IAvEngineStartupMonitor>(0x2190401B),
     Constructs<PersistentStorage>(0x0D7D3938),
     Constructs<ProductExitLocker>(0x4EC8BA8B),
     Constructs<ProductStatesProvider>(0xE6B8592C),
     Constructs<ProductStateWatcher>(0x08641892),
+    Constructs<ProtectionStartController>(0x4E38775D),
+    Constructs<ProtectionState, ILegacyEventSink, IProductStates, IProtectionTaskFilter>(
+        0x4DDB0CA9),
     Constructs<ThreadPool>(0x792B8838),
+    Constructs<ThreatsState, IProductStates>(0x0DD4BC40),
 };
 
 }  // namespace

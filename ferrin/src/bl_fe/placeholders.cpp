@@ -9,7 +9,6 @@ const qon::ClassId kPlaceholders[] = {
     0xAB58ECBF,  // UIServiceLocatorRegistry
     0xDE2C1ADA,  // DeviceGuardLogic
     0xA8431AEE,  // BsodAssertConfig
-    0x4DDB0CA9,  // ProtectionState
     0x18C79D60,  // StatisticsLogic
     0xCF4DD8DE,  // ProductHotfix
     0x760D4E11,  // MspWatcher
@@ -87,7 +86,6 @@ const qon::ClassId kPlaceholders[] = {
     0x8C677082,  // NetWatchController
     0x6867BF56,  // ApplicationCategorizer
     0x799277EF,  // NetWatchCompanion
-    0x2190401B,  // DelayedStart
     0x8C641794,  // LegacyAskActionServices
     0xF5DE3142,  // InitModeResetter
     0x68A04806,  // RemoteConnectionChecker
@@ -108,7 +106,6 @@ const qon::ClassId kPlaceholders[] = {
     0x0CDEFBA5,  // ResourcesProvider
     0xCAF11846,  // IntegrityControlWarmer
     0xFEBA8C5F,  // AMBackgroundActivities
-    0x0DD4BC40,  // ThreatsState
     0x7F4BFF0D,  // ScanTaskStateProvider
     0x02A8565D,  // SafeScanLogic
     0x9DCA9015,  // ScanSystemMemoryProfileDecider
@@ -120,7 +117,6 @@ const qon::ClassId kPlaceholders[] = {
     0x23A2B984,  // PasswordHandler
     0xFFF824B3,  // NyqNetworkSettingsNotification
     0xF7D9D38D,  // BasesLoadHandler
-    0x4E38775D,  // ProtectionStartController
     0x5C4D9C59,  // BasesNotificationLogic
     0x2680CC98,  // RecommendationsNotification
     0x2AD01F89,  // notification_center::ForceUpdateRecommendationsLogic

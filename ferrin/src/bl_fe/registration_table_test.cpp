@@ -5,9 +5,8 @@
 
 #include <set>
 
-#include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/src/bl_lib/exports.h"
-#include "wud_platform/src/bl_lib/testing/test_environment.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
 namespace {
@@ -37,16 +36,10 @@ TEST(RegistrationTable, GivesConstructorsWhatTheirRowsName) {
 }
 
 TEST(RegistrationTable, CreatesAllComponentsAndFindsTheNewestOfAnInterface) {
-  TestEnvironment host;
+  TestCore core(&RegisterLogicTable);
   // Services are made by the host, through the module's export.
-  const auto registry = std::make_shared<LogicFactory>();
-  SetClassRegistry(registry);
-  host.SetModule(&qonGetObjectFactory);
-  LogicFactory& factory = *registry;
-  factory.RegisterLogic(
-      LogicEnvironment::clsid, {ILogicEnvironment::iid}, {},
-      [&](LogicFactory&) { return LogicFactory::Instance(&host.Environment()); }, false);
-  RegisterLogicTable(factory);
+  core.SetModule(&qonGetObjectFactory);
+  LogicFactory& factory = *core.Core()->GetLogicFactory();
   EXPECT_THROW(RegisterLogicTable(factory), std::runtime_error);
   for (const LogicRow& row : LogicRows()) {
     EXPECT_TRUE(factory.GetOrCreateInstance(row.clsid)) << row.name;

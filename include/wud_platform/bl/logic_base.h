@@ -73,7 +73,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   template <class Component, class... Parameters>
   void SubscribeMessage(std::uint32_t messageClass, std::uint32_t messageId,
                         void (Component::*member)(Parameters...),
-                        MessageTarget target = MessageTarget::kBoth) {
+                        MessageTarget target = MessageTarget::kRoot) {
     Component* self = static_cast<Component*>(this);
     SubscribeMessages(messageClass, target,
                       [self, messageId, member](const tessel::Message& message) {

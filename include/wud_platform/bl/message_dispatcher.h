@@ -12,7 +12,8 @@ namespace bl {
 
 using qon::result_t;
 
-// On whom a handler listens: most messages reach both; a few are sent to one alone.
+// On whom a handler listens. The host tells both of every message, so that a handler that listens on
+// both hears each of them twice.
 enum class MessageTarget { kRoot = 0, kMessageSource = 1, kBoth = 2 };
 
 struct ISubscriptionHolder {

@@ -1,6 +1,5 @@
 #include "wud_platform/bl/logic_accessories.h"
 
-#include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -48,14 +47,13 @@ TEST(LogicAccessories, ExpandVariables) {
 }
 
 TEST(LogicEnvironment, LeadsToTheCoresServices) {
-  tessel::ITaskManager tasks;
   const auto scheduler = qon::MakeObject<qon::Object<IScheduler>>();
-  TestCore core(&tasks, [&](LogicFactory& factory) {
+  TestCore core([&](LogicFactory& factory) {
     factory.RegisterLogic(
         1, {IScheduler::iid}, {},
         [&](LogicFactory&) { return LogicFactory::Instance(scheduler.Get()); }, false);
   });
-  EXPECT_EQ(core.Environment().GetTM(), &tasks);
+  EXPECT_EQ(core.Environment().GetTM(), &core.tasks);
   EXPECT_EQ(core.Environment().GetScheduler(), scheduler);
 }
 

@@ -27,8 +27,8 @@ class Reporter final : public qon::Object<INotificationReporter> {
 
 }  // namespace
 
-ListeningCore::ListeningCore(tessel::ITaskManager* taskManager, bool withReporter)
-    : TestCore(taskManager, [this, withReporter](LogicFactory& factory) {
+ListeningCore::ListeningCore(bool withReporter)
+    : TestCore([this, withReporter](LogicFactory& factory) {
         if (!withReporter) return;
         factory.RegisterLogic(
             0x80F2ED81, {INotificationReporter::iid}, {},

@@ -13,7 +13,7 @@ namespace bl {
 
 class ListeningCore : public TestCore {
  public:
-  explicit ListeningCore(tessel::ITaskManager* taskManager = nullptr, bool withReporter = true);
+  explicit ListeningCore(bool withReporter = true);
 
   void Note(std::string entry) { m_log.push_back(std::move(entry)); }
   std::vector<std::string> Take() { return std::exchange(m_log, {}); }

@@ -3,7 +3,6 @@
 #include <stdexcept>
 
 #include "platform/tessel/property.h"
-#include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/host/thread_pool_logic.h"
@@ -29,11 +28,7 @@ class ToyCore final : public BlCore {
   std::shared_ptr<ProductSyncData> CreateProductStates() override {
     return std::make_shared<ProductSyncData>();
   }
-  void RegisterLogics(LogicFactory& factory) override {
-    factory.RegisterLogic(0x792B8838, {IThreadPool::iid, IStoppable::iid}, {}, &MakeThreadPool,
-                          false);
-    if (m_registerLogics) m_registerLogics(factory);
-  }
+  void RegisterLogics(LogicFactory& factory) override { m_registerLogics(factory); }
   qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
 
   const TestCore::RegisterLogics m_registerLogics;
@@ -42,15 +37,31 @@ class ToyCore final : public BlCore {
 
 }  // namespace
 
-TestCore::TestCore(tessel::ITaskManager* taskManager, RegisterLogics registerLogics)
-    : tessel(Locator()), m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
+void RegisterThreadPool(LogicFactory& factory) {
+  factory.RegisterLogic(0x792B8838, {IThreadPool::iid, IStoppable::iid}, {}, &MakeThreadPool,
+                        false);
+}
+
+TestCore::TestCore(RegisterLogics registerLogics)
+    : m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
   static tessel::Object messageSource;
-  static tessel::ITaskManager emptyTaskManager;
   tessel::SetValue(*m_core, BlCore::kMessageSource, &messageSource);
-  tessel::SetValue(*m_core, BlCore::kTaskManager, taskManager ? taskManager : &emptyTaskManager);
+  tessel::SetValue(*m_core, BlCore::kTaskManager, static_cast<tessel::ITaskManager*>(&tasks));
   tessel::SetValue(*m_core, BlCore::kProductStates, &messageSource);
   if (m_core->Init() < 0) throw std::runtime_error(tracer->Text());
   m_environment = &EnvironmentOf(*m_core->GetLogicFactory());
+  m_environment->Dispatcher().Subscribe(
+      tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, tessel::kTaskMessageClass,
+      [this](const tessel::Message& message) {
+        const auto* task = message.As<tessel::cProfileBase>();
+        if (task && message.messageId == tessel::kTaskStateChanged) {
+          Signals().OnTaskStateChanged(*task);
+        } else if (task && message.messageId == tessel::kProfileSettingsChanged) {
+          Signals().OnTaskChanged(*task);
+        }
+        return 0;
+      },
+      std::nullopt);
 }
 
 TestCore::~TestCore() { m_core->Close(); }

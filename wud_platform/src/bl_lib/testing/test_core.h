@@ -5,6 +5,7 @@
 //   TestCore core;
 //   core.lifeCycle->isStopping = true;
 //   const auto component = MakeLogic<DelayedStart>(core.Environment(), …);
+//   core.tasks.Start();  // the messages about tasks reach the signals, too
 #pragma once
 
 #include <atomic>
@@ -13,6 +14,7 @@
 
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/testing/host.h"
+#include "platform/testing/task_manager.h"
 #include "platform/testing/tessel.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_environment.h"
@@ -41,19 +43,21 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   } m_legacyService;
 };
 
+void RegisterThreadPool(LogicFactory& factory);
+
 class TestCore : public fake::Host {
  public:
   using RegisterLogics = std::function<void(LogicFactory&)>;
 
-  explicit TestCore(tessel::ITaskManager* taskManager = nullptr,
-                    RegisterLogics registerLogics = {});
+  explicit TestCore(RegisterLogics registerLogics = &RegisterThreadPool);
   ~TestCore();
 
   BlCore* Core() const { return m_core.get(); }
   LogicEnvironment& Environment() const { return *m_environment; }
   SignalHub& Signals() const { return m_core->Signals(); }
 
-  fake::Tessel tessel;
+  fake::Tessel tessel{Locator()};
+  fake::TaskManager tasks{tessel, calls};
   const qon::objptr_t<TestLifeCycle> lifeCycle = qon::MakeObject<TestLifeCycle>();
 
  private:

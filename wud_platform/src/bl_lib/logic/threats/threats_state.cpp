@@ -1,0 +1,115 @@
+#include "threats_state.h"
+
+#include "wud_platform/src/bl_lib/startup_helpers.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "threats_state";
+constexpr const char* kMalware = "ThreatsMalwareUntreated";
+constexpr const char* kRiskware = "ThreatsRiskwareUntreated";
+constexpr const char* kSuspicious = "ThreatsSuspiciousUntreated";
+
+// Threats of no known kind count as malware.
+const char* WorstUntreated(const product::ThreatStatistics& threats) {
+  if (threats.untreatedMalware) return kMalware;
+  if (threats.untreatedSuspicious) return kSuspicious;
+  if (threats.untreatedRiskware) return kRiskware;
+  return threats.untreated ? kMalware : nullptr;
+}
+
+}  // namespace
+
+ThreatsState::ThreatsState(LogicEnvironment& environment,
+                           const qon::objptr_t<IProductStates>& productStates)
+    : Logic(environment, "ThreatsState"), m_productStates(productStates) {
+  Connect(Signals().OnStartup, &ThreatsState::OnStartup);
+  Connect(Signals().OnTaskStateChanged, &ThreatsState::OnTaskStateChanged);
+}
+
+result_t ThreatsState::FinalConstruct() {
+  return SubscribeEvents<product::IThreatsEventsSource, product::IThreatsEvents>(this);
+}
+
+void ThreatsState::OnStartup(bool) {
+  m_threatsOperations = qon::TryGetInterface<product::IThreatsOperations>(GetServiceLocator());
+  if (!m_threatsOperations) {
+    QON_TRACE(Tracer(), 300)
+        << "Failed to get antimwalware::IThreatsOperations. AM facade is not loaded";
+  }
+  UpdateItems(NotifyIfNew);
+}
+
+result_t ThreatsState::OnThreatsChanged(const std::vector<product::ThreatChange>&) {
+  QON_TRACE(Tracer(), 700) << "OnThreatsChanged called";
+  return Guard([this] {
+    std::unique_lock lock(Lock());
+    const auto mode = m_runningScans == 0 ? NotifyIfNew : NotifyNone;
+    lock.unlock();
+    UpdateItems(mode);
+  });
+}
+
+void ThreatsState::OnTaskStateChanged(const tessel::cProfileBase& task) {
+  if (IsStopping() || !IsOrdinaryProfile(task) || task.type != u"ods") return;
+  switch (task.state) {
+    case tessel::kTaskStarting:
+      return OnScanStarted();
+    case tessel::kTaskStopped:
+    case tessel::kTaskCompleted:
+    case tessel::kTaskFailed:
+      return OnScanFinished();
+  }
+}
+
+void ThreatsState::OnScanStarted() {
+  {
+    std::scoped_lock lock(Lock());
+    if (++m_runningScans != 1) return;
+  }
+  product::ThreatStatistics statistics;
+  if (!qon::QON_SUCCEEDED(ReadStatistics(statistics))) return;
+  std::scoped_lock lock(Lock());
+  m_beforeScans = statistics;
+}
+
+void ThreatsState::OnScanFinished() {
+  product::ThreatStatistics before;
+  {
+    std::scoped_lock lock(Lock());
+    // The end of a scan whose start was not seen does not count.
+    if (m_runningScans == 0 || --m_runningScans != 0) return;
+    before = m_beforeScans;
+  }
+  product::ThreatStatistics statistics;
+  if (!qon::QON_SUCCEEDED(ReadStatistics(statistics)) || statistics == before) return;
+  SetItems(statistics, NotifyAlways);
+}
+
+result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) const {
+  qon::objptr_t<product::IThreatStatistics> source;
+  const result_t found = qon::TraceFailedResult(
+      Tracer(), kSource, 95, "qon::GetInterface(GetServiceLocator(), statistics.Ref())",
+      GetServiceLocator()->GetService(product::IThreatStatistics::iid, 0, source.RefVoid()),
+      "Failed to get threats::IStatistics");
+  if (!qon::QON_SUCCEEDED(found)) return found;
+  return qon::TraceFailedResult(Tracer(), kSource, 98, "statistics->GetInfo(0, info)",
+                                source->GetInfo(0, statistics), "Failed to get threats::StatInfo");
+}
+
+void ThreatsState::UpdateItems(ItemNotificationMode mode) {
+  product::ThreatStatistics statistics;
+  if (qon::QON_SUCCEEDED(ReadStatistics(statistics))) SetItems(statistics, mode);
+}
+
+void ThreatsState::SetItems(const product::ThreatStatistics& statistics,
+                            ItemNotificationMode mode) {
+  const char* item = WorstUntreated(statistics);
+  ProductStateWriterGuard writer(m_productStates.Get());
+  for (const char* other : {kMalware, kRiskware, kSuspicious}) {
+    if (other != item) writer->RemoveItem(other);
+  }
+  if (item) writer->AddItem(item, mode);
+}
+
+}  // namespace bl

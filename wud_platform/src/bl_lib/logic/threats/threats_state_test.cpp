@@ -1,0 +1,114 @@
+#include "threats_state.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/testing/product.h"
+#include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
+#include "wud_platform/src/bl_lib/testing/listening_core.h"
+
+namespace bl {
+namespace {
+
+using product::ThreatStatistics;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+class ThreatsStateTest : public ::testing::Test {
+ protected:
+  void Report(const ThreatStatistics& threats) {
+    core.threats->SetStatistics(threats);
+    core.threatsEvents->Fire(&product::IThreatsEvents::OnThreatsChanged,
+                             std::vector<product::ThreatChange>());
+  }
+  void ReportScan(std::uint32_t state, const char16_t* type = u"ods") {
+    tessel::cProfileBase task;
+    task.name = u"Scan_My_Computer";
+    task.type = type;
+    task.state = state;
+    core.Signals().OnTaskStateChanged(task);
+  }
+  std::vector<std::string> Items() {
+    std::vector<std::string> items;
+    states->GetItems(items);
+    return items;
+  }
+
+  ListeningCore core;
+  const qon::objptr_t<ProductStatesProvider> states =
+      MakeLogic<ProductStatesProvider>(core.Environment());
+  const qon::objptr_t<ThreatsState> threatsState =
+      MakeLogic<ThreatsState>(core.Environment(), states);
+};
+
+TEST_F(ThreatsStateTest, ShowsTheWorstKindAlone) {
+  const struct {
+    ThreatStatistics threats;
+    std::vector<std::string> items;
+  } cases[] = {
+      {{.untreated = 1}, {"ThreatsMalwareUntreated"}},
+      {{.untreated = 9, .untreatedMalware = 1, .untreatedRiskware = 2, .untreatedSuspicious = 3},
+       {"ThreatsMalwareUntreated"}},
+      {{.untreated = 2, .untreatedRiskware = 1, .untreatedSuspicious = 1},
+       {"ThreatsSuspiciousUntreated"}},
+      {{.untreated = 1, .untreatedRiskware = 1}, {"ThreatsRiskwareUntreated"}},
+      {{.value1 = 1}, {}},
+  };
+  for (const auto& [threats, items] : cases) {
+    Report(threats);
+    EXPECT_EQ(Items(), items);
+  }
+}
+
+TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
+  const std::vector<std::string> told = {"notifications", "report ThreatsMalwareUntreated"};
+  const ThreatStatistics one = {.untreated = 1, .untreatedMalware = 1};
+  const ThreatStatistics two = {.untreated = 2, .untreatedMalware = 2};
+  ReportScan(tessel::kTaskStarting);
+  ReportScan(tessel::kTaskStarting);
+  Report(one);
+  EXPECT_THAT(core.Take(), ElementsAre("PRODUCT_STATE_CHANGED", " -> ThreatsMalwareUntreated"));
+  ReportScan(tessel::kTaskCompleted);
+  EXPECT_THAT(core.Take(), IsEmpty());
+  ReportScan(tessel::kTaskStopped);
+  EXPECT_EQ(core.Take(), told);
+
+  // Nothing new: nothing to tell.
+  ReportScan(tessel::kTaskStarting);
+  ReportScan(tessel::kTaskFailed);
+  EXPECT_THAT(core.Take(), IsEmpty());
+  // An end without a start leaves the next scan as it should be.
+  ReportScan(tessel::kTaskFailed);
+  ReportScan(tessel::kTaskStarting);
+  core.threats->SetStatistics(two);
+  ReportScan(tessel::kTaskCompleted);
+  EXPECT_EQ(core.Take(), told);
+}
+
+TEST_F(ThreatsStateTest, LooksAtScansOfThreatsOnlyAndNotWhileTheProductStops) {
+  ReportScan(tessel::kTaskStarting, u"updater");
+  core.lifeCycle->isStopping = true;
+  ReportScan(tessel::kTaskStarting);
+  Report({.untreated = 1});
+  EXPECT_THAT(core.Take(), testing::Contains("report ThreatsMalwareUntreated"));
+}
+
+TEST_F(ThreatsStateTest, LeavesTheItemsWhenThereAreNoStatistics) {
+  Report({.untreated = 1});
+  core.Remove<product::IThreatStatistics>();
+  core.Remove<product::IThreatsOperations>();
+  core.Signals().OnStartup(false);
+  EXPECT_THAT(Items(), ElementsAre("ThreatsMalwareUntreated"));
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("AM facade is not loaded"));
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get threats::IStatistics"));
+}
+
+TEST_F(ThreatsStateTest, IsNotCreatedWithoutItsEvents) {
+  core.threatsEvents->Refuse(qon::eNotReady);
+  EXPECT_THROW(MakeLogic<ThreatsState>(core.Environment(), states),
+               qon::CheckResultFailedException);
+}
+
+}  // namespace
+}  // namespace bl
