@@ -10,7 +10,7 @@
 // which the scopes ended, so a scope may end before its changes are announced.
 #pragma once
 
-#include <memory>
+#include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -26,7 +26,8 @@ namespace bl {
 
 class BlCore;
 
-// The items. Sets are shared until they are changed: a scope that changes nothing copies nothing.
+// The items. Every name that was ever there keeps its place, so that components may take out and
+// add theirs again and again at little cost.
 class ProductSyncItems {
  public:
   ProductSyncItems();
@@ -36,27 +37,31 @@ class ProductSyncItems {
   bool Remove(std::string_view name);
   void RemoveAll();
 
-  bool Contains(std::string_view name) const { return m_current->contains(name); }
-  bool WasPresent(std::string_view name) const { return m_previous->contains(name); }
+  bool Contains(std::string_view name) const { return Find(name).current; }
+  bool WasPresent(std::string_view name) const { return Find(name).previous; }
   ItemChange GetChange(std::string_view name) const;
 
-  const ProductStateItems& Current() const { return *m_current; }
-  const ProductStateItems& Previous() const { return *m_previous; }
-  const ProductStateItems& Pending() const { return m_pending; }
+  ProductStateItems Current() const { return Collect(&Item::current); }
+  ProductStateItems Previous() const { return Collect(&Item::previous); }
+  // The user is to be told of these.
+  ProductStateItems Pending() const { return Collect(&Item::pending); }
+  bool HasChanged() const;
 
   // From here on "previous" is what holds now.
   void BeginModification();
 
  private:
-  friend class ProductSyncData;
-  using SharedItems = std::shared_ptr<ProductStateItems>;
+  struct Item {
+    bool current = false;
+    bool previous = false;
+    bool pending = false;
+  };
 
-  ProductStateItems& ChangeCurrent();
+  Item Find(std::string_view name) const;
+  ProductStateItems Collect(bool Item::*set) const;
 
   const qon::objptr_t<qon::ITracer> m_tracer;
-  SharedItems m_current = std::make_shared<ProductStateItems>();
-  SharedItems m_previous = m_current;
-  ProductStateItems m_pending;  // the user is to be told of these
+  std::map<std::string, Item, std::less<>> m_items;
 };
 
 class ProductStateData {
@@ -107,16 +112,16 @@ class ProductSyncData {
 
   // What one outermost scope has changed.
   struct StateChangeRecord {
-    bool settingsChanged;
-    bool productStateChanged;
+    bool settingsChanged = false;
+    bool productStateChanged = false;
+    ProductStateItems current, previous;  // only filled for a change of the state
     ProductStateItems pending;
-    std::shared_ptr<const ProductStateItems> current, previous;
   };
 
   void BeginAccess(bool modify);
   void EndAccess(BlCore& core);
 
-  StateChangeRecord MakeRecord();
+  StateChangeRecord MakeRecord() const;
   void SendRecord(BlCore& core, const StateChangeRecord& record);
   void ReportToUser(BlCore& core, const ProductStateItems& items) const;
   void TraceSent(const char* message, qon::result_t result) const;

@@ -12,13 +12,6 @@ namespace {
 
 constexpr const char* kSource = "product_sync_data";
 
-bool Erase(ProductStateItems& items, std::string_view name) {
-  const auto found = items.find(name);
-  if (found == items.end()) return false;
-  items.erase(found);
-  return true;
-}
-
 qon::result_t SendMessage(BlCore& core, std::uint32_t messageClass, std::uint32_t messageId) {
   tessel::IRoot* root = g_root;
   return root ? root->SendMessage({messageClass, messageId, {}, &core}) : qon::eUnexpected;
@@ -36,43 +29,59 @@ ProductSyncItems::ProductSyncItems()
     : m_tracer(qon::CreatePrefixedTracer(ModuleTracer(), "bl\t[States]")) {}
 
 void ProductSyncItems::Add(std::string_view name, ItemNotificationMode mode) {
-  if (mode == NotifyAlways || (mode == NotifyIfNew && !WasPresent(name))) m_pending.emplace(name);
-  if (Contains(name)) return;
-  ChangeCurrent().emplace(name);
+  auto found = m_items.find(name);
+  if (found == m_items.end()) found = m_items.emplace(name, Item()).first;
+  Item& item = found->second;
+  if (mode == NotifyAlways || (mode == NotifyIfNew && !item.previous)) item.pending = true;
+  if (std::exchange(item.current, true)) return;
   QON_TRACE(m_tracer, 700) << name << " appeared";
 }
 
 bool ProductSyncItems::Remove(std::string_view name) {
-  if (Contains(name)) {
-    Erase(ChangeCurrent(), name);
+  const auto found = m_items.find(name);
+  if (found == m_items.end()) return false;
+  if (std::exchange(found->second.current, false)) {
     QON_TRACE(m_tracer, 700) << name << " disappeared";
   }
-  return Erase(m_pending, name);
+  return std::exchange(found->second.pending, false);
 }
 
 void ProductSyncItems::RemoveAll() {
-  if (!m_current->empty()) {
-    m_current = std::make_shared<ProductStateItems>();
-    QON_TRACE(m_tracer, 700) << "all disappeared";
+  bool wasAny = false;
+  for (auto& [name, item] : m_items) {
+    wasAny |= std::exchange(item.current, false);
+    item.pending = false;
   }
-  m_pending.clear();
+  if (wasAny) QON_TRACE(m_tracer, 700) << "all disappeared";
 }
 
 ItemChange ProductSyncItems::GetChange(std::string_view name) const {
-  const bool isPresent = Contains(name);
-  if (isPresent == WasPresent(name)) return ItemUnchanged;
-  return isPresent ? ItemAppeared : ItemDisappeared;
+  const Item item = Find(name);
+  if (item.current == item.previous) return ItemUnchanged;
+  return item.current ? ItemAppeared : ItemDisappeared;
+}
+
+bool ProductSyncItems::HasChanged() const {
+  return std::any_of(m_items.begin(), m_items.end(), [](const auto& entry) {
+    return entry.second.current != entry.second.previous;
+  });
 }
 
 void ProductSyncItems::BeginModification() {
-  m_pending.clear();
-  m_previous = m_current;
+  for (auto& [name, item] : m_items) item = {item.current, item.current, false};
 }
 
-// "Previous" and what is announced share the set until the first change of a scope.
-ProductStateItems& ProductSyncItems::ChangeCurrent() {
-  if (m_current == m_previous) m_current = std::make_shared<ProductStateItems>(*m_current);
-  return *m_current;
+ProductSyncItems::Item ProductSyncItems::Find(std::string_view name) const {
+  const auto found = m_items.find(name);
+  return found == m_items.end() ? Item() : found->second;
+}
+
+ProductStateItems ProductSyncItems::Collect(bool Item::*set) const {
+  ProductStateItems items;
+  for (const auto& [name, item] : m_items) {
+    if (item.*set) items.insert(items.end(), name);
+  }
+  return items;
 }
 
 qon::result_t ProductStateData::Assign(qon::RecordRef settings) {
@@ -112,18 +121,23 @@ void ProductSyncData::EndAccess(BlCore& core) {
   m_announcements.DeliverAll([&](const StateChangeRecord& record) { SendRecord(core, record); });
 }
 
-ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() {
-  ProductSyncItems& items = m_states.items;
-  const bool itemsChanged =
-      items.m_current != items.m_previous && *items.m_current != *items.m_previous;
-  return {m_states.m_stateData.m_settingsChanged, m_productStateChanged || itemsChanged,
-          std::exchange(items.m_pending, {}), items.m_current, items.m_previous};
+ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() const {
+  const ProductSyncItems& items = m_states.items;
+  StateChangeRecord record;
+  record.settingsChanged = m_states.m_stateData.m_settingsChanged;
+  record.productStateChanged = m_productStateChanged || items.HasChanged();
+  if (record.productStateChanged) {
+    record.current = items.Current();
+    record.previous = items.Previous();
+  }
+  record.pending = items.Pending();
+  return record;
 }
 
 void ProductSyncData::SendRecord(BlCore& core, const StateChangeRecord& record) {
   if (record.productStateChanged) {
     const qon::result_t sent = SendMessage(core, 0x2937151D, 0xC1D5EFA5);
-    core.Signals().OnProductStateChanged({*record.current, *record.previous});
+    core.Signals().OnProductStateChanged({record.current, record.previous});
     TraceSent("PRODUCT_STATE_CHANGED", sent);
   }
   if (record.settingsChanged) {
@@ -139,7 +153,7 @@ void ProductSyncData::ReportToUser(BlCore& core, const ProductStateItems& items)
   try {
     const auto reporter = core.GetService<INotificationReporter>();
     qon::Check(bool(reporter), kSource, 84);
-    for (const std::string& item : items) reporter->ReportNotification(item);
+    for (std::string_view item : items) reporter->ReportNotification(std::string(item));
   } catch (const std::exception& e) {
     QON_TRACE(m_tracer, 300) << "bl\tFailed to send state notifications: " << e;
   }

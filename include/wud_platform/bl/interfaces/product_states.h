@@ -19,7 +19,8 @@
 
 namespace bl {
 
-using ProductStateItems = std::set<std::string, std::less<>>;
+// The names live as long as the product's shared data.
+using ProductStateItems = std::set<std::string_view>;
 
 struct ProductStateChange {
   const ProductStateItems& current;

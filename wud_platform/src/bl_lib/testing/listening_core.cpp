@@ -9,7 +9,7 @@ namespace {
 
 std::string Join(const ProductStateItems& items) {
   std::string text;
-  for (const std::string& item : items) text += (text.empty() ? "" : ",") + item;
+  for (std::string_view item : items) text.append(text.empty() ? "" : ",").append(item);
   return text;
 }
 

@@ -39,7 +39,7 @@ result_t ProtectionStartController::Initialize() {
   {
     std::scoped_lock lock(Lock());
     for (const tessel::cProfileTree& task : protection.children) TakeUnderControl(task);
-    if (!IsNextStageWaiting()) {
+    if (!IsStageWaiting(FirstStage)) {
       QON_TRACE(Tracer(), 700) << "There's no need to wait first stage protection profiles";
     }
     CompleteSettledStages();
@@ -60,7 +60,7 @@ void ProtectionStartController::OnTaskStateChanged(const tessel::cProfileBase& t
       if (!IsUnderControl(task.name)) return;
       QON_TRACE(Tracer(), 700) << "Task " << task.name << " is in state: " << std::showbase
                                << std::hex << task.state;
-      Settle(task.name);
+      MarkProcessed(task.name);
     }
     CompleteSettledStages();
   }
@@ -79,7 +79,7 @@ void ProtectionStartController::OnTaskPreprocessed(const tessel::cProfileBase& t
       if (!IsUnderControl(task.name)) return;
       QON_TRACE(Tracer(), 700) << "Task " << task.name
                                << " is disabled due to preprocess, result: " << qon::Hex(result);
-      Settle(task.name);
+      MarkProcessed(task.name);
     }
     CompleteSettledStages();
   }
@@ -99,7 +99,7 @@ bool ProtectionStartController::IsUnderControl(const std::u16string& name) const
 
 // Only the stage that is being waited for: what a task of the second one does earlier may still be
 // undone when its stage begins.
-void ProtectionStartController::Settle(const std::u16string& name) {
+void ProtectionStartController::MarkProcessed(const std::u16string& name) {
   Tasks& tasks = m_tasks[m_completedStage];
   const auto found = tasks.find(name);
   if (found == tasks.end()) return;
@@ -108,17 +108,21 @@ void ProtectionStartController::Settle(const std::u16string& name) {
   found->second = true;
 }
 
-bool ProtectionStartController::IsNextStageWaiting() const {
-  if (m_isAborted || m_completedStage == LastStage) return false;
-  const Tasks& tasks = m_tasks[m_completedStage];
-  return std::any_of(tasks.begin(), tasks.end(), [](const auto& task) { return !task.second; });
+bool ProtectionStartController::IsStageWaiting(std::uint32_t stage) const {
+  const Tasks& tasks = m_tasks[stage - 1];
+  return !m_isAborted &&
+         std::any_of(tasks.begin(), tasks.end(), [](const auto& task) { return !task.second; });
+}
+
+void ProtectionStartController::CompleteStage(std::uint32_t stage) {
+  QON_TRACE(Tracer(), 700) << "Stage " << stage << " complete";
+  m_completedStage = stage;
+  m_announcements.Add(stage);
 }
 
 void ProtectionStartController::CompleteSettledStages() {
-  while (m_completedStage != LastStage && !IsNextStageWaiting()) {
-    ++m_completedStage;
-    QON_TRACE(Tracer(), 700) << "Stage " << m_completedStage << " complete";
-    m_announcements.Add(m_completedStage);
+  while (m_completedStage != LastStage && !IsStageWaiting(m_completedStage + 1)) {
+    CompleteStage(m_completedStage + 1);
   }
 }
 

@@ -23,7 +23,7 @@ class ProtectionStartController final
   result_t GetCompletedStage(std::uint32_t& stage) override;
 
  private:
-  using Tasks = std::map<std::u16string, bool>;  // by name; whether the start is settled
+  using Tasks = std::map<std::u16string, bool>;  // by name; whether the start was processed
 
   result_t Initialize();
   void OnTaskStateChanged(const tessel::cProfileBase& task);
@@ -32,8 +32,9 @@ class ProtectionStartController final
   // These expect the lock to be held.
   void TakeUnderControl(const tessel::cProfileTree& task);
   bool IsUnderControl(const std::u16string& name) const;
-  void Settle(const std::u16string& name);
-  bool IsNextStageWaiting() const;
+  void MarkProcessed(const std::u16string& name);
+  bool IsStageWaiting(std::uint32_t stage) const;
+  void CompleteStage(std::uint32_t stage);
   void CompleteSettledStages();
 
   void Announce();

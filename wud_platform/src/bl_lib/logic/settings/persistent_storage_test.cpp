@@ -66,6 +66,15 @@ TEST_F(PersistentValues, SurviveARestart) {
   ExpectToSurvive<std::u16string>(u"широкий");
 }
 
+TEST_F(PersistentValues, KeepFileTimes) {
+  const auto storage = Restart();
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const auto time = OpenPersistentValue(storage, "", "Time", qon::FileTimeToDatetime(now));
+  EXPECT_EQ(GetPersistentValue<std::uint64_t>(time), now);
+  const auto never = OpenPersistentValue(storage, "", "Never", qon::DateTime());
+  EXPECT_EQ(GetPersistentValue<std::uint64_t>(never), 0u);
+}
+
 TEST_F(PersistentValues, AreWrittenOnlyWhenTheyChange) {
   const auto value = OpenPersistentValue<std::int32_t>(Restart(), "", "Count", 5);
   qon::variant_t stored;
