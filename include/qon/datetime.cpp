@@ -71,7 +71,7 @@ std::u16string FormatDatetimeUtc(DateTime time) {
 TraceStream& operator<<(TraceStream& stream, datetime_t time) {
   SystemTime fields;
   if (time.value == ~0ull || !windows::FileTimeToSystemTime(time.value, fields)) {
-    return stream.Write("invalid(", time.value, ")");
+    return stream << "invalid(" << time.value << ")";
   }
   std::u16string text = FormatFileTimeUtc(time.value);
   text[10] = u'T';

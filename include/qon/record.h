@@ -54,12 +54,12 @@ enum class ValueKind : std::uint8_t {
 struct ValueType {
   ValueKind kind;
   std::uint16_t code;
-  std::uint32_t size;  // of a number
+  std::uint32_t size;  // of a number or a text, as the original declares it
   const TypeRecord& (*record)() = nullptr;
   // Texts and blobs, as their bytes (two a unit for wide text).
   std::span<const std::uint8_t> (*bytes)(const void*) = nullptr;
   void (*assign)(void*, std::span<const std::uint8_t>) = nullptr;
-  // Lists and optionals. A fixed array refuses any length but its own with "unexpected".
+  // Lists, blobs and optionals. A fixed array refuses any length but its own with "unexpected".
   const ValueType* element = nullptr;
   std::size_t (*count)(const void*) = nullptr;
   void* (*at)(const void*, std::size_t) = nullptr;
@@ -173,7 +173,7 @@ struct IsObject<objptr_t<T>> : std::true_type {};
 // Any contiguous container of plain units: both standard strings, both framework strings, bytes.
 template <class T>
 constexpr ValueType Units(ValueKind kind, std::uint16_t code) {
-  ValueType type{kind, code, 0};
+  ValueType type{kind, code, 32};
   type.bytes = [](const void* value) {
     const auto& text = *static_cast<const T*>(value);
     return std::span(reinterpret_cast<const std::uint8_t*>(text.data()),
@@ -193,6 +193,24 @@ template <class T>
 const ValueType& TypeOf();
 
 template <class T>
+void AddElements(ValueType& type) {
+  type.element = &TypeOf<typename T::value_type>();
+  type.count = [](const void* value) { return static_cast<const T*>(value)->size(); };
+  type.at = [](const void* value, std::size_t index) -> void* {
+    return &(*static_cast<T*>(const_cast<void*>(value)))[index];
+  };
+  type.resize = [](void* value, std::size_t count) -> result_t {
+    auto& list = *static_cast<T*>(value);
+    if constexpr (IsArray<T>::value) {
+      return count == list.size() ? sOk : eUnexpected;
+    } else {
+      list.resize(count);
+      return sOk;
+    }
+  };
+}
+
+template <class T>
 ValueType MakeValueType() {
   using Kind = ValueKind;
   if constexpr (std::is_same_v<T, bool>) {
@@ -207,7 +225,9 @@ ValueType MakeValueType() {
   } else if constexpr (std::is_floating_point_v<T>) {
     return {Kind::kReal, 0x14, sizeof(T)};
   } else if constexpr (std::is_same_v<T, Blob>) {
-    return Units<T>(Kind::kBlob, 0x200F);
+    ValueType type = Units<T>(Kind::kBlob, 0x200F);
+    AddElements<T>(type);
+    return type;
   } else if constexpr (std::is_same_v<T, variant_t>) {
     return {Kind::kVariant, 0x28, 0};
   } else if constexpr (std::is_same_v<T, anyptr_t>) {
@@ -236,24 +256,10 @@ ValueType MakeValueType() {
     };
     return type;
   } else if constexpr (IsVector<T>::value || IsArray<T>::value) {
-    using Element = typename T::value_type;
     static_assert(!std::is_same_v<T, std::vector<bool>>, "a bit has no address");
-    const auto code = static_cast<std::uint16_t>(0x2000 + TypeOf<Element>().code);
-    ValueType type{Kind::kList, code, 0};
-    type.element = &TypeOf<Element>();
-    type.count = [](const void* value) { return static_cast<const T*>(value)->size(); };
-    type.at = [](const void* value, std::size_t index) -> void* {
-      return &(*static_cast<T*>(const_cast<void*>(value)))[index];
-    };
-    type.resize = [](void* value, std::size_t count) -> result_t {
-      auto& list = *static_cast<T*>(value);
-      if constexpr (IsArray<T>::value) {
-        return count == list.size() ? sOk : eUnexpected;
-      } else {
-        list.resize(count);
-        return sOk;
-      }
-    };
+    const std::uint16_t elementCode = TypeOf<typename T::value_type>().code;
+    ValueType type{Kind::kList, static_cast<std::uint16_t>(0x2000 + elementCode), 0};
+    AddElements<T>(type);
     return type;
   } else if constexpr (sizeof(*std::declval<T&>().data()) == 2) {
     return Units<T>(Kind::kWideText, 0x40);

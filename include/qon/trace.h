@@ -33,6 +33,9 @@ struct Hex {
   std::uint32_t value;
 };
 
+template <class T>
+concept TraceNumber = std::is_integral_v<T> || std::is_enum_v<T>;
+
 // The memory of one record; empty while the level is disabled.
 class TraceRecord {
  public:
@@ -91,9 +94,12 @@ class TraceStream {
   TraceStream& operator<<(ResultText code);
   TraceStream& operator<<(Hex value);
   TraceStream& operator<<(const std::exception& exception);
-  template <class Number>
-  requires std::is_integral_v<Number> || std::is_enum_v<Number> TraceStream& operator<<(
-      Number value) {
+  // Characters are written as such, other numbers of 8 and 16 bits as numbers.
+  TraceStream& operator<<(char character) { return *this << std::string_view(&character, 1); }
+  TraceStream& operator<<(char16_t unit) { return *this << std::u16string_view(&unit, 1); }
+  TraceStream& operator<<(bool value) { return *this << (value ? "yes" : "no"); }
+  template <TraceNumber Number>
+  TraceStream& operator<<(Number value) {
     if constexpr (std::is_enum_v<Number>) {
       return *this << static_cast<std::underlying_type_t<Number>>(value);
     } else if constexpr (std::is_signed_v<Number>) {

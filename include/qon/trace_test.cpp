@@ -5,6 +5,7 @@
 #include "platform/testing/host.h"
 #include "platform/testing/tessel.h"
 #include "qon/string.h"
+#include "qon/variant_trace.h"
 
 namespace qon {
 namespace {
@@ -19,7 +20,10 @@ std::string Written(const Values&... values) {
 TEST(Trace, FormatsNumbers) {
   EXPECT_EQ(Written(-5, " ", std::hex, -5, " ", std::showbase, -5, " ", 0),
             "-5 fffffffb 0xfffffffb 0x0");
-  EXPECT_EQ(Written(std::int8_t{-1}, " ", std::uint8_t{200}, " ", true), "-1 200 1");
+  EXPECT_EQ(Written(std::int8_t{-1}, " ", std::uint8_t{200}, " ", true), "-1 200 yes");
+  EXPECT_EQ(Written('A', char16_t{0x416}, std::uint16_t{65}),
+            "A\xD0\x96"
+            "65");
   EXPECT_EQ(Written(std::hex, std::int8_t{-1}, " ", std::oct, std::showbase, 8), "ff 010");
   EXPECT_EQ(Written(INT64_MIN, " ", UINT64_MAX), "-9223372036854775808 18446744073709551615");
   EXPECT_EQ(
@@ -46,6 +50,15 @@ TEST(Trace, TakesEveryKindOfText) {
             "de");
   EXPECT_EQ(Written(static_cast<const char*>(nullptr), static_cast<const char16_t*>(nullptr)),
             "(null)(null)");
+}
+
+TEST(Trace, ShowsVariants) {
+  EXPECT_EQ(
+      Written(variant_t(), variant_t(Null()), variant_t(true), " ", variant_t(std::int8_t{-1}), " ",
+              variant_t(std::uint16_t{0x41}), variant_t("b"), variant_t(u"\u00E9")),
+      "{empty}{null}1 -1 Ab\xC3\xA9");
+  EXPECT_EQ(Written(variant_t(Blob()), variant_t(anyptr_t()), variant_t(DateValue{7})),
+            "{blob_t(TBD)}{serializable structure}7");
 }
 
 TEST(Trace, EvaluatesNothingForADisabledLevel) {

@@ -16,6 +16,10 @@ TraceStream& operator<<(TraceStream& stream, const Variant& variant) {
       stream << "{empty}";
     } else if constexpr (std::is_same_v<T, Null>) {
       stream << "{null}";
+    } else if constexpr (std::is_same_v<T, bool>) {
+      stream << std::uint8_t{value};
+    } else if constexpr (std::is_same_v<T, std::uint16_t>) {
+      stream << static_cast<char16_t>(value);
     } else if constexpr (std::is_same_v<T, DateValue>) {
       stream << value.value;
     } else if constexpr (std::is_same_v<T, objptr_t<IObject>>) {

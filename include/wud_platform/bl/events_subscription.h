@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "qon/object.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 
@@ -52,10 +53,17 @@ class EventsSubscriptionImpl : public Subscription {
   }
 
  protected:
-  // Calls one operation of every sink, in the order of their subscription. No lock is held then.
+  // Calls one operation of every sink, in the order of their subscription. No lock is held then. A
+  // sink that throws is traced, and the next one is told.
   template <class... Parameters, class... Arguments>
   void NotifySinks(qon::result_t (Sink::*operation)(Parameters...), const Arguments&... arguments) {
-    for (const auto& sink : GetSinksSnapshot()) (sink.Get()->*operation)(arguments...);
+    for (const auto& sink : GetSinksSnapshot()) {
+      try {
+        (sink.Get()->*operation)(arguments...);
+      } catch (...) {
+        ManageHandlerException();
+      }
+    }
   }
 
   std::vector<qon::objptr_t<Sink>> GetSinksSnapshot() {

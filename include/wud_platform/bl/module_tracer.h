@@ -10,4 +10,7 @@ namespace bl {
 qon::objptr_t<qon::ITracer> ModuleTracer();
 void SetModuleTracer(qon::objptr_t<qon::ITracer> tracer);
 
+// Traces the exception in flight, which a handler of events has thrown, and gives its code.
+qon::result_t ManageHandlerException();
+
 }  // namespace bl

@@ -53,9 +53,6 @@ struct LastValue {
   static std::optional<bool> Neutral(result_t) { return std::nullopt; }
 };
 
-// Traces the exception in flight on the module's tracer and gives its code.
-result_t ManageHandlerException();
-
 using Connection = boost::signals2::connection;
 
 template <class Signature, class Rule = CallAll>

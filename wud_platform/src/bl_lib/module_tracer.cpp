@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include "qon/exception.h"
+
 namespace bl {
 namespace {
 
@@ -30,6 +32,10 @@ void SetModuleTracer(qon::objptr_t<qon::ITracer> tracer) {
     std::swap(holder.tracer, tracer);
   }
   // The former tracer is released here, outside the lock.
+}
+
+qon::result_t ManageHandlerException() {
+  return qon::ManageException(ModuleTracer().Get(), "Event handler failed: ");
 }
 
 }  // namespace bl
