@@ -23,8 +23,8 @@ struct FactoryFixture {
     for (int i = 1; i <= kClasses; ++i) {
       const auto id = static_cast<std::uint32_t>(i * 0x9E3779B9u);
       factory.RegisterLogic(
-          i, {id}, {}, [](LogicFactory&) { return LogicFactory::Instance(qon::MakeObject<Component>()); },
-          true);
+          i, {id}, {},
+          [](LogicFactory&) { return LogicFactory::Instance(qon::MakeObject<Component>()); }, true);
       ids.push_back(id);
       plain[id] = qon::MakeObject<Component>();
     }
@@ -74,9 +74,9 @@ void MessageDispatch(benchmark::State& state) {
   host.tessel.Remember(false);
   std::uint64_t handled = 0;
   for (std::uint32_t messageClass = 0; messageClass < 4; ++messageClass) {
-    host.dispatcher->Subscribe(tessel::ReceiverKind::kOrdinary, bl::MessageTarget::kRoot,
-                               0x1000 + 15 * messageClass,
-                               [&](const tessel::Message&) { return ++handled, 0; }, std::nullopt);
+    host.dispatcher->Subscribe(
+        tessel::ReceiverKind::kOrdinary, bl::MessageTarget::kRoot, 0x1000 + 15 * messageClass,
+        [&](const tessel::Message&) { return ++handled, 0; }, std::nullopt);
   }
   std::uint32_t i = 0;
   for (auto _ : state) {
@@ -108,8 +108,9 @@ void BoostSignalFiring(benchmark::State& state) {
   const auto tracked = std::make_shared<int>();
   int sum = 0;
   for (int i = 0; i < kHandlers; ++i) {
-    signal.connect(Inner::slot_type([&](int value) { sum += value; })
-                       .track_foreign(std::weak_ptr<int>(tracked)));
+    signal.connect(Inner::slot_type([&](int value) {
+                     sum += value;
+                   }).track_foreign(std::weak_ptr<int>(tracked)));
   }
   for (auto _ : state) signal(1);
   benchmark::DoNotOptimize(sum);

@@ -183,6 +183,14 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
   if (version < u"36") db.Exec("update ODSTaskStatisticsEvent set basesType = 0;");
   changes.Release();
 
+  // Files of that age get their free pages back, and can give back later ones. They also work as
+  // they are, on a full disk for instance.
+  if (version < u"36") {
+    try {
+      db.Exec("vacuum;");
+    } catch (const SqliteError&) {
+    }
+  }
   db.Exec("pragma foreign_keys=ON;");
   return true;
 }

@@ -5,6 +5,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
 #include "platform/windows/path.h"
 #include "qon/text.h"
 #include "reporting/model/records/antibanner.h"
@@ -120,6 +121,272 @@ TEST_F(ReportsDbModelTest, EnumerationsAreImmutable) {
         "delete from EventSeverityEnum"}) {
     EXPECT_EQ(Query(change), "table EventSeverityEnum is immutable");
   }
+}
+
+TEST_F(ReportsDbModelTest, AnEventBecomesARowOfItsTableAndOfTheBaseTable) {
+  NetworkAttackEvent attack;
+  attack.protocol = NetworkAttackBlockerProtocol::TCP;
+  attack.attackerIP = "1.2.3.4";
+  attack.attackDescription = u"Жук";
+  Publish(task, attack);
+  EXPECT_EQ(Query("select * from NetworkAttackEvent"), "1|1.2.3.4|NULL|Жук|6|0");
+  EXPECT_EQ(Query("select * from TaskEvent"), "1|1|2|130701927020000000");
+
+  AntiBannerUrlDetectedEvent banner{AntibannerResultEnum::Blocked,
+                                    AntibannerDetectTypeEnum::BlackHeuristic, 5,
+                                    u"https://me@Example.com:8080/a?b"};
+  fake::Machine machine;
+  machine->timeZone = "Asia/Tokyo";
+  Publish(task, banner);
+  EXPECT_EQ(Query("select TaskEvent_id,appName,site,localDate from AntiBannerUrlDetectedEvent"),
+            "2|process5|https://Example.com:8080|130701276000000000");
+
+  // Numbers above the signed range: those of enumerations are stored as negative ones.
+  Publish({u"", u"", 0xFFFFFFFF}, UpdaterStageChangedEvent{StageTypeEnum::UpdatingFiles});
+  EXPECT_EQ(Query("select taskId from UpdaterStageChangedEvent"), "4294967295");
+  Publish(task,
+          WebSslInvalidCertificateProcessedEvent{
+              WevAVMonitorResultEnum::Allowed, WebCertificateStatusEnum::SelfSigned, u"host", 100});
+  EXPECT_EQ(
+      Query("select certificateStatus,name,appName from WebSslInvalidCertificateProcessedEvent "
+            "join WebCertificateStatusEnum on value=certificateStatus"),
+      "-2147352572|SelfSigned|NULL");
+}
+
+TEST_F(ReportsDbModelTest, TheScannedObjectDecidesWhichScannersTableGetsADetection) {
+  InfectedObjectFoundEvent event;
+  event.detectName = u"Virus";
+  event.danger = 3;
+  event.object = qon::anyptr_t(OnDemandScanObject{ODSObjectTypeEnum::Process, u"C:\\a"});
+  Publish(task, event);
+  event.danger = 8;
+  event.object = qon::anyptr_t(OnAccessScanObject{OASObjectTypeEnum::File, u"C:\\b", 0, u"C:\\c"});
+  Publish(task, event);
+  event.object = {};
+  Publish(task, event);
+
+  EXPECT_EQ(Query("select * from ODSInfectedObjectFoundEvent"), "1|3|C:\\a|Virus|0|0|0|0|7");
+  EXPECT_EQ(Query("select * from OASInfectedObjectFoundEvent"), "2|0|C:\\b|C:\\c|Virus|0|0|0|1");
+  EXPECT_EQ(Query("select severity from TaskEvent"), "0 2");
+}
+
+TEST_F(ReportsDbModelTest, TaskStatesGoToTheTablesOfTheirComponent) {
+  const auto rows = [](const char* table) {
+    return Query(std::string("select count(*) from ") + table);
+  };
+  using enum TaskStateEnum;
+  Publish({u"Firewall", u"firewall", 1}, TaskStateChangedEvent{TaskFailed});
+  EXPECT_EQ(rows("FirewallTaskStateChangedEvent"), "1");
+  EXPECT_EQ(rows("WebAVTaskStateChangedEvent"), "0");
+  EXPECT_EQ(Query("select severity from TaskEvent"), "0 0");  // the component's and the general one
+
+  Publish({u"Scan_Qscan$12", u"ods", 2}, TaskStateChangedEvent{TaskStarted});
+  EXPECT_EQ(
+      Query("select taskState,taskType,taskName,taskId,scanType from ODSTaskStateChangedEvent"),
+      "0|ods|Scan_Qscan|2|2");
+  Publish({u"Inventory_Scan$3", u"ods", 3}, TaskStateChangedEvent{TaskCompleted});
+  EXPECT_EQ(rows("ODSTaskStateChangedEvent"), "1");
+  EXPECT_EQ(Query("select state from DefaultDenyInventoryScanStateChangedEvent"), "3");
+
+  Publish({u"", u"rollbackupdate", 4}, TaskFinishedEvent{UpdaterResultCodeEnum::Failed});
+  EXPECT_EQ(Query("select result,error from RollbackTaskFinishedEvent"), "-1|NULL");
+  EXPECT_EQ(rows("UpdaterTaskFinishedEvent"), "0");
+}
+
+// Nothing of a refused event is written, neither here nor in the tables that share it.
+TEST_F(ReportsDbModelTest, EventsWithBadValuesAreRefusedWhole) {
+  const auto refusal = [this](const ReportTaskInfo& from, const auto& event) -> std::string {
+    try {
+      Publish(from, event);
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "";
+  };
+  EXPECT_EQ(refusal(task, UpdaterStageChangedEvent{static_cast<StageTypeEnum>(-1)}),
+            "Unknown Enum value 4294967295 for enum StageTypeEnum");
+  EXPECT_EQ(refusal({u"", u"firewall", 1}, TaskStateChangedEvent{TaskStateEnum::TaskCompleted}),
+            "Unknown Enum value 3 for enum MonitoringTaskStateEnum");
+  EXPECT_EQ(refusal({u"Scan_Other", u"ods", 1}, TaskStateChangedEvent{}),
+            "Cannot map ODS scan type for task name'Scan_Other'");
+  EXPECT_EQ(refusal(task, DorqLoginEvent{.loginTime = {std::uint64_t{1} << 63}}), "int64 overflow");
+  EXPECT_EQ(refusal(task, AntiBannerUrlDetectedEvent{AntibannerResultEnum::Blocked,
+                                                     AntibannerDetectTypeEnum::BlackDatabase, 5,
+                                                     u"mailto:me"}),
+            "URL scheme must be followed by authority or path, witch are both absent");
+  EXPECT_EQ(refusal(task, FirewallNetworkPacketProcessedEvent{FirewallNetworkProtocolEnum::TCP,
+                                                              FirewallDirectionEnum::Inbound,
+                                                              FirewallResult::Allow}),
+            "GetProcessByPID failed");
+  EXPECT_EQ(Query("select count(*) from TaskEvent"), "0");
+}
+
+TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
+  const ReportTaskInfo scan{u"Scan_Objects$5", u"ods", 5};
+  Publish(scan, ScanStartedEvent{ODSScanTypeEnum::CustomScan,
+                                 {100},
+                                 BasesTypeEnum::Reduced,
+                                 {{u"C:\\", CustomScanObjectType::Disk},
+                                  {u"D:\\a.zip", CustomScanObjectType::Packed}}});
+  Publish(scan, OnDemandScanStatistics{1, 2, 3, 4, 5, 6});
+  Publish(scan, OnDemandScanStatistics{1, 0, 0, 0, 0, 6});
+  Publish(scan, ScanStateChangedEvent{OnDemandTaskStateEnum::TaskCompleted, {{200}}, 9});
+  Publish(scan, ScanStateChangedEvent{OnDemandTaskStateEnum::TaskResumed, {}, 0});
+  WriteStatistics();
+  EXPECT_EQ(Query("select * from ODSTaskStatisticsEvent"),
+            "1|5|Scan_Objects|200|100|5|0|2|2|3|4|5|9|12|1");
+  EXPECT_EQ(Query("select * from CustomScanObjects"), "5|C:\\|0 5|D:\\a.zip|4");
+
+  FixInterruptedTaskStates(db);
+  EXPECT_EQ(Query("select taskState,finishTime from ODSTaskStatisticsEvent"),
+            "1|130701927020000000");
+}
+
+TEST_F(ReportsDbModelTest, UpdatesAndBackupsHaveOneRowThatFollowsThem) {
+  const ReportTaskInfo update{u"Updater", u"updater", 1};
+  Publish(update, UpdaterProgressEvent{10, 20, 30});
+  Publish(update, TaskStateChangedEvent{TaskStateEnum::TaskCompleted});
+  Publish(update, UpdaterProgressEvent{11, 21, 100});
+  EXPECT_EQ(Query("select * from UpdaterTaskStatisticsEvent"), "1|3|11|21|100|1");
+
+  const ReportTaskInfo restore{u"Restore$1", u"restore", 2};
+  Publish(restore, BackupStartedEvent{});
+  EXPECT_EQ(Query("select taskType,taskName,taskState,result,taskId "
+                  "from MireBackupTaskStatisticsEvent"),
+            "1|Restore$1|0|NULL|2");
+  Publish(restore, BackupFinishedEvent{OnDemandTaskStateEnum::TaskFailed,
+                                       MireBackupTaskResultEnum::WrongPassword});
+  EXPECT_EQ(Query("select taskState,result from MireBackupTaskStatisticsEvent"), "2|6");
+}
+
+TEST_F(ReportsDbModelTest, ASessionHasOneRowFromItsStartToItsEnd) {
+  const auto usage = [] {
+    return Query(
+        "select uuid,lastWorkTime,stopTime,startAction,endAction,appName,startTime "
+        "from ParentalControlApplicationUsageStatistics");
+  };
+  using Start = ParentalControlApplicationControlAppStartEvent;
+  using End = ParentalControlApplicationControlAppFinishEvent;
+  Start start;
+  start.uuid = u"a";
+  start.startTime = {100};
+  start.appId = 4;
+  Publish(task, start);
+  Publish(task, start);
+  clock.SetTime(500);
+  WriteStatistics();
+  EXPECT_EQ(usage(), "a|500|NULL|0|NULL|application4|100");
+
+  End end;
+  end.uuid = u"a";
+  end.startTime = {101};
+  end.stopTime = {600};
+  end.appId = 4;
+  end.action = ParentalControlAppControlEndActionEnum::TerminatedOutage;
+  Publish(task, end);
+  clock.SetTime(700);
+  WriteStatistics();
+  EXPECT_EQ(usage(), "a|600|600|0|5|application4|101");
+
+  // Its start was never heard of.
+  end.uuid = u"b";
+  Publish(task, end);
+  // Blocked, so it never ran.
+  start.uuid = u"c";
+  start.action = ParentalControlAppControlStartActionEnum::BlockedBlackList;
+  Publish(task, start);
+  WriteStatistics();
+  EXPECT_EQ(usage(),
+            "a|600|600|0|5|application4|101 b|600|600|0|5|application4|101 "
+            "c|100|100|3|NULL|application4|100");
+
+  start.appId = 0;
+  EXPECT_THROW(model.MakeOperations(task, start), qon::CheckFailedException);
+}
+
+TEST_F(ReportsDbModelTest, VisitsAreCountedByQuarterOfAnHour) {
+  ParentalControlWebSiteEvent visit;
+  visit.userName = u"Ann";
+  visit.domain = u"a.com";
+  visit.action = ParentalControlWebsiteActionEnum::AllowedCategory;
+  Publish(task, visit);
+  WriteStatistics();
+  visit.action = ParentalControlWebsiteActionEnum::BlockedBlackList;
+  Publish(task, visit);
+  WriteStatistics();
+  clock.Advance(15 * 60 * 1000);
+  Publish(task, visit);
+  visit.action = static_cast<ParentalControlWebsiteActionEnum>(8);
+  Publish(task, visit);
+  WriteStatistics();
+  EXPECT_EQ(Query("select allowedRequests,blockedRequests,interval "
+                  "from ParentalControlWebSiteStatistics"),
+            "1|1|130701924000000000 0|1|130701933000000000");
+  EXPECT_EQ(Query("select count(*) from ParentalControlWebSiteEvent"), "2");  // the blocked ones
+}
+
+TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
+  BrowserSettingsChangedEvent event;
+  event.pupwarePath = u"C:\\dir\\a.exe";
+  event.pupwarePid = 5;
+  event.result = PupwareSettingsChangeResultEnum::RollbackFailed;
+  event.settings = {{PupwareBrowserSettingsTypeEnum::StartPage, u"old", u"new", u""},
+                    {PupwareBrowserSettingsTypeEnum::Toolbar, u"", u"bar", u"path"}};
+  Publish(task, event);
+  clock.Advance(1000);
+  Publish(task, event);
+  WriteStatistics();
+  clock.Advance(1000);
+  Publish(task, event);
+  WriteStatistics();
+  EXPECT_EQ(Query("select pupwareName,settingsType,newValue,eventsCount,"
+                  "lastEventTimestamp-firstEventTimestamp,severity "
+                  "from PupwareBrowserSettingsChangedEvent join TaskEvent on id=TaskEvent_id"),
+            "\\dir\\a.exe|2|new|3|20000000|1 \\dir\\a.exe|3|bar|3|20000000|1");
+
+  // A bad value is refused once, not with every batch that follows.
+  event.browser = static_cast<PupwareBrowserTypeEnum>(99);
+  EXPECT_THROW(model.CountEvent(task, event), std::logic_error);
+  WriteStatistics();
+}
+
+TEST_F(ReportsDbModelTest, ProtectionIsCountedByQuarterOfAnHourByDayAndInAll) {
+  const auto counts = [](const char* table, const char* interval) {
+    return Query(std::string("select threats,vulnerabilities,neutralized,totalScanned,"
+                             "dntAdAgencyRequests") +
+                 interval + " from " + table);
+  };
+  Publish(task, OnDemandScanStatistics{1, 2, 3, 4, 5, 6});
+  DoNotTrackTrackingBlockEvent request;
+  request.trackingServiceCategory = DoNotTrackTrackingServiceCategoryEnum::AdAgency;
+  request.result = DoNotTrackResultEnum::Blocked;
+  Publish(task, request);
+  request.trackingServiceCategory = {};
+  EXPECT_THROW(model.CountEvent(task, request), std::logic_error);
+
+  // A batch that fails takes no counts with it.
+  db.Exec("begin transaction;");
+  model.WriteStatistics(db);
+  db.Exec("rollback transaction;");
+  EXPECT_EQ(counts("ProtectionStatistics", ""), "");
+
+  clock.Advance(15 * 60 * 1000);
+  Publish(task, OnAccessScanStatistics{1, 0, 0, 1});
+  WriteStatistics();
+  WriteStatistics();
+  EXPECT_EQ(counts("DailyProtectionStatistics", ",interval"),
+            "1|2|12|6|1|130701924000000000 1|0|0|1|0|130701933000000000");
+  EXPECT_EQ(counts("AggregatedDailyProtectionStatistics", ",interval"),
+            "2|2|12|7|1|130701600000000000");
+  EXPECT_EQ(counts("ProtectionStatistics", ""), "2|2|12|7|1");
+}
+
+TEST_F(ReportsDbModelTest, ABlockedAdvertIsReportedOnceForEachProcess) {
+  const AdvertisingBlockedEvent event{5, u"ads.com"};
+  Publish(task, event);
+  EXPECT_EQ(Query("select * from InstallationAssistantAdvertisingBlockedEvent"),
+            "1|5|process5|C:\\process5.exe|ads.com");
+  EXPECT_THROW(Publish(task, event), SqliteError);
 }
 
 }  // namespace
