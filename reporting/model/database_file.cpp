@@ -2,7 +2,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "qon/exception.h"
+#include "qon/filesystem.h"
 #include "reporting/model/reports_db_model.h"
+#include "wud_platform/bl/logic_accessories.h"
 
 namespace bl::reporting {
 
@@ -193,6 +196,12 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
   }
   db.Exec("pragma foreign_keys=ON;");
   return true;
+}
+
+std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
+  const std::u16string folder = ExpandEnvironmentVars(environment, u"%Report%");
+  if (folder.empty()) throw qon::CheckFailedException("reporting\\reports_writer", 0);
+  return qon::filesystem::Join(qon::filesystem::Join(folder, u"Database"), u"reports.db");
 }
 
 void ApplyConnectionPragmas(SqliteDb& db) {

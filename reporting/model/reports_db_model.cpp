@@ -9,19 +9,24 @@ ReportsDbModel::ReportsDbModel(std::u16string productVersion, ApplicationLookups
   SchemaDeclarer(*this).DeclareAll();
 }
 
-void ReportsDbModel::CountEvent(const ReportTaskInfo& task, qon::RecordRef event) const {
-  const auto counters = m_eventCounters.find(event.Type()->serid);
-  if (counters == m_eventCounters.end()) return;
-  for (const EventCounter& counter : counters->second) counter(task, event);
+template <class Functions>
+const std::vector<Functions>& ReportsDbModel::Find(const ByEventType<Functions>& all,
+                                                   qon::RecordRef event) {
+  static const std::vector<Functions> none;
+  if (!event) throw std::logic_error("Invalid serial id");
+  const auto found = all.find(event.Type()->serid);
+  return found == all.end() ? none : found->second;
+}
+
+void ReportsDbModel::AccumulateStatistics(const ReportTaskInfo& task, qon::RecordRef event) const {
+  for (const auto& accumulate : Find(m_statisticsAccumulators, event)) accumulate(task, event);
 }
 
 std::vector<DbOperation> ReportsDbModel::MakeOperations(const ReportTaskInfo& task,
                                                         qon::RecordRef event) const {
   std::vector<DbOperation> operations;
-  const auto handlers = m_eventHandlers.find(event.Type()->serid);
-  if (handlers == m_eventHandlers.end()) return operations;
-  for (const EventHandler& handler : handlers->second) {
-    if (DbOperation operation = handler(task, event)) operations.push_back(std::move(operation));
+  for (const auto& handle : Find(m_eventHandlers, event)) {
+    if (DbOperation operation = handle(task, event)) operations.push_back(std::move(operation));
   }
   return operations;
 }

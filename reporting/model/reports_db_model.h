@@ -11,19 +11,20 @@
 //   FixInterruptedTaskStates(db);
 //
 //   // For each published event, in the publisher's thread and without a lock:
-//   model.CountEvent(task, event);
-//   for (DbOperation& operation : model.MakeOperations(task, event)) queue.push_back(…);
+//   model.AccumulateStatistics(task, event);
+//   queue.push_back(model.MakeOperations(task, event));
 //
 //   // For each batch, in one transaction:
-//   for (const DbOperation& operation : batch) operation(db);
+//   for (const auto& event : batch) for (const DbOperation& operation : event) operation(db);
 //   model.WriteStatistics(db);
 //   // and when it is committed:
 //   model.ForgetWrittenStatistics();
 //
-// MakeOperations and CountEvent throw what is wrong with an event. Operations throw SqliteError, 19
-// (constraint) among them for an event that breaks a unique index. An operation may run again after
-// a rollback, so that a batch can be repeated with a savepoint around each event. Statistics that
-// a batch has written stay in memory until they are forgotten: a rolled back batch loses none.
+// MakeOperations and AccumulateStatistics throw what is wrong with an event. Operations throw
+// SqliteError, 19 (constraint) among them for an event that breaks a unique index. They may run
+// again after a rollback, so that a failed batch can be repeated with a Savepoint around each
+// event. Statistics that a batch has written stay in memory until they are forgotten: a rolled back
+// batch loses none.
 //
 // Whoever limits the database deletes by `id` and TimeColumn() from BaseTable(), whose rows take
 // their event's row along (EventTables()), and by TimeColumn() from DailyStatisticsTable() and
@@ -33,6 +34,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "platform/qon/thread_pool.h"
 #include "reporting/model/table_model.h"
 
 namespace bl::reporting {
@@ -83,7 +85,7 @@ class ReportsDbModel {
   ReportsDbModel& operator=(const ReportsDbModel&) = delete;
 
   // Events. One that no table wants is no error.
-  void CountEvent(const ReportTaskInfo& task, qon::RecordRef event) const;
+  void AccumulateStatistics(const ReportTaskInfo& task, qon::RecordRef event) const;
   std::vector<DbOperation> MakeOperations(const ReportTaskInfo& task, qon::RecordRef event) const;
   void WriteStatistics(sqlite_wrappers::SqliteDb& db) const;
   void ForgetWrittenStatistics() const;
@@ -108,7 +110,12 @@ class ReportsDbModel {
   friend class SchemaDeclarer;
 
   using EventHandler = std::function<DbOperation(const ReportTaskInfo&, qon::RecordRef)>;
-  using EventCounter = std::function<void(const ReportTaskInfo&, qon::RecordRef)>;
+  using StatisticsAccumulator = std::function<void(const ReportTaskInfo&, qon::RecordRef)>;
+  template <class Function>
+  using ByEventType = std::unordered_map<qon::SerialId, std::vector<Function>>;
+
+  template <class Function>
+  static const std::vector<Function>& Find(const ByEventType<Function>& all, qon::RecordRef event);
 
   const std::u16string m_productVersion;
   const ApplicationLookups m_lookups;
@@ -120,11 +127,13 @@ class ReportsDbModel {
   TableList m_plainTables;
   std::vector<ComponentTable> m_componentTables;
   std::vector<IndexModel> m_indices;
-  std::unordered_map<qon::SerialId, std::vector<EventHandler>> m_eventHandlers;
-  std::unordered_map<qon::SerialId, std::vector<EventCounter>> m_eventCounters;
+  ByEventType<EventHandler> m_eventHandlers;
+  ByEventType<StatisticsAccumulator> m_statisticsAccumulators;
   std::vector<std::shared_ptr<StatisticsWriter>> m_statisticsWriters;
 };
 
+// Below "%Report%". Throws when the host doesn't know where that is.
+std::u16string GetReportsDatabasePath(qon::IEnvironment& environment);
 // Run on every connection to the database before anything else.
 void ApplyConnectionPragmas(sqlite_wrappers::SqliteDb& db);
 // Marks the tasks as stopped that were running when the product ended.

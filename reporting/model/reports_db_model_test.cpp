@@ -53,7 +53,7 @@ struct ReportsDbModelTest : testing::Test {
 
   // What a writer does with one event.
   void Publish(const ReportTaskInfo& task, const auto& event) {
-    model.CountEvent(task, event);
+    model.AccumulateStatistics(task, event);
     for (const DbOperation& operation : model.MakeOperations(task, event)) operation(db);
   }
   void WriteStatistics() {
@@ -346,7 +346,7 @@ TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
 
   // A bad value is refused once, not with every batch that follows.
   event.browser = static_cast<PupwareBrowserTypeEnum>(99);
-  EXPECT_THROW(model.CountEvent(task, event), std::logic_error);
+  EXPECT_THROW(model.AccumulateStatistics(task, event), std::logic_error);
   WriteStatistics();
 }
 
@@ -362,7 +362,7 @@ TEST_F(ReportsDbModelTest, ProtectionIsCountedByQuarterOfAnHourByDayAndInAll) {
   request.result = DoNotTrackResultEnum::Blocked;
   Publish(task, request);
   request.trackingServiceCategory = {};
-  EXPECT_THROW(model.CountEvent(task, request), std::logic_error);
+  EXPECT_THROW(model.AccumulateStatistics(task, request), std::logic_error);
 
   // A batch that fails takes no counts with it.
   db.Exec("begin transaction;");
@@ -387,6 +387,25 @@ TEST_F(ReportsDbModelTest, ABlockedAdvertIsReportedOnceForEachProcess) {
   EXPECT_EQ(Query("select * from InstallationAssistantAdvertisingBlockedEvent"),
             "1|5|process5|C:\\process5.exe|ads.com");
   EXPECT_THROW(Publish(task, event), SqliteError);
+}
+
+// Publishers count and make rows while the writer's thread takes the counts away.
+TEST_F(ReportsDbModelTest, ThreadsPublishWhileStatisticsAreWritten) {
+  constexpr int kThreads = 4, kEvents = 500;
+  std::vector<std::thread> publishers;
+  for (int i = 0; i < kThreads; ++i) {
+    publishers.emplace_back([this] {
+      for (int event = 0; event < kEvents; ++event) {
+        model.AccumulateStatistics(task, NetworkAttackStatistics{1});
+        model.MakeOperations(task, NetworkAttackEvent{});
+      }
+    });
+  }
+  for (int i = 0; i < 20; ++i) WriteStatistics();
+  for (std::thread& publisher : publishers) publisher.join();
+  WriteStatistics();
+  EXPECT_EQ(Query("select networkAttackBlocked from ProtectionStatistics"),
+            std::to_string(kThreads * kEvents));
 }
 
 }  // namespace

@@ -18,34 +18,34 @@ EventSeverityEnum SeverityOfAction(const ApplicationControlActionProcessedEvent&
 
 void SchemaDeclarer::DeclareSystemWatcher() {
   DeclareComponentTable("SystemWatcher");
-  DeclareMonitoringTask("SystemWatcher", u"SW2");
+  DeclareMonitoringTaskEvents("SystemWatcher", u"SW2");
   DeclareEnums<SystemWatcherActionEnum, SystemWatcherRollbackResultEnum>();
 
   using Rollback = SystemWatcherRollbackProcessedEvent;
-  DeclareEvent<Rollback>(Hi)
-      .Columns(&Rollback::result, &Rollback::infectedObjectName, &Rollback::detectName,
-               &Rollback::rolledBackObjectName)
-      .Column("appName", [name = ProgramName()](const Rollback& rollback) {
+  DeclareEventTable<Rollback>(Hi)
+      .AddMemberColumns(&Rollback::result, &Rollback::infectedObjectName, &Rollback::detectName,
+                        &Rollback::rolledBackObjectName)
+      .AddComputedColumn("appName", [name = ProgramName()](const Rollback& rollback) {
         const bool isKnown = rollback.processId || !rollback.imagePath.empty();
         return isKnown ? name(rollback) : rollback.infectedObjectName;
       });
   using Malware = SystemWatcherMalwareProcessedEvent;
-  DeclareEvent<Malware>(Normal)
-      .Columns(&Malware::result, &Malware::infectedObjectName, &Malware::detectName)
-      .Column("appName", ProgramName());
+  DeclareEventTable<Malware>(Normal)
+      .AddMemberColumns(&Malware::result, &Malware::infectedObjectName, &Malware::detectName)
+      .AddComputedColumn("appName", ProgramName());
 }
 
 template <class Event>
 void SchemaDeclarer::DeclareDetectedProgram() {
-  DeclareEvent<Event>(Medium)
-      .Columns(&Event::result, &Event::infectedObjectName, &Event::detectName)
-      .Column("appName", ProgramName())
-      .Column("appPath", ProgramPath());
+  DeclareEventTable<Event>(Medium)
+      .AddMemberColumns(&Event::result, &Event::infectedObjectName, &Event::detectName)
+      .AddComputedColumn("appName", ProgramName())
+      .AddComputedColumn("appPath", ProgramPath());
 }
 
 void SchemaDeclarer::DeclareApplicationControl() {
   DeclareComponentTable("ApplicationControl");
-  DeclareMonitoringTask("ApplicationControl", u"hipstask");
+  DeclareMonitoringTaskEvents("ApplicationControl", u"hipstask");
   DeclareEnums<
       ApplicationControlGroupChangeActionEnum, ApplicationControlGroupChangeReasonEnum,
       ApplicationControlGroupEnum, ApplicationControlResultEnum,
@@ -54,16 +54,17 @@ void SchemaDeclarer::DeclareApplicationControl() {
       ApplicationControlApplicationActionEnum>();
 
   using Group = ApplicationControlGroupChangedEvent;
-  auto& groups = DeclareEvent<Group>(Normal)
-                     .Columns(&Group::action, &Group::reason, &Group::acgroup, &Group::detectName)
-                     .Column("appName", ProgramName())
-                     .Column("appPath", ProgramPath());
+  auto& groups =
+      DeclareEventTable<Group>(Normal)
+          .AddMemberColumns(&Group::action, &Group::reason, &Group::acgroup, &Group::detectName)
+          .AddComputedColumn("appName", ProgramName())
+          .AddComputedColumn("appPath", ProgramPath());
   DeclareIndex(groups, "ApplicationControlGroupChangedEventAppPathIndex", "appPath");
   using Action = ApplicationControlActionProcessedEvent;
-  DeclareEvent<Action>(SeverityOfAction)
-      .Columns(&Action::action, &Action::result, &Action::objectName)
-      .Column("appName", ProgramName())
-      .Column("appPath", ProgramPath());
+  DeclareEventTable<Action>(SeverityOfAction)
+      .AddMemberColumns(&Action::action, &Action::result, &Action::objectName)
+      .AddComputedColumn("appName", ProgramName())
+      .AddComputedColumn("appPath", ProgramPath());
   DeclareDetectedProgram<ApplicationControlMalwareProcessedEvent>();
   DeclareDetectedProgram<ApplicationControlAdwareProcessedEvent>();
   DeclareDetectedProgram<ApplicationControlRiskwareProcessedEvent>();
@@ -75,30 +76,30 @@ void SchemaDeclarer::DeclareDefaultDeny() {
   DeclareEnums<DefaultDenyModeChangeReasonEnum, DefaultDenyActualStateEnum>();
 
   using Mode = DefaultDenyModeChangedEvent;
-  DeclareEvent<Mode>(Normal).Columns(&Mode::modeChangeReason, &Mode::enabled);
-  DeclareEvent<DefaultDenyActualStateChangedEvent>(Normal).Columns(
+  DeclareEventTable<Mode>(Normal).AddMemberColumns(&Mode::modeChangeReason, &Mode::enabled);
+  DeclareEventTable<DefaultDenyActualStateChangedEvent>(Normal).AddMemberColumns(
       &DefaultDenyActualStateChangedEvent::state);
   using Start = DefaultDenyApplicationStartBlockedEvent;
-  DeclareEvent<Start>(Normal)
-      .Column("appName", ApplicationName(&Start::applicationId))
-      .Column("appPath", ApplicationPath(&Start::applicationId));
+  DeclareEventTable<Start>(Normal)
+      .AddComputedColumn("appName", ApplicationName(&Start::applicationId))
+      .AddComputedColumn("appPath", ApplicationPath(&Start::applicationId));
   using Load = DefaultDenyModuleLoadBlockedEvent;
-  DeclareEvent<Load>(Normal)
-      .Columns(&Load::module)
-      .Column("appName", ProcessName(&Load::processId))
-      .Column("appPath", ProcessPath(&Load::processId));
+  DeclareEventTable<Load>(Normal)
+      .AddMemberColumns(&Load::module)
+      .AddComputedColumn("appName", ProcessName(&Load::processId))
+      .AddComputedColumn("appPath", ProcessPath(&Load::processId));
 
   using Inventory = DefaultDenyInventoryScanStateChangedEvent;
-  auto& inventory = DeclareEvent<Inventory>([](const Inventory& event) {
+  auto& inventory = DeclareEventTable<Inventory>([](const Inventory& event) {
                       return event.state == OnDemandTaskStateEnum::TaskFailed ? Hi : Normal;
-                    }).Columns(&Inventory::state);
-  AddEventHandler<TaskStateChangedEvent>(
-      [&inventory](const ReportTaskInfo& task, const TaskStateChangedEvent& event) {
-        const bool isInventory =
-            task.taskType == u"ods" && ShortTaskName(task.taskName) == u"Inventory_Scan";
-        if (!isInventory) return DbOperation();
-        return inventory.MakeRow(task, {static_cast<OnDemandTaskStateEnum>(event.taskState)});
-      });
+                    }).AddMemberColumns(&Inventory::state);
+  AddEventHandler<TaskStateChangedEvent>([&inventory](const ReportTaskInfo& task,
+                                                      const TaskStateChangedEvent& event) {
+    const bool isInventory =
+        task.taskType == u"ods" && ShortTaskName(task.taskName) == u"Inventory_Scan";
+    if (!isInventory) return DbOperation();
+    return inventory.MakeEventInsert(task, {static_cast<OnDemandTaskStateEnum>(event.taskState)});
+  });
 }
 
 }  // namespace bl::reporting

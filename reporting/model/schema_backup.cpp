@@ -37,27 +37,28 @@ void SchemaDeclarer::DeclareMireBackup() {
                MireBackupErrorReasonEnum, MireBackupTaskResultEnum, MireBackupTaskTypeEnum>();
 
   using Backup = MireBackupTaskEvent;
-  AddTaskIdColumn(DeclareEvent<Backup>(Normal).Columns(&Backup::objectType, &Backup::path,
-                                                       &Backup::size, &Backup::action));
+  AddTaskIdColumn(DeclareEventTable<Backup>(Normal).AddMemberColumns(
+      &Backup::objectType, &Backup::path, &Backup::size, &Backup::action));
   using Restore = MireBackupRestoreTaskEvent;
-  AddTaskIdColumn(DeclareEvent<Restore>(Normal).Columns(&Restore::objectType, &Restore::path,
-                                                        &Restore::size, &Restore::action));
+  AddTaskIdColumn(DeclareEventTable<Restore>(Normal).AddMemberColumns(
+      &Restore::objectType, &Restore::path, &Restore::size, &Restore::action));
   using Error = MireBackupErrorEvent;
-  AddTaskIdColumn(DeclareEvent<Error>(Hi).Columns(&Error::objectType, &Error::path, &Error::size,
-                                                  &Error::errorReason, &Error::errorCode));
+  AddTaskIdColumn(DeclareEventTable<Error>(Hi).AddMemberColumns(
+      &Error::objectType, &Error::path, &Error::size, &Error::errorReason, &Error::errorCode));
 
   using Task = MireBackupTaskStatisticsEvent;
   auto& tasks =
-      DeclareEvent<Task>(Normal)
-          .Columns(&Task::taskType)
-          .Column("taskName", [](const Task&, const RowContext& row) { return row.task.taskName; })
-          .Columns(&Task::taskState, &Task::result);
+      DeclareEventTable<Task>(Normal)
+          .AddMemberColumns(&Task::taskType)
+          .AddComputedColumn("taskName",
+                             [](const Task&, const RowContext& row) { return row.task.taskName; })
+          .AddMemberColumns(&Task::taskState, &Task::result);
   AddTaskIdColumn(tasks);
   AddEventHandler<BackupStartedEvent>(
       [&tasks](const ReportTaskInfo& task, const BackupStartedEvent& event) {
         const auto type = task.taskType == u"backup" ? MireBackupTaskTypeEnum::Backup
                                                      : MireBackupTaskTypeEnum::Restore;
-        return tasks.MakeRow(task, {type, event.taskState, std::nullopt});
+        return tasks.MakeEventInsert(task, {type, event.taskState, std::nullopt});
       });
   AddEventHandler<BackupFinishedEvent>(
       [](const ReportTaskInfo& task, const BackupFinishedEvent& event) {

@@ -73,50 +73,51 @@ void SchemaDeclarer::DeclareCommon() {
   DeclareEnums<OnDemandTaskStateEnum, MonitoringTaskStateEnum>();
 }
 
-Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareTaskEvents(const std::string& component,
-                                                                const TaskFilter& isItsTask) {
+Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareComponentTaskEvents(
+    const std::string& component, const TaskFilter& isItsTask) {
   auto& failures =
       RegisterEventTable<TaskExecutionFailedEvent>(component + "TaskExecutionFailedEvent")
-          .Column("taskId", kTaskId)
-          .Columns(&TaskExecutionFailedEvent::errorCode)
-          .Severity(EventSeverityEnum::Hi);
+          .AddComputedColumn("taskId", kTaskId)
+          .AddMemberColumns(&TaskExecutionFailedEvent::errorCode)
+          .SetSeverity(EventSeverityEnum::Hi);
   AddFilteredEvents(failures, isItsTask);
   auto& states = RegisterEventTable<TaskStateChangedEvent>(component + "TaskStateChangedEvent")
-                     .Severity(kSeverityOfTaskState);
+                     .SetSeverity(kSeverityOfTaskState);
   AddFilteredEvents(states, isItsTask);
   return states;
 }
 
-void SchemaDeclarer::DeclareMonitoringTask(const std::string& component, const char16_t* type) {
-  DeclareTaskEvents(component, IsTaskType(type))
-      .Column("taskState",
-              [](const TaskStateChangedEvent& event) {
-                return static_cast<MonitoringTaskStateEnum>(event.taskState);
-              })
-      .Column("taskType", kTaskType)
-      .Column("taskName", kTaskName);
+void SchemaDeclarer::DeclareMonitoringTaskEvents(const std::string& component,
+                                                 const char16_t* type) {
+  DeclareComponentTaskEvents(component, IsTaskType(type))
+      .AddComputedColumn("taskState",
+                         [](const TaskStateChangedEvent& event) {
+                           return static_cast<MonitoringTaskStateEnum>(event.taskState);
+                         })
+      .AddComputedColumn("taskType", kTaskType)
+      .AddComputedColumn("taskName", kTaskName);
 }
 
-Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareOnDemandTask(const std::string& component,
-                                                                  const TaskFilter& isItsTask) {
-  return DeclareTaskEvents(component, isItsTask)
-      .Column("taskState",
-              [](const TaskStateChangedEvent& event) {
-                return static_cast<OnDemandTaskStateEnum>(event.taskState);
-              })
-      .Column("taskType", kTaskType)
-      .Column("taskName", kTaskName)
-      .Column("taskId", kTaskId);
+Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareOnDemandTaskEvents(
+    const std::string& component, const TaskFilter& isItsTask) {
+  return DeclareComponentTaskEvents(component, isItsTask)
+      .AddComputedColumn("taskState",
+                         [](const TaskStateChangedEvent& event) {
+                           return static_cast<OnDemandTaskStateEnum>(event.taskState);
+                         })
+      .AddComputedColumn("taskType", kTaskType)
+      .AddComputedColumn("taskName", kTaskName)
+      .AddComputedColumn("taskId", kTaskId);
 }
 
 void SchemaDeclarer::DeclareTaskState() {
   DeclareComponentTable("TaskState");
   DeclareEnums<TaskStateEnum>();
-  auto& table = DeclareEvent<TaskStateChangedEvent>(kSeverityOfTaskState)
-                    .Columns(&TaskStateChangedEvent::taskState)
-                    .Column("taskId", kTaskId)
-                    .Column("taskType", kTaskType)
-                    .Column("taskName", kTaskName);
+  auto& table = DeclareEventTable<TaskStateChangedEvent>(kSeverityOfTaskState)
+                    .AddMemberColumns(&TaskStateChangedEvent::taskState)
+                    .AddComputedColumn("taskId", kTaskId)
+                    .AddComputedColumn("taskType", kTaskType)
+                    .AddComputedColumn("taskName", kTaskName);
   DeclareIndex(table, "TaskStateChangedEventTaskTypeIndex", "taskType");
 }
 

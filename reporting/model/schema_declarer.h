@@ -88,10 +88,10 @@ class SchemaDeclarer {
 
   // The table of one kind of event, named like its record. Each event gets a row.
   template <class Record, class Severity>
-  Table<Record>& DeclareEvent(Severity severity) {
-    Table<Record>& table = RegisterEventTable<Record>(Record::Type().name).Severity(severity);
+  Table<Record>& DeclareEventTable(Severity severity) {
+    Table<Record>& table = RegisterEventTable<Record>(Record::Type().name).SetSeverity(severity);
     AddEventHandler<Record>([&table](const ReportTaskInfo& task, const Record& event) {
-      return table.MakeRow(task, event);
+      return table.MakeEventInsert(task, event);
     });
     return table;
   }
@@ -109,12 +109,12 @@ class SchemaDeclarer {
           return handler(task, *event.As<Record>());
         });
   }
-  // Counters see every event, those too that are not to be written.
-  template <class Record, class Counter>
-  void AddEventCounter(Counter counter) {
-    m_model.m_eventCounters[Record::serid].push_back(
-        [counter](const ReportTaskInfo& task, qon::RecordRef event) {
-          counter(task, *event.As<Record>());
+  // Accumulators see every event, those too that are not to be written.
+  template <class Record, class Accumulator>
+  void AddStatisticsAccumulator(Accumulator accumulate) {
+    m_model.m_statisticsAccumulators[Record::serid].push_back(
+        [accumulate](const ReportTaskInfo& task, qon::RecordRef event) {
+          accumulate(task, *event.As<Record>());
         });
   }
   template <class Writer>
@@ -127,14 +127,14 @@ class SchemaDeclarer {
   template <class Record, class Filter>
   void AddFilteredEvents(const Table<Record>& table, Filter filter) {
     AddEventHandler<Record>([&table, filter](const ReportTaskInfo& task, const Record& event) {
-      return filter(task) ? table.MakeRow(task, event) : DbOperation();
+      return filter(task) ? table.MakeEventInsert(task, event) : DbOperation();
     });
   }
 
   // The task's id as the last column, with an index for those who look a task's rows up.
   template <class Record>
   void AddTaskIdColumn(Table<Record>& table) {
-    table.Column("taskId", kTaskId);
+    table.AddComputedColumn("taskId", kTaskId);
     DeclareIndex(table, table.Name() + "TaskIdIndex", "taskId");
   }
 
@@ -144,11 +144,11 @@ class SchemaDeclarer {
   static TaskFilter IsTaskType(const char16_t* type) {
     return [type](const ReportTaskInfo& task) { return task.taskType == type; };
   }
-  Table<TaskStateChangedEvent>& DeclareTaskEvents(const std::string& component,
-                                                  const TaskFilter& isItsTask);
-  void DeclareMonitoringTask(const std::string& component, const char16_t* type);
-  Table<TaskStateChangedEvent>& DeclareOnDemandTask(const std::string& component,
-                                                    const TaskFilter& isItsTask);
+  Table<TaskStateChangedEvent>& DeclareComponentTaskEvents(const std::string& component,
+                                                           const TaskFilter& isItsTask);
+  void DeclareMonitoringTaskEvents(const std::string& component, const char16_t* type);
+  Table<TaskStateChangedEvent>& DeclareOnDemandTaskEvents(const std::string& component,
+                                                          const TaskFilter& isItsTask);
 
   template <class Event, class Object, class Severity>
   Table<Event>& DeclareDetection(const Table<Object>& object, Severity severity);
@@ -157,8 +157,6 @@ class SchemaDeclarer {
 
   template <class Event>
   void DeclareDetectedProgram();
-  template <class Event>
-  Table<Event>& AddPupwareColumns(Table<Event>& table);
   template <class Row>
   auto CountPupwareRows(Table<Row>& table, const char* update);
   template <class StartAction, class EndAction, class Usage>

@@ -10,53 +10,55 @@ using enum EventSeverityEnum;
 
 void SchemaDeclarer::DeclareNetworkAttackBlocker() {
   DeclareComponentTable("NetworkAttackBlocker");
-  DeclareMonitoringTask("NetworkAttackBlocker", u"ids");
+  DeclareMonitoringTaskEvents("NetworkAttackBlocker", u"ids");
   DeclareEnums<NetworkAttackBlockerProtocol, NetworkAttackBlockerReaction>();
 
   using Attack = NetworkAttackEvent;
-  DeclareEvent<Attack>(Normal).Columns(&Attack::attackerIP, &Attack::localPort,
-                                       &Attack::attackDescription, &Attack::protocol,
-                                       &Attack::reaction);
+  DeclareEventTable<Attack>(Normal).AddMemberColumns(&Attack::attackerIP, &Attack::localPort,
+                                                     &Attack::attackDescription, &Attack::protocol,
+                                                     &Attack::reaction);
 }
 
 void SchemaDeclarer::DeclareFirewall() {
   DeclareComponentTable("Firewall");
-  DeclareMonitoringTask("Firewall", u"firewall");
+  DeclareMonitoringTaskEvents("Firewall", u"firewall");
   DeclareEnums<FirewallNetworkProtocolEnum, FirewallDirectionEnum, FirewallResult>();
 
   using Packet = FirewallNetworkPacketProcessedEvent;
-  DeclareEvent<Packet>(Medium)
-      .Columns(&Packet::protocol, &Packet::direction, &Packet::result, &Packet::remoteIP,
-               &Packet::localIP, &Packet::remotePort, &Packet::localPort)
-      .Column("appName", ProcessName(&Packet::processId));
-  DeclareEvent<FirewallStartupActivityNotControlledEvent>(Hi);
+  DeclareEventTable<Packet>(Medium)
+      .AddMemberColumns(&Packet::protocol, &Packet::direction, &Packet::result, &Packet::remoteIP,
+                        &Packet::localIP, &Packet::remotePort, &Packet::localPort)
+      .AddComputedColumn("appName", ProcessName(&Packet::processId));
+  DeclareEventTable<FirewallStartupActivityNotControlledEvent>(Hi);
 
   DeclareEnums<WifiProtectionNetworkInsecureReason>();
   using Connection = WifiProtectionConnectToNetworkEvent;
-  DeclareEvent<Connection>(Medium).Columns(&Connection::reason, &Connection::ssid);
-  DeclareEvent<WifiProtectionUnsecurePasswordTransferEvent>(Medium).Columns(
+  DeclareEventTable<Connection>(Medium).AddMemberColumns(&Connection::reason, &Connection::ssid);
+  DeclareEventTable<WifiProtectionUnsecurePasswordTransferEvent>(Medium).AddMemberColumns(
       &WifiProtectionUnsecurePasswordTransferEvent::domain);
 }
 
 void SchemaDeclarer::DeclareFerrin() {
   DeclareComponentTable("Ferrin");
-  DeclareMonitoringTask("Ferrin", u"Orvik");
+  DeclareMonitoringTaskEvents("Ferrin", u"Orvik");
   DeclareEnums<FerrinBrowserTypeEnum, FerrinPhishingDetectSourceEnum, FerrinCertificateVerdictEnum,
                FerrinVulnerabilityReasonEnum, FerrinDnsProtectionActionTypeEnum>();
 
-  DeclareEvent<FerrinVulnerabilityDetectedEvent>(Hi)
-      .Columns(&FerrinVulnerabilityDetectedEvent::reason)
-      .Column("taskId", kTaskId);
+  DeclareEventTable<FerrinVulnerabilityDetectedEvent>(Hi)
+      .AddMemberColumns(&FerrinVulnerabilityDetectedEvent::reason)
+      .AddComputedColumn("taskId", kTaskId);
   using Phishing = FerrinPhishingUrlDetectedEvent;
-  DeclareEvent<Phishing>(Hi)
-      .Columns(&Phishing::url, &Phishing::browserType, &Phishing::detectSource, &Phishing::blocked)
-      .Column("taskId", kTaskId);
+  DeclareEventTable<Phishing>(Hi)
+      .AddMemberColumns(&Phishing::url, &Phishing::browserType, &Phishing::detectSource,
+                        &Phishing::blocked)
+      .AddComputedColumn("taskId", kTaskId);
   using Certificate = FerrinUntrustedCertificateDetectedEvent;
-  DeclareEvent<Certificate>(Hi)
-      .Columns(&Certificate::url, &Certificate::browserType, &Certificate::extendedVerdict)
-      .Column("taskId", kTaskId);
+  DeclareEventTable<Certificate>(Hi)
+      .AddMemberColumns(&Certificate::url, &Certificate::browserType, &Certificate::extendedVerdict)
+      .AddComputedColumn("taskId", kTaskId);
   using Hijack = FerrinDnsHijackDetectedEvent;
-  DeclareEvent<Hijack>(Hi).Columns(&Hijack::domainName, &Hijack::ipAddress, &Hijack::actionType);
+  DeclareEventTable<Hijack>(Hi).AddMemberColumns(&Hijack::domainName, &Hijack::ipAddress,
+                                                 &Hijack::actionType);
 }
 
 }  // namespace bl::reporting

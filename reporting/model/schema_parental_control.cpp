@@ -55,9 +55,9 @@ constexpr auto kSeverityOfEvent = [](const auto& event) {
 
 template <class Event>
 Table<Event>& AddMessage(Table<Event>& table) {
-  return table.Columns(&Event::action, &Event::userName, &Event::contactId, &Event::direction,
-                       &Event::protocol, &Event::messageText, &Event::keywords,
-                       &Event::personalInfo);
+  return table.AddMemberColumns(&Event::action, &Event::userName, &Event::contactId,
+                                &Event::direction, &Event::protocol, &Event::messageText,
+                                &Event::keywords, &Event::personalInfo);
 }
 
 // A session that never ran, because it was blocked, ends as it starts.
@@ -102,9 +102,9 @@ Usage MakeUsage(const Event& event) {
 
 // The sessions of one table that have started and not yet ended. Their rows show how long they have
 // lasted, in case that their end is never heard of.
-class OpenSessions final : public StatisticsWriter {
+class OpenSessionSet final : public StatisticsWriter {
  public:
-  explicit OpenSessions(std::string table) : m_table(std::move(table)) {}
+  explicit OpenSessionSet(std::string table) : m_table(std::move(table)) {}
 
   // False for a session that is open already.
   bool Open(const std::u16string& uuid) {
@@ -141,7 +141,7 @@ class OpenSessions final : public StatisticsWriter {
   std::set<std::u16string> m_uuids;
 };
 
-// Not checked again: MakeRow has refused an end action that doesn't exist.
+// Not checked again: MakeEventInsert has refused an end action that doesn't exist.
 DbOperation UpdateSession(const TableModel& table, const SessionUsage& session,
                           DbOperation insertWhole) {
   return [&table, session, insertWhole = std::move(insertWhole)](SqliteDb& db) {
@@ -194,8 +194,8 @@ void WriteWebSiteRequests(const Table<WebSiteStatistics>& table, SqliteDb& db,
       .Bind(categories)
       .StepDone();
   if (db.GetChanges() != 0) return;
-  table.MakeRow({},
-                {{interval}, userName, domain, categories, requests.allowed, requests.blocked})(db);
+  table.MakeEventInsert(
+      {}, {{interval}, userName, domain, categories, requests.allowed, requests.blocked})(db);
 }
 
 }  // namespace
@@ -203,10 +203,11 @@ void WriteWebSiteRequests(const Table<WebSiteStatistics>& table, SqliteDb& db,
 template <class StartAction, class EndAction, class Usage>
 Table<Usage>& SchemaDeclarer::DeclareUsageTable(const std::string& name) {
   return DeclareTable<Usage>(name)
-      .Columns(&Usage::userName, &Usage::uuid, &Usage::lastWorkTime, &Usage::stopTime)
-      .Column("startAction",
-              [](const Usage& usage) { return static_cast<StartAction>(usage.startAction); })
-      .Column("endAction", [](const Usage& usage) {
+      .AddMemberColumns(&Usage::userName, &Usage::uuid, &Usage::lastWorkTime, &Usage::stopTime)
+      .AddComputedColumn(
+          "startAction",
+          [](const Usage& usage) { return static_cast<StartAction>(usage.startAction); })
+      .AddComputedColumn("endAction", [](const Usage& usage) {
         std::optional<EndAction> action;
         if (usage.endAction) action = static_cast<EndAction>(*usage.endAction);
         return action;
@@ -215,14 +216,15 @@ Table<Usage>& SchemaDeclarer::DeclareUsageTable(const std::string& name) {
 
 template <class Start, class End, class Usage>
 void SchemaDeclarer::AddSessions(Table<Usage>& table) {
-  table.RowTime(&Usage::startTime);
+  table.SetTimeColumn(&Usage::startTime);
   DeclareIndex(table, table.Name() + "UuidIndex", "uuid", true);
   DeclareIndex(table, table.Name() + "UserIndex", "userName");
 
-  const auto sessions = AddStatisticsWriter(std::make_shared<OpenSessions>(table.Name()));
+  const auto sessions = AddStatisticsWriter(std::make_shared<OpenSessionSet>(table.Name()));
   AddEventHandler<Start>([&table, sessions](const ReportTaskInfo& task, const Start& event) {
     // A session that was open before the product's restart has its row already.
-    DbOperation insert = table.MakeRow(task, MakeUsage<Usage>(event), InsertConflict::Ignore);
+    DbOperation insert =
+        table.MakeEventInsert(task, MakeUsage<Usage>(event), InsertConflict::Ignore);
     const bool isNew =
         IsRunning(event) ? sessions->Open(event.uuid) : !sessions->IsOpen(event.uuid);
     return isNew ? insert : DbOperation();
@@ -230,7 +232,7 @@ void SchemaDeclarer::AddSessions(Table<Usage>& table) {
   AddEventHandler<End>([&table, sessions](const ReportTaskInfo& task, const End& event) {
     sessions->Close(event.uuid);
     const auto usage = MakeUsage<Usage>(event);
-    return UpdateSession(table, usage, table.MakeRow(task, usage));
+    return UpdateSession(table, usage, table.MakeEventInsert(task, usage));
   });
 }
 
@@ -251,81 +253,83 @@ void SchemaDeclarer::DeclareParentalControl() {
 
 void SchemaDeclarer::DeclareParentalControlEvents() {
   using Site = ParentalControlWebSiteEvent;
-  auto& sites =
-      RegisterEventTable<Site>("ParentalControlWebSiteEvent")
-          .Columns(&Site::action, &Site::userName, &Site::url, &Site::domain, &Site::categories)
-          .Severity(kSeverityOfEvent);
+  auto& sites = RegisterEventTable<Site>("ParentalControlWebSiteEvent")
+                    .AddMemberColumns(&Site::action, &Site::userName, &Site::url, &Site::domain,
+                                      &Site::categories)
+                    .SetSeverity(kSeverityOfEvent);
   AddEventHandler<Site>([&sites](const ReportTaskInfo& task, const Site& event) {
     const bool isBlocked = IsKnownAction(event.action) && IsBlocked(event.action);
-    return isBlocked ? sites.MakeRow(task, event) : DbOperation();
+    return isBlocked ? sites.MakeEventInsert(task, event) : DbOperation();
   });
 
   using Message = ParentalControlInstantMessageEvent;
-  auto& messages = AddMessage(DeclareEvent<Message>(kSeverityOfEvent))
-                       .Columns(&Message::appId)
-                       .Column("appName", ApplicationName(&Message::appId));
+  auto& messages = AddMessage(DeclareEventTable<Message>(kSeverityOfEvent))
+                       .AddMemberColumns(&Message::appId)
+                       .AddComputedColumn("appName", ApplicationName(&Message::appId));
   DeclareIndex(messages, "ParentalControlInstantMessageEventContactIndex", "contactId");
   DeclareIndex(messages, "ParentalControlInstantMessageEventUserIndex", "userName");
   using SocialMessage = ParentalControlSocialNetworkMessageEvent;
-  auto& socialMessages = AddMessage(DeclareEvent<SocialMessage>(kSeverityOfEvent))
-                             .Columns(&SocialMessage::contactAlias, &SocialMessage::subjectText);
+  auto& socialMessages =
+      AddMessage(DeclareEventTable<SocialMessage>(kSeverityOfEvent))
+          .AddMemberColumns(&SocialMessage::contactAlias, &SocialMessage::subjectText);
   DeclareIndex(socialMessages, "ParentalControlSocialNetworkMessageEventContactIndex", "contactId");
   DeclareIndex(socialMessages, "ParentalControlSocialNetworkMessageEventUserIndex", "userName");
 
   using Download = ParentalControlFileDownloadEvent;
-  auto& downloads = DeclareEvent<Download>(kSeverityOfEvent)
-                        .Columns(&Download::action, &Download::userName, &Download::filename,
-                                 &Download::extension, &Download::url, &Download::domain,
-                                 &Download::contentCategory);
+  auto& downloads = DeclareEventTable<Download>(kSeverityOfEvent)
+                        .AddMemberColumns(&Download::action, &Download::userName,
+                                          &Download::filename, &Download::extension, &Download::url,
+                                          &Download::domain, &Download::contentCategory);
   DeclareIndex(downloads, "ParentalControlFileDownloadEventUserIndex", "userName");
   using PersonalInfo = ParentalControlPersonalInfoControlEvent;
-  auto& personalInfo = DeclareEvent<PersonalInfo>(Hi).Columns(
+  auto& personalInfo = DeclareEventTable<PersonalInfo>(Hi).AddMemberColumns(
       &PersonalInfo::userName, &PersonalInfo::recipient, &PersonalInfo::personalInfo,
       &PersonalInfo::keyword, &PersonalInfo::protocol);
   DeclareIndex(personalInfo, "ParentalControlPersonalInfoEventUserIndex", "userName");
   using Keyword = ParentalControlKeywordsControlEvent;
-  auto& keywords = DeclareEvent<Keyword>(Medium).Columns(&Keyword::userName, &Keyword::recipient,
-                                                         &Keyword::keyword, &Keyword::protocol,
-                                                         &Keyword::direction);
+  auto& keywords = DeclareEventTable<Keyword>(Medium).AddMemberColumns(
+      &Keyword::userName, &Keyword::recipient, &Keyword::keyword, &Keyword::protocol,
+      &Keyword::direction);
   DeclareIndex(keywords, "ParentalControlKeywordEventUserIndex", "userName");
 }
 
 void SchemaDeclarer::DeclareParentalControlSessions() {
   using ComputerStart = ParentalControlComputerControlSessionStartEvent;
-  DeclareEvent<ComputerStart>(kSeverityOfEvent)
-      .Columns(&ComputerStart::action, &ComputerStart::userName, &ComputerStart::uuid,
-               &ComputerStart::startTime);
+  DeclareEventTable<ComputerStart>(kSeverityOfEvent)
+      .AddMemberColumns(&ComputerStart::action, &ComputerStart::userName, &ComputerStart::uuid,
+                        &ComputerStart::startTime);
   using ComputerEnd = ParentalControlComputerControlSessionEndEvent;
-  DeclareEvent<ComputerEnd>(kSeverityOfEvent)
-      .Columns(&ComputerEnd::action, &ComputerEnd::userName, &ComputerEnd::uuid,
-               &ComputerEnd::startTime, &ComputerEnd::stopTime);
+  DeclareEventTable<ComputerEnd>(kSeverityOfEvent)
+      .AddMemberColumns(&ComputerEnd::action, &ComputerEnd::userName, &ComputerEnd::uuid,
+                        &ComputerEnd::startTime, &ComputerEnd::stopTime);
   using AppStart = ParentalControlApplicationControlAppStartEvent;
-  DeclareEvent<AppStart>(kSeverityOfEvent)
-      .Columns(&AppStart::action, &AppStart::userName, &AppStart::uuid, &AppStart::startTime,
-               &AppStart::appId)
-      .Column("appName", ApplicationName(&AppStart::appId))
-      .Column("appPath", ApplicationPath(&AppStart::appId));
+  DeclareEventTable<AppStart>(kSeverityOfEvent)
+      .AddMemberColumns(&AppStart::action, &AppStart::userName, &AppStart::uuid,
+                        &AppStart::startTime, &AppStart::appId)
+      .AddComputedColumn("appName", ApplicationName(&AppStart::appId))
+      .AddComputedColumn("appPath", ApplicationPath(&AppStart::appId));
   using AppEnd = ParentalControlApplicationControlAppFinishEvent;
-  DeclareEvent<AppEnd>(kSeverityOfEvent)
-      .Columns(&AppEnd::action, &AppEnd::userName, &AppEnd::uuid, &AppEnd::appId)
-      .Column("appName", ApplicationName(&AppEnd::appId))
-      .Column("appPath", ApplicationPath(&AppEnd::appId))
-      .Columns(&AppEnd::startTime, &AppEnd::stopTime);
+  DeclareEventTable<AppEnd>(kSeverityOfEvent)
+      .AddMemberColumns(&AppEnd::action, &AppEnd::userName, &AppEnd::uuid, &AppEnd::appId)
+      .AddComputedColumn("appName", ApplicationName(&AppEnd::appId))
+      .AddComputedColumn("appPath", ApplicationPath(&AppEnd::appId))
+      .AddMemberColumns(&AppEnd::startTime, &AppEnd::stopTime);
   using InternetStart = ParentalControlInternetSessionStartedEvent;
-  DeclareEvent<InternetStart>(kSeverityOfEvent)
-      .Columns(&InternetStart::userName, &InternetStart::uuid, &InternetStart::startTime);
+  DeclareEventTable<InternetStart>(kSeverityOfEvent)
+      .AddMemberColumns(&InternetStart::userName, &InternetStart::uuid, &InternetStart::startTime);
   using InternetEnd = ParentalControlInternetSessionEndEvent;
-  DeclareEvent<InternetEnd>(kSeverityOfEvent)
-      .Columns(&InternetEnd::action, &InternetEnd::userName, &InternetEnd::uuid,
-               &InternetEnd::httpRequests, &InternetEnd::startTime, &InternetEnd::stopTime);
+  DeclareEventTable<InternetEnd>(kSeverityOfEvent)
+      .AddMemberColumns(&InternetEnd::action, &InternetEnd::userName, &InternetEnd::uuid,
+                        &InternetEnd::httpRequests, &InternetEnd::startTime,
+                        &InternetEnd::stopTime);
 
   AddSessions<AppStart, AppEnd>(
       DeclareUsageTable<ParentalControlAppControlStartActionEnum,
                         ParentalControlAppControlEndActionEnum, ApplicationUsage>(
           "ParentalControlApplicationUsageStatistics")
-          .Columns(&ApplicationUsage::appId)
-          .Column("appName", ApplicationName(&ApplicationUsage::appId))
-          .Column("appPath", ApplicationPath(&ApplicationUsage::appId)));
+          .AddMemberColumns(&ApplicationUsage::appId)
+          .AddComputedColumn("appName", ApplicationName(&ApplicationUsage::appId))
+          .AddComputedColumn("appPath", ApplicationPath(&ApplicationUsage::appId)));
   AddSessions<ComputerStart, ComputerEnd>(
       DeclareUsageTable<ParentalControlComputerControlStartActionEnum,
                         ParentalControlComputerControlEndActionEnum, SessionUsage>(
@@ -339,9 +343,9 @@ void SchemaDeclarer::DeclareParentalControlSessions() {
 void SchemaDeclarer::DeclareWebSiteStatistics() {
   using Site = WebSiteStatistics;
   auto& table = DeclareTable<Site>("ParentalControlWebSiteStatistics")
-                    .Columns(&Site::userName, &Site::domain, &Site::categories,
-                             &Site::allowedRequests, &Site::blockedRequests)
-                    .RowTime(&Site::interval);
+                    .AddMemberColumns(&Site::userName, &Site::domain, &Site::categories,
+                                      &Site::allowedRequests, &Site::blockedRequests)
+                    .SetTimeColumn(&Site::interval);
   DeclareIndex(table, "ParentalControlWebSiteStatisticsUserIndex", "userName");
   DeclareIndex(table, "ParentalControlWebSiteStatisticsCategoriesIndex", "categories");
 
@@ -350,7 +354,7 @@ void SchemaDeclarer::DeclareWebSiteStatistics() {
           [&table](SqliteDb& db, const WebSiteKey& key, const WebSiteRequests& counts) {
             WriteWebSiteRequests(table, db, key, counts);
           }));
-  AddEventCounter<ParentalControlWebSiteEvent>(
+  AddStatisticsAccumulator<ParentalControlWebSiteEvent>(
       [requests](const ReportTaskInfo&, const ParentalControlWebSiteEvent& event) {
         if (!IsKnownAction(event.action)) return;
         const std::uint64_t blocked = IsBlocked(event.action);
@@ -365,8 +369,9 @@ void SchemaDeclarer::DeclareDorq() {
   DeclareEnums<DorqWebBrowserTypeEnum, DorqOSTypeEnum, DorqDeviceTypeEnum>();
 
   using Login = DorqLoginEvent;
-  DeclareEvent<Login>(Normal).Columns(&Login::browser, &Login::os, &Login::device, &Login::cityName,
-                                      &Login::countryName, &Login::loginTime);
+  DeclareEventTable<Login>(Normal).AddMemberColumns(&Login::browser, &Login::os, &Login::device,
+                                                    &Login::cityName, &Login::countryName,
+                                                    &Login::loginTime);
 }
 
 }  // namespace bl::reporting

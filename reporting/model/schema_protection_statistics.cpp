@@ -76,7 +76,7 @@ void AddToInterval(SqliteDb& db, const Table<IntervalStatistics>& table, qon::Fi
   Statement update = db.Prepare("update " + table.Name() + AddAllText() + " where interval=?");
   BindAll(update, counts);
   update.Bind(interval).StepDone();
-  if (db.GetChanges() == 0) table.MakeRow({}, {counts, {interval}})(db);
+  if (db.GetChanges() == 0) table.MakeEventInsert({}, {counts, {interval}})(db);
 }
 
 void AddToTotals(SqliteDb& db, const Table<ProtectionStatistics>& table,
@@ -84,19 +84,19 @@ void AddToTotals(SqliteDb& db, const Table<ProtectionStatistics>& table,
   Statement update = db.Prepare("update " + table.Name() + AddAllText());
   BindAll(update, counts);
   update.StepDone();
-  if (db.GetChanges() == 0) table.MakeRow({}, counts)(db);
+  if (db.GetChanges() == 0) table.MakeEventInsert({}, counts)(db);
 }
 
 template <class Record>
 Table<Record>& AddCounterColumns(Table<Record>& table) {
-  return table.Columns(&Record::threats, &Record::vulnerabilities, &Record::neutralized,
-                       &Record::totalScanned, &Record::malwareUrlsAllowed,
-                       &Record::malwareUrlsBlocked, &Record::phishingUrlsAllowed,
-                       &Record::phishingUrlsBlocked, &Record::urlsScanned, &Record::spamDetected,
-                       &Record::spamChecked, &Record::bannerBlocked, &Record::bannerChecked,
-                       &Record::networkAttackBlocked, &Record::applicationBlocked,
-                       &Record::dntSocialNetworksRequests, &Record::dntWebAnalyticsRequests,
-                       &Record::dntAdAgencyRequests, &Record::dntWebBugsRequests);
+  return table.AddMemberColumns(
+      &Record::threats, &Record::vulnerabilities, &Record::neutralized, &Record::totalScanned,
+      &Record::malwareUrlsAllowed, &Record::malwareUrlsBlocked, &Record::phishingUrlsAllowed,
+      &Record::phishingUrlsBlocked, &Record::urlsScanned, &Record::spamDetected,
+      &Record::spamChecked, &Record::bannerBlocked, &Record::bannerChecked,
+      &Record::networkAttackBlocked, &Record::applicationBlocked,
+      &Record::dntSocialNetworksRequests, &Record::dntWebAnalyticsRequests,
+      &Record::dntAdAgencyRequests, &Record::dntWebBugsRequests);
 }
 
 // What each kind of event adds.
@@ -172,7 +172,7 @@ void SchemaDeclarer::DeclareDoNotTrack() {
   DeclareEnums<DoNotTrackTrackingServiceCategoryEnum, DoNotTrackResultEnum>();
 
   using Request = DoNotTrackTrackingBlockEvent;
-  auto& requests = DeclareEvent<Request>(Normal).Columns(
+  auto& requests = DeclareEventTable<Request>(Normal).AddMemberColumns(
       &Request::navigatedUrl, &Request::trackingServiceName, &Request::trackingServiceCategory,
       &Request::trackingServiceRequestUrl, &Request::result);
   DeclareIndex(requests, "DoNotTrackTrackingBlockEventNavigatedUrlIndex", "navigatedUrl");
@@ -185,9 +185,9 @@ void SchemaDeclarer::DeclareProtectionStatistics() {
   auto& totals = AddCounterColumns(DeclareTable<ProtectionStatistics>("ProtectionStatistics"));
   auto& days =
       AddCounterColumns(DeclareTable<IntervalStatistics>("AggregatedDailyProtectionStatistics"))
-          .RowTime(&IntervalStatistics::interval);
+          .SetTimeColumn(&IntervalStatistics::interval);
   auto quarters = std::make_unique<Table<IntervalStatistics>>("DailyProtectionStatistics");
-  AddCounterColumns(*quarters).RowTime(&IntervalStatistics::interval);
+  AddCounterColumns(*quarters).SetTimeColumn(&IntervalStatistics::interval);
   DeclareIndex(days, "AggregatedDailyProtectionStatisticsIntervalIndex", "interval", true);
   DeclareIndex(*quarters, "DailyProtectionStatisticsIntervalIndex", "interval", true);
 
@@ -206,17 +206,17 @@ void SchemaDeclarer::DeclareProtectionStatistics() {
     Count(event, added);
     counts->Add(QuarterOfHour(qon::GetCurrentUtcTime()), added);
   };
-  AddEventCounter<OnAccessScanStatistics>(count);
-  AddEventCounter<OnDemandScanStatistics>(count);
-  AddEventCounter<ApplicationControlStatistics>(count);
-  AddEventCounter<SystemWatcherStatistics>(count);
-  AddEventCounter<MalwareUrlStatistics>(count);
-  AddEventCounter<PhishingUrlStatistics>(count);
-  AddEventCounter<AntispamStatistics>(count);
-  AddEventCounter<BannerStatistics>(count);
-  AddEventCounter<NetworkAttackStatistics>(count);
-  AddEventCounter<ApplicationBlockingStatistics>(count);
-  AddEventCounter<DoNotTrackTrackingBlockEvent>(count);
+  AddStatisticsAccumulator<OnAccessScanStatistics>(count);
+  AddStatisticsAccumulator<OnDemandScanStatistics>(count);
+  AddStatisticsAccumulator<ApplicationControlStatistics>(count);
+  AddStatisticsAccumulator<SystemWatcherStatistics>(count);
+  AddStatisticsAccumulator<MalwareUrlStatistics>(count);
+  AddStatisticsAccumulator<PhishingUrlStatistics>(count);
+  AddStatisticsAccumulator<AntispamStatistics>(count);
+  AddStatisticsAccumulator<BannerStatistics>(count);
+  AddStatisticsAccumulator<NetworkAttackStatistics>(count);
+  AddStatisticsAccumulator<ApplicationBlockingStatistics>(count);
+  AddStatisticsAccumulator<DoNotTrackTrackingBlockEvent>(count);
 }
 
 }  // namespace bl::reporting

@@ -62,47 +62,39 @@ std::u16string PathWithoutRootName(const std::u16string& path) {
   return path.size() >= 2 && path[1] == u':' ? path.substr(2) : path;
 }
 
-// What was counted before this event is counted under its old key; every event is a row of its own
-// until it is added.
-template <class Row>
-Row AsFirst(Row row) {
-  const qon::FileTime now = qon::GetCurrentUtcTime();
-  row.eventsCount = 1;
-  row.interval = {QuarterOfHour(now)};
-  row.firstEventTimestamp = row.lastEventTimestamp = {now};
-  return row;
+template <class Event>
+Table<Event>& AddPupwareColumns(Table<Event>& table) {
+  return table.AddMemberColumns(&Event::pupwarePath)
+      .AddComputedColumn("pupwarePid", [](const Event& event) {
+        return static_cast<std::int64_t>(event.pupwarePid);
+      });
 }
 
 }  // namespace
 
-template <class Event>
-Table<Event>& SchemaDeclarer::AddPupwareColumns(Table<Event>& table) {
-  return table.Columns(&Event::pupwarePath)
-      .Column("pupwarePid",
-              [](const Event& event) { return static_cast<std::int64_t>(event.pupwarePid); })
-      .Column("pupwareName", [&lookups = m_lookups](const Event& event) {
-        return PathWithoutRootName(lookups.ofPath(event.pupwarePath).name);
-      });
-}
-
-// `update` adds to the row of a key; its parameters are the count, the time and the parts of the
-// key.
+// `update` adds to the row of a key: the count, the time, and the parts of the key are its
+// parameters.
 template <class Row>
 auto SchemaDeclarer::CountPupwareRows(Table<Row>& table, const char* update) {
-  table.Columns(&Row::eventsCount, &Row::interval, &Row::firstEventTimestamp)
-      .RowTime(&Row::lastEventTimestamp);
+  table.AddMemberColumns(&Row::eventsCount, &Row::interval, &Row::firstEventTimestamp)
+      .SetTimeColumn(&Row::lastEventTimestamp);
   const auto rows = AddStatisticsWriter(std::make_shared<CountsByKey<Key<Row>, Changes<Row>>>(
       [&table, update](SqliteDb& db, const Key<Row>& key, const Changes<Row>& row) {
         Statement statement = db.Prepare("update " + table.Name() + update);
         statement.Bind(row.eventsCount).Bind(row.lastEventTimestamp);
         std::apply([&](const auto&... parts) { (BindPart(statement, parts), ...); }, key);
         statement.StepDone();
-        if (db.GetChanges() == 0) table.MakeRow({}, row)(db);
+        if (db.GetChanges() == 0) table.MakeEventInsert({}, row)(db);
       }));
-  return [&table, rows](Row row) {
+  return [&table, &lookups = m_lookups, rows](Row row) {
     QON_TRACE(ModuleTracer(), 700) << "Updating pupware stats for pupware pid " << row.pupwarePid;
-    row = AsFirst(std::move(row));
-    table.MakeRow({}, row);  // refuses a bad value now rather than each time the row is written
+    const qon::FileTime now = qon::GetCurrentUtcTime();
+    row.eventsCount = 1;
+    row.interval = {QuarterOfHour(now)};
+    row.firstEventTimestamp = row.lastEventTimestamp = {now};
+    row.pupwareName = PathWithoutRootName(lookups.ofPath(row.pupwarePath).name);
+    // Refuses a bad value now, which would else spoil one batch after the other.
+    table.MakeEventInsert({}, row);
     rows->Add(KeyOf(row), {row});
   };
 }
@@ -114,22 +106,24 @@ void SchemaDeclarer::DeclarePupware() {
 
   using Tracked = PupwareActionTrackedByOtherProgramEvent;
   const auto countTracked =
-      CountPupwareRows(AddPupwareColumns(RegisterEventTable<Tracked>(Tracked::Type().name)),
+      CountPupwareRows(AddPupwareColumns(RegisterEventTable<Tracked>(Tracked::Type().name))
+                           .AddMemberColumns(&Tracked::pupwareName),
                        " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
                        "where interval=?\tand pupwarePid=?\tand pupwarePath=?;");
-  AddEventCounter<Tracked>(
+  AddStatisticsAccumulator<Tracked>(
       [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked(event); });
 
   using Browser = PupwareBrowserSettingsChangedEvent;
   const auto countBrowser = CountPupwareRows(
       AddPupwareColumns(RegisterEventTable<Browser>(Browser::Type().name))
-          .Columns(&Browser::result, &Browser::browser, &Browser::settingsType, &Browser::oldValue,
-                   &Browser::newValue, &Browser::extensionPath)
-          .Severity(kSeverityOfChange),
+          .AddMemberColumns(&Browser::pupwareName, &Browser::result, &Browser::browser,
+                            &Browser::settingsType, &Browser::oldValue, &Browser::newValue,
+                            &Browser::extensionPath)
+          .SetSeverity(kSeverityOfChange),
       " set\teventsCount=eventsCount + ?,\tlastEventTimestamp=? "
       "where result=?\tand interval=?\tand pupwarePid=?\tand browser=?\tand settingsType=?"
       "\tand pupwarePath=?\tand oldValue=?\tand newValue=?;");
-  AddEventCounter<BrowserSettingsChangedEvent>(
+  AddStatisticsAccumulator<BrowserSettingsChangedEvent>(
       [countBrowser](const ReportTaskInfo&, const BrowserSettingsChangedEvent& event) {
         for (const BrowserSettingChange& change : event.settings) {
           Browser row;
@@ -144,36 +138,40 @@ void SchemaDeclarer::DeclarePupware() {
   using System = PupwareSystemSettingsChangedEvent;
   const auto countSystem = CountPupwareRows(
       AddPupwareColumns(RegisterEventTable<System>(System::Type().name))
-          .Columns(&System::result, &System::changeType, &System::settingName, &System::oldValue,
-                   &System::newValue)
-          .Severity(kSeverityOfChange),
+          .AddMemberColumns(&System::pupwareName, &System::result, &System::changeType,
+                            &System::settingName, &System::oldValue, &System::newValue)
+          .SetSeverity(kSeverityOfChange),
       " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
       "where result=?\tand interval=?\tand pupwarePid=?\tand changeType=?\tand pupwarePath=?"
       "\tand settingName=?\tand oldValue=?\tand newValue=?;");
-  AddEventCounter<System>(
+  AddStatisticsAccumulator<System>(
       [countSystem](const ReportTaskInfo&, const System& event) { countSystem(event); });
 
-  AddPupwareColumns(DeclareEvent<PupwareInstallationStartedEvent>(Normal));
+  using Installation = PupwareInstallationStartedEvent;
+  AddPupwareColumns(DeclareEventTable<Installation>(Normal))
+      .AddComputedColumn("pupwareName", [&lookups = m_lookups](const Installation& event) {
+        return PathWithoutRootName(lookups.ofPath(event.pupwarePath).name);
+      });
   DeclareInstallationAssistant();
 }
 
 void SchemaDeclarer::DeclareInstallationAssistant() {
   using Parameters = InstallationAssistantProgramParametersChangedEvent;
-  DeclareEvent<Parameters>(Normal)
-      .Column("appName", ProcessName(&Parameters::processId))
-      .Column("appPath", ProcessPath(&Parameters::processId))
-      .Columns(&Parameters::numberOfChangedParameters);
+  DeclareEventTable<Parameters>(Normal)
+      .AddComputedColumn("appName", ProcessName(&Parameters::processId))
+      .AddComputedColumn("appPath", ProcessPath(&Parameters::processId))
+      .AddMemberColumns(&Parameters::numberOfChangedParameters);
 
   using Advertising = InstallationAssistantAdvertisingBlockedEvent;
-  auto& advertising = DeclareEvent<Advertising>(Normal).Columns(
+  auto& advertising = DeclareEventTable<Advertising>(Normal).AddMemberColumns(
       &Advertising::uniquePid, &Advertising::appName, &Advertising::appPath, &Advertising::domain);
   DeclareIndex(advertising, "InstallationAssistantAdvertisingBlockedEventIndex", "uniquePid", true);
   AddEventHandler<AdvertisingBlockedEvent>(
       [&advertising, &lookups = m_lookups](const ReportTaskInfo& task,
                                            const AdvertisingBlockedEvent& event) {
         const ApplicationInfo program = lookups.ofProcess(event.uniquePid);
-        return advertising.MakeRow(task, {qon::FromUtf8(std::to_string(event.uniquePid)),
-                                          program.name, program.path, event.domain});
+        return advertising.MakeEventInsert(task, {qon::FromUtf8(std::to_string(event.uniquePid)),
+                                                  program.name, program.path, event.domain});
       });
 }
 

@@ -22,7 +22,7 @@ std::u16string SiteOfUrl(const std::u16string& address) {
 }
 
 // The start of the day, local time, that a time lies in.
-qon::datetime_t LocalDateOf(qon::FileTime time) {
+qon::datetime_t LocalDateOfEvent(qon::FileTime time) {
   qon::SystemTime local = qon::datetime::ToLocalSystemTime(time);
   local.hour = local.minute = local.second = local.milliseconds = 0;
   const qon::FileTime midnight = qon::datetime::detail::SystemTimeToFileTime(local);
@@ -53,123 +53,126 @@ std::uint64_t CategoryMask(const WebSiteDetectEvent& event) {
 
 void SchemaDeclarer::DeclareInstantMessenger() {
   DeclareComponentTable("InstantMessenger");
-  DeclareMonitoringTask("InstantMessenger", u"imc");
+  DeclareMonitoringTaskEvents("InstantMessenger", u"imc");
   DeclareEnums<InstantMessengerMonitorResultEnum, InstantMessengerMonitorPhishingDetectTypeEnum,
                InstantMessengerMonitorMalwareDetectTypeEnum>();
 
   using Phishing = InstantMessagePhishingDetectedEvent;
-  DeclareEvent<Phishing>(Normal)
-      .Columns(&Phishing::result, &Phishing::detectType, &Phishing::url)
-      .Column("appName", ApplicationName(&Phishing::applicationId));
+  DeclareEventTable<Phishing>(Normal)
+      .AddMemberColumns(&Phishing::result, &Phishing::detectType, &Phishing::url)
+      .AddComputedColumn("appName", ApplicationName(&Phishing::applicationId));
   using Malware = InstantMessageMalwareDetectedEvent;
-  DeclareEvent<Malware>(Normal)
-      .Columns(&Malware::result, &Malware::detectType, &Malware::url)
-      .Column("appName", ApplicationName(&Malware::applicationId));
+  DeclareEventTable<Malware>(Normal)
+      .AddMemberColumns(&Malware::result, &Malware::detectType, &Malware::url)
+      .AddComputedColumn("appName", ApplicationName(&Malware::applicationId));
 }
 
 void SchemaDeclarer::DeclareAntibanner() {
   DeclareComponentTable("Antibanner");
-  DeclareMonitoringTask("Antibanner", u"adblocker");
+  DeclareMonitoringTaskEvents("Antibanner", u"adblocker");
   DeclareEnums<AntibannerResultEnum, AntibannerDetectTypeEnum>();
 
   using Banner = AntiBannerUrlDetectedEvent;
-  auto& banners = DeclareEvent<Banner>(Normal)
-                      .Columns(&Banner::result, &Banner::detectType)
-                      .Column("appName", ProcessName(&Banner::processId))
-                      .Columns(&Banner::url)
-                      .Column("site", [](const Banner& banner) { return SiteOfUrl(banner.url); })
-                      .Column("localDate", [](const Banner&, const RowContext& row) {
-                        return LocalDateOf(row.time);
-                      });
+  auto& banners =
+      DeclareEventTable<Banner>(Normal)
+          .AddMemberColumns(&Banner::result, &Banner::detectType)
+          .AddComputedColumn("appName", ProcessName(&Banner::processId))
+          .AddMemberColumns(&Banner::url)
+          .AddComputedColumn("site", [](const Banner& banner) { return SiteOfUrl(banner.url); })
+          .AddComputedColumn("localDate", [](const Banner&, const RowContext& row) {
+            return LocalDateOfEvent(row.time);
+          });
   DeclareIndex(banners, "AntiBannerUrlDetectedEventLocalDateIndex", "localDate");
   DeclareIndex(banners, "AntiBannerUrlDetectedEventSiteIndex", "site");
 }
 
 void SchemaDeclarer::DeclareAntispam() {
   DeclareComponentTable("Antispam");
-  DeclareMonitoringTask("Antispam", u"antispam");
+  DeclareMonitoringTaskEvents("Antispam", u"antispam");
   DeclareEnums<AntispamMessageCategoryEnum, AntispamAlgorithmEnum,
                AntispamMessageProcessedResultEnum, AntispamPhishingDetectTypeEnum,
                AntispamMalwareDetectTypeEnum>();
 
   using Message = AntispamMessageProcessedEvent;
-  auto& messages = DeclareEvent<Message>(Normal)
-                       .Columns(&Message::category, &Message::algorithm, &Message::sender,
-                                &Message::subject, &Message::messageId)
-                       .Column("appName", ProcessName(&Message::processId));
+  auto& messages = DeclareEventTable<Message>(Normal)
+                       .AddMemberColumns(&Message::category, &Message::algorithm, &Message::sender,
+                                         &Message::subject, &Message::messageId)
+                       .AddComputedColumn("appName", ProcessName(&Message::processId));
   DeclareIndex(messages, "AntispamMessageProcessedEventMessageIdIndex", "messageId");
   using Phishing = AntispamPhishingLinkDetectedEvent;
-  DeclareEvent<Phishing>(kHighIfBlocked)
-      .Columns(&Phishing::result, &Phishing::detectType, &Phishing::url)
-      .Column("appName", ProcessName(&Phishing::processId));
+  DeclareEventTable<Phishing>(kHighIfBlocked)
+      .AddMemberColumns(&Phishing::result, &Phishing::detectType, &Phishing::url)
+      .AddComputedColumn("appName", ProcessName(&Phishing::processId));
   using Malware = AntispamMalwareLinkDetectedEvent;
-  DeclareEvent<Malware>(kHighIfBlocked)
-      .Columns(&Malware::result, &Malware::detectType, &Malware::url)
-      .Column("appName", ProcessName(&Malware::processId));
+  DeclareEventTable<Malware>(kHighIfBlocked)
+      .AddMemberColumns(&Malware::result, &Malware::detectType, &Malware::url)
+      .AddComputedColumn("appName", ProcessName(&Malware::processId));
 }
 
 void SchemaDeclarer::DeclareWebAV() {
   DeclareComponentTable("WebAV");
-  DeclareMonitoringTask("WebAV", u"wm");
+  DeclareMonitoringTaskEvents("WebAV", u"wm");
   DeclareEnums<WebAVObjectTypeEnum, WevAVMonitorResultEnum, WebAVMonitorPhishingDetectTypeEnum,
                WebAVMonitorMalwareDetectTypeEnum, WebAVMalwareTypeEnum, WebCertificateStatusEnum,
                WebAVNotProcessedReasonEnum, WebSslConnectionErrorEnum>();
 
   using MalwareUrl = WebMalwareUrlProcessedEvent;
-  DeclareEvent<MalwareUrl>(kHighUnlessAllowed)
-      .Columns(&MalwareUrl::result, &MalwareUrl::detectType)
-      .Column("appName", KnownProcessName(&MalwareUrl::processId))
-      .Columns(&MalwareUrl::url);
+  DeclareEventTable<MalwareUrl>(kHighUnlessAllowed)
+      .AddMemberColumns(&MalwareUrl::result, &MalwareUrl::detectType)
+      .AddComputedColumn("appName", KnownProcessName(&MalwareUrl::processId))
+      .AddMemberColumns(&MalwareUrl::url);
   using PhishingUrl = WebPhishingUrlProcessedEvent;
-  DeclareEvent<PhishingUrl>(kHighUnlessAllowed)
-      .Columns(&PhishingUrl::result, &PhishingUrl::detectType)
-      .Column("appName", KnownProcessName(&PhishingUrl::processId))
-      .Columns(&PhishingUrl::url);
+  DeclareEventTable<PhishingUrl>(kHighUnlessAllowed)
+      .AddMemberColumns(&PhishingUrl::result, &PhishingUrl::detectType)
+      .AddComputedColumn("appName", KnownProcessName(&PhishingUrl::processId))
+      .AddMemberColumns(&PhishingUrl::url);
   using Detected = WebInfectedDownloadDetectedEvent;
-  DeclareEvent<Detected>(Hi)
-      .Columns(&Detected::malwareType, &Detected::objectType)
-      .Column("appName", KnownProcessName(&Detected::processId))
-      .Columns(&Detected::url, &Detected::detectName);
+  DeclareEventTable<Detected>(Hi)
+      .AddMemberColumns(&Detected::malwareType, &Detected::objectType)
+      .AddComputedColumn("appName", KnownProcessName(&Detected::processId))
+      .AddMemberColumns(&Detected::url, &Detected::detectName);
   using Processed = WebInfectedDownloadProcessedEvent;
-  DeclareEvent<Processed>(kHighUnlessAllowed)
-      .Columns(&Processed::result, &Processed::malwareType, &Processed::objectType)
-      .Column("appName", KnownProcessName(&Processed::processId))
-      .Columns(&Processed::url, &Processed::detectName);
+  DeclareEventTable<Processed>(kHighUnlessAllowed)
+      .AddMemberColumns(&Processed::result, &Processed::malwareType, &Processed::objectType)
+      .AddComputedColumn("appName", KnownProcessName(&Processed::processId))
+      .AddMemberColumns(&Processed::url, &Processed::detectName);
   using NotProcessed = WebInfectedDownloadNotProcessedEvent;
-  DeclareEvent<NotProcessed>(kMediumUnlessAllowed)
-      .Columns(&NotProcessed::result, &NotProcessed::malwareType, &NotProcessed::objectType,
-               &NotProcessed::reason)
-      .Column("appName", KnownProcessName(&NotProcessed::processId))
-      .Columns(&NotProcessed::url, &NotProcessed::detectName);
+  DeclareEventTable<NotProcessed>(kMediumUnlessAllowed)
+      .AddMemberColumns(&NotProcessed::result, &NotProcessed::malwareType,
+                        &NotProcessed::objectType, &NotProcessed::reason)
+      .AddComputedColumn("appName", KnownProcessName(&NotProcessed::processId))
+      .AddMemberColumns(&NotProcessed::url, &NotProcessed::detectName);
   using Connection = WebSslConnectionEvent;
-  DeclareEvent<Connection>(Medium)
-      .Columns(&Connection::result, &Connection::connectionError, &Connection::domainName)
-      .Column("appName", KnownProcessName(&Connection::processId));
+  DeclareEventTable<Connection>(Medium)
+      .AddMemberColumns(&Connection::result, &Connection::connectionError, &Connection::domainName)
+      .AddComputedColumn("appName", KnownProcessName(&Connection::processId));
   using Certificate = WebSslInvalidCertificateProcessedEvent;
-  DeclareEvent<Certificate>(Medium)
-      .Columns(&Certificate::result, &Certificate::certificateStatus, &Certificate::domainName)
-      .Column("appName", KnownProcessName(&Certificate::processId));
+  DeclareEventTable<Certificate>(Medium)
+      .AddMemberColumns(&Certificate::result, &Certificate::certificateStatus,
+                        &Certificate::domainName)
+      .AddComputedColumn("appName", KnownProcessName(&Certificate::processId));
 
   DeclareEnums<WebSiteVerdictSource, WebSiteCategories>();
   using Site = WebSiteDetectEvent;
-  DeclareEvent<Site>(Normal)
-      .Column("result",
-              [](const Site& site) {
-                return site.blocked ? WevAVMonitorResultEnum::Blocked
-                                    : WevAVMonitorResultEnum::Allowed;
-              })
-      .Columns(&Site::verdictSource, &Site::url)
-      .Column("categories", CategoryMask);
+  DeclareEventTable<Site>(Normal)
+      .AddComputedColumn("result",
+                         [](const Site& site) {
+                           return site.blocked ? WevAVMonitorResultEnum::Blocked
+                                               : WevAVMonitorResultEnum::Allowed;
+                         })
+      .AddMemberColumns(&Site::verdictSource, &Site::url)
+      .AddComputedColumn("categories", CategoryMask);
 }
 
 template <class Event, class... Members>
 void SchemaDeclarer::DeclareMailEvent(EventSeverityEnum severity, Members... members) {
-  DeclareEvent<Event>(severity).Columns(&Event::objectType, &Event::objectBody, members...);
+  DeclareEventTable<Event>(severity).AddMemberColumns(&Event::objectType, &Event::objectBody,
+                                                      members...);
 }
 
 void SchemaDeclarer::DeclareMailAV() {
   DeclareComponentTable("MailAV");
-  DeclareMonitoringTask("MailAV", u"mc");
+  DeclareMonitoringTaskEvents("MailAV", u"mc");
   DeclareEnums<MailAVActionEnum, MailAVSkipReasonEnum, MailAVScanFailureReasonEnum,
                MailAVNotProcessedReasonEnum, MailAVObjectTypeEnum>();
 

@@ -49,61 +49,63 @@ DbOperation UpdateProgress(std::uint32_t taskId, const UpdaterProgressEvent& eve
 
 void SchemaDeclarer::DeclareUpdater() {
   DeclareComponentTable("Updater");
-  DeclareOnDemandTask("Updater", IsTaskType(kUpdate));
-  DeclareOnDemandTask("Rollback", IsTaskType(kRollback));
+  DeclareOnDemandTaskEvents("Updater", IsTaskType(kUpdate));
+  DeclareOnDemandTaskEvents("Rollback", IsTaskType(kRollback));
   DeclareEnums<UpdaterErrorCodeEnum, UpdaterComponentNotUpdatedEnum, UpdaterResultCodeEnum,
                RollbackResultCodeEnum, UpdaterSourceTypeEnum, StageTypeEnum,
                UpdaterFileActionEnum>();
 
-  AddTaskIdColumn(DeclareEvent<UpdaterSourceSelectedEvent>(Normal).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterSourceSelectedEvent>(Normal).AddMemberColumns(
       &UpdaterSourceSelectedEvent::sourceType, &UpdaterSourceSelectedEvent::url));
-  AddTaskIdColumn(
-      DeclareEvent<UpdaterProxySelectedEvent>(Normal).Columns(&UpdaterProxySelectedEvent::proxy));
-  AddTaskIdColumn(DeclareEvent<UpdaterDNSResolvedEvent>(Normal).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterProxySelectedEvent>(Normal).AddMemberColumns(
+      &UpdaterProxySelectedEvent::proxy));
+  AddTaskIdColumn(DeclareEventTable<UpdaterDNSResolvedEvent>(Normal).AddMemberColumns(
       &UpdaterDNSResolvedEvent::url, &UpdaterDNSResolvedEvent::ip));
-  AddTaskIdColumn(DeclareEvent<UpdaterFileDownloadedEvent>(Normal).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterFileDownloadedEvent>(Normal).AddMemberColumns(
       &UpdaterFileDownloadedEvent::url, &UpdaterFileDownloadedEvent::size));
-  AddTaskIdColumn(DeclareEvent<UpdaterFileUpdatedEvent>(Normal).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterFileUpdatedEvent>(Normal).AddMemberColumns(
       &UpdaterFileUpdatedEvent::action, &UpdaterFileUpdatedEvent::file));
-  AddTaskIdColumn(DeclareEvent<UpdaterComponentNotUpdatedEvent>(Medium).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterComponentNotUpdatedEvent>(Medium).AddMemberColumns(
       &UpdaterComponentNotUpdatedEvent::reason, &UpdaterComponentNotUpdatedEvent::component));
-  AddTaskIdColumn(DeclareEvent<UpdaterRuntimeErrorEvent>(Hi).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterRuntimeErrorEvent>(Hi).AddMemberColumns(
       &UpdaterRuntimeErrorEvent::resource, &UpdaterRuntimeErrorEvent::error));
 
   using Finished = TaskFinishedEvent;
-  AddFilteredEvents(RegisterEventTable<Finished>("UpdaterTaskFinishedEvent")
-                        .Columns(&Finished::result, &Finished::downloadedSizeTotal,
-                                 &Finished::downloadSpeed, &Finished::duration, &Finished::error)
-                        .Column("taskId", kTaskId)
-                        .Severity(SeverityOfError),
-                    IsTaskType(kUpdate));
-  AddFilteredEvents(RegisterEventTable<Finished>("RollbackTaskFinishedEvent")
-                        .Column("result",
-                                [](const Finished& event) {
-                                  return static_cast<RollbackResultCodeEnum>(event.result);
-                                })
-                        .Columns(&Finished::duration, &Finished::error)
-                        .Column("taskId", kTaskId)
-                        .Severity(SeverityOfError),
-                    IsTaskType(kRollback));
+  AddFilteredEvents(
+      RegisterEventTable<Finished>("UpdaterTaskFinishedEvent")
+          .AddMemberColumns(&Finished::result, &Finished::downloadedSizeTotal,
+                            &Finished::downloadSpeed, &Finished::duration, &Finished::error)
+          .AddComputedColumn("taskId", kTaskId)
+          .SetSeverity(SeverityOfError),
+      IsTaskType(kUpdate));
+  AddFilteredEvents(
+      RegisterEventTable<Finished>("RollbackTaskFinishedEvent")
+          .AddComputedColumn("result",
+                             [](const Finished& event) {
+                               return static_cast<RollbackResultCodeEnum>(event.result);
+                             })
+          .AddMemberColumns(&Finished::duration, &Finished::error)
+          .AddComputedColumn("taskId", kTaskId)
+          .SetSeverity(SeverityOfError),
+      IsTaskType(kRollback));
 
-  AddTaskIdColumn(DeclareEvent<UpdaterConnectingHostEvent>(Normal).Columns(
+  AddTaskIdColumn(DeclareEventTable<UpdaterConnectingHostEvent>(Normal).AddMemberColumns(
       &UpdaterConnectingHostEvent::hostIP));
-  AddTaskIdColumn(
-      DeclareEvent<UpdaterStageChangedEvent>(Normal).Columns(&UpdaterStageChangedEvent::stage));
+  AddTaskIdColumn(DeclareEventTable<UpdaterStageChangedEvent>(Normal).AddMemberColumns(
+      &UpdaterStageChangedEvent::stage));
 
   using Update = UpdaterTaskStatisticsEvent;
-  auto& updates = DeclareEvent<Update>(Normal)
-                      .Columns(&Update::taskState, &Update::downloadedSizeTotal,
-                               &Update::downloadSpeed, &Update::progress)
-                      .Column("taskId", kTaskId);
+  auto& updates = DeclareEventTable<Update>(Normal)
+                      .AddMemberColumns(&Update::taskState, &Update::downloadedSizeTotal,
+                                        &Update::downloadSpeed, &Update::progress)
+                      .AddComputedColumn("taskId", kTaskId);
   AddEventHandler<TaskStateChangedEvent>(
       [&updates](const ReportTaskInfo& task, const TaskStateChangedEvent& event) {
         if (task.taskType != kUpdate) return DbOperation();
         Update update;
         update.taskState = static_cast<OnDemandTaskStateEnum>(event.taskState);
         return UpdateElseInsert(UpdateState(task.taskId, update.taskState),
-                                updates.MakeRow(task, update));
+                                updates.MakeEventInsert(task, update));
       });
   AddEventHandler<UpdaterProgressEvent>(
       [&updates](const ReportTaskInfo& task, const UpdaterProgressEvent& event) {
@@ -111,7 +113,8 @@ void SchemaDeclarer::DeclareUpdater() {
         update.downloadedSizeTotal = event.downloadedSizeTotal;
         update.downloadSpeed = event.downloadSpeed;
         update.progress = event.progress;
-        return UpdateElseInsert(UpdateProgress(task.taskId, event), updates.MakeRow(task, update));
+        return UpdateElseInsert(UpdateProgress(task.taskId, event),
+                                updates.MakeEventInsert(task, update));
       });
 }
 

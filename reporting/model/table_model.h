@@ -1,9 +1,10 @@
 // A table of the reports database: its columns, and how a record becomes one of its rows. Both the
 // create statement and the inserts, which name no columns, follow the order of the declaration.
 //
-//   Table<AntiBannerUrlDetectedEvent> table("AntiBannerUrlDetectedEvent");
-//   table.Columns(&AntiBannerUrlDetectedEvent::result, &AntiBannerUrlDetectedEvent::url)
-//       .Column("site", [](const AntiBannerUrlDetectedEvent& event) { return SiteOf(event.url); });
+//   using Banner = AntiBannerUrlDetectedEvent;
+//   Table<Banner> table("AntiBannerUrlDetectedEvent");
+//   table.AddMemberColumns(&Banner::result, &Banner::url)
+//       .AddComputedColumn("site", [](const Banner& banner) { return SiteOfUrl(banner.url); });
 //
 // The type of a value decides its column: texts, whole numbers, times and enumerations of the
 // database, or a std::optional of these for a column that may be NULL.
@@ -16,7 +17,6 @@
 #include <variant>
 
 #include "qon/datetime.h"
-#include "qon/exception.h"
 #include "qon/record.h"
 #include "qon/utf.h"
 #include "reporting/model/enum_model.h"
@@ -131,7 +131,7 @@ const char* FieldName(Value Owner::*member) {
   for (const qon::Field& field : Record::Type().fields) {
     if (field.locate(&sample) == &(sample.*member)) return field.name;
   }
-  throw qon::CheckFailedException("reports_db_model", 0);
+  throw std::logic_error(std::string("Not a field of ") + Record::Type().name);
 }
 
 }  // namespace detail
@@ -143,14 +143,14 @@ class Table : public TableModel {
 
   // Columns that hold fields of the record and have the fields' names.
   template <class... Members>
-  Table& Columns(Members... members) {
-    (Column(detail::FieldName<Record>(members), members), ...);
+  Table& AddMemberColumns(Members... members) {
+    (AddComputedColumn(detail::FieldName<Record>(members), members), ...);
     return *this;
   }
 
   // A column whose value is made from the record, or from the record and what the row is made from.
   template <class Getter>
-  Table& Column(const char* name, Getter getter) {
+  Table& AddComputedColumn(const char* name, Getter getter) {
     const auto get = [getter](const RowContext& context) {
       const Record& record = *static_cast<const Record*>(context.record);
       if constexpr (std::is_invocable_v<Getter, const Record&>) {
@@ -169,7 +169,7 @@ class Table : public TableModel {
   // The columns of another record that the member holds. A record that holds anything else has no
   // row here. Columns that the group gets later do not come along.
   template <class Held>
-  Table& HeldColumns(const Table<Held>& group, qon::anyptr_t Record::*member) {
+  Table& AddHeldColumnGroup(const Table<Held>& group, qon::anyptr_t Record::*member) {
     for (const ColumnDescriptor& column : group.AllColumns()) {
       AddColumn({column.define, [value = column.value, member](const RowContext& context) {
                    const auto& record = *static_cast<const Record*>(context.record);
@@ -185,7 +185,7 @@ class Table : public TableModel {
 
   // A column with the time of the row, which is that of the record's member from here on. Without
   // it the time of a row is the time at which it is made.
-  Table& RowTime(qon::datetime_t Record::*member) {
+  Table& SetTimeColumn(qon::datetime_t Record::*member) {
     AddTimeColumn(detail::FieldName<Record>(member));
     m_time = [member](const Record& record) { return (record.*member).value; };
     return *this;
@@ -193,7 +193,7 @@ class Table : public TableModel {
 
   // What the base table says of the events of this table: one severity, or a rule over the record.
   template <class Rule>
-  Table& Severity(Rule rule) {
+  Table& SetSeverity(Rule rule) {
     if constexpr (std::is_same_v<Rule, EventSeverityEnum>) {
       m_severity = [rule](const Record&) { return rule; };
     } else {
@@ -202,8 +202,8 @@ class Table : public TableModel {
     return *this;
   }
 
-  DbOperation MakeRow(const ReportTaskInfo& task, const Record& record,
-                      sqlite_wrappers::InsertConflict conflict = {}) const {
+  DbOperation MakeEventInsert(const ReportTaskInfo& task, const Record& record,
+                              sqlite_wrappers::InsertConflict conflict = {}) const {
     return MakeInsert({task, &record, m_time(record), m_severity(record), Id()}, conflict);
   }
 

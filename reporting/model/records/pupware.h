@@ -25,8 +25,9 @@ struct PupwareAction {
   std::uint64_t pupwarePid = 0;
 };
 
-// Filled when the row is written.
+// Filled when the event is counted.
 struct PupwareStatistics {
+  std::u16string pupwareName;
   std::uint32_t eventsCount = 0;
   qon::datetime_t interval;
   qon::datetime_t firstEventTimestamp;
@@ -57,16 +58,16 @@ struct PupwareSystemSettingsChangedEvent : PupwareAction, PupwareStatistics {
   std::u16string settingName;
   std::u16string oldValue;
   std::u16string newValue;
-  QON_FIELDS(PupwareSystemSettingsChangedEvent, pupwarePath, pupwarePid, eventsCount, interval,
-             firstEventTimestamp, lastEventTimestamp, reportAsNew, result, changeType, settingName,
-             oldValue, newValue)
+  QON_FIELDS(PupwareSystemSettingsChangedEvent, pupwarePath, pupwarePid, pupwareName, eventsCount,
+             interval, firstEventTimestamp, lastEventTimestamp, reportAsNew, result, changeType,
+             settingName, oldValue, newValue)
 };
 
 struct PupwareActionTrackedByOtherProgramEvent : PupwareAction, PupwareStatistics {
   static constexpr qon::SerialId serid = 0x9B751A36;
   bool reportAsNew = true;
-  QON_FIELDS(PupwareActionTrackedByOtherProgramEvent, pupwarePath, pupwarePid, eventsCount,
-             interval, firstEventTimestamp, lastEventTimestamp, reportAsNew)
+  QON_FIELDS(PupwareActionTrackedByOtherProgramEvent, pupwarePath, pupwarePid, pupwareName,
+             eventsCount, interval, firstEventTimestamp, lastEventTimestamp, reportAsNew)
 };
 
 // The row of one changed setting.
@@ -74,8 +75,8 @@ struct PupwareBrowserSettingsChangedEvent : PupwareAction, PupwareStatistics, Br
   static constexpr qon::SerialId serid = 0xE5E0833F;
   PupwareSettingsChangeResultEnum result{};
   PupwareBrowserTypeEnum browser{};
-  QON_FIELDS(PupwareBrowserSettingsChangedEvent, pupwarePath, pupwarePid, eventsCount, interval,
-             firstEventTimestamp, lastEventTimestamp, settingsType, oldValue, newValue,
+  QON_FIELDS(PupwareBrowserSettingsChangedEvent, pupwarePath, pupwarePid, pupwareName, eventsCount,
+             interval, firstEventTimestamp, lastEventTimestamp, settingsType, oldValue, newValue,
              extensionPath, result, browser)
 };
 
