@@ -42,7 +42,7 @@ struct WebSiteStatistics {
   qon::datetime_t interval;
   std::u16string userName;
   std::u16string domain;
-  std::uint64_t categories = 0;
+  std::int64_t categories = 0;  // a bit for each, so that any value can be stored
   std::uint64_t allowedRequests = 0;
   std::uint64_t blockedRequests = 0;
   QON_FIELDS(WebSiteStatistics, interval, userName, domain, categories, allowedRequests,
@@ -168,7 +168,7 @@ bool IsBlocked(ParentalControlWebsiteActionEnum action) {
   return action >= ParentalControlWebsiteActionEnum::BlockedUndefined;
 }
 
-using WebSiteKey = std::tuple<qon::FileTime, std::u16string, std::u16string, std::uint64_t>;
+using WebSiteKey = std::tuple<qon::FileTime, std::u16string, std::u16string, std::int64_t>;
 struct WebSiteRequests {
   std::uint64_t allowed = 0;
   std::uint64_t blocked = 0;
@@ -359,7 +359,7 @@ void SchemaDeclarer::DeclareWebSiteStatistics() {
         if (!IsKnownAction(event.action)) return;
         const std::uint64_t blocked = IsBlocked(event.action);
         requests->Add({QuarterOfHour(qon::GetCurrentUtcTime()), event.userName, event.domain,
-                       event.categories},
+                       static_cast<std::int64_t>(event.categories)},
                       {1 - blocked, blocked});
       });
 }

@@ -56,7 +56,7 @@ void BindPart(Statement& statement, Enum value) {
   statement.Bind(static_cast<std::int32_t>(value));
 }
 
-// Without "C:" or "\\\\server".
+// Without "C:" or "\\server".
 std::u16string PathWithoutRootName(const std::u16string& path) {
   if (path.starts_with(u"\\\\")) return path.substr(std::min(path.find(u'\\', 2), path.size()));
   return path.size() >= 2 && path[1] == u':' ? path.substr(2) : path;
