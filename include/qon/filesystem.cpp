@@ -35,6 +35,22 @@ bool SamePathUnit(char16_t a, char16_t b) {
          windows::ToUpper(a) == b || a == windows::ToUpper(b);
 }
 
+// Moves behind a number of names, and the separator after each.
+std::size_t SkipNames(std::u16string_view path, std::size_t at, int count) {
+  while (count-- > 0) at = std::min(path.find_first_of(u"\\/", at), path.size() - 1) + 1;
+  return at;
+}
+
+// What no ".." leads out of, with the separator behind it.
+std::size_t FindRootEnd(std::u16string_view path) {
+  if (path.starts_with(u"\\\\")) {
+    if (WithoutDevicePrefix(path) == path) return SkipNames(path, 2, 2);
+    return SkipNames(path, 4, windows::EqualNoCase(path.substr(4, 4), u"UNC\\") ? 3 : 1);
+  }
+  if (path.size() > 2 && path[1] == u':' && filesystem::IsSeparator(path[2])) return 3;
+  return filesystem::EndsWithSeparator(path.substr(0, 1));
+}
+
 bool RemoveEntry(std::u16string_view path, std::uint32_t attributes) {
   const bool isFolder = attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
   return isFolder ? windows::RemoveDirectory(path) : windows::DeleteFile(path);
@@ -78,6 +94,39 @@ std::u16string Join(std::u16string_view path, std::u16string_view component) {
 
 bool EndsWithSeparator(std::u16string_view path) {
   return !path.empty() && IsSeparator(path.back());
+}
+
+void SetTrailingPathSeparator(std::u16string& path, bool add) {
+  if (path.empty() || EndsWithSeparator(path) == add) return;
+  if (add) {
+    const std::size_t last = path.find_last_of(u"\\/");
+    path += last == path.npos ? u'\\' : path[last];
+  } else {
+    path.pop_back();
+  }
+}
+
+void RemoveTrailingPathSeparators(std::u16string& path) {
+  if (path.size() == 2 && path[1] == u':') return;
+  const std::size_t rootEnd = FindRootEnd(path);
+  std::u16string result = path.substr(0, rootEnd);
+  if (EndsWithSeparator(result)) result.back() = u'\\';
+
+  std::vector<std::u16string_view> names;
+  for (std::size_t at = rootEnd; at < path.size();) {
+    const std::size_t end = std::min(path.find_first_of(u"\\/", at), path.size());
+    const auto name = std::u16string_view(path).substr(at, end - at);
+    if (name == u".." && !names.empty()) {
+      names.pop_back();
+    } else if (name == u"..") {
+      result += u"..\\";
+    } else if (!name.empty() && name != u".") {
+      names.push_back(name);
+    }
+    at = end + 1;
+  }
+  for (const std::u16string_view name : names) Append(result, name);
+  path = std::move(result);
 }
 
 void ToLowerInPlace(std::u16string& path) {

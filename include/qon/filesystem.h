@@ -25,6 +25,12 @@ std::u16string_view GetParentPath(std::u16string_view path);
 void Append(std::u16string& path, std::u16string_view component);
 std::u16string Join(std::u16string_view path, std::u16string_view component);
 bool EndsWithSeparator(std::u16string_view path);
+// Adds a separator of the kind that the path has last, or takes one away. An empty path stays.
+void SetTrailingPathSeparator(std::u16string& path, bool add);
+// Takes out empty names, "." and, with the names before them, "..". Only its text is looked at, so
+// that ".." which leads out of the path stays. Separators become backslashes; one at the end is
+// kept behind a root: "C:\", "\\server\share\".
+void RemoveTrailingPathSeparators(std::u16string& path);
 // Lower case and backslashes: one form for a path that may be written in several ways.
 void ToLowerInPlace(std::u16string& path);
 // Whatever the case and the kind of the separators, and with or without the prefix "\\?\" or

@@ -25,6 +25,49 @@ TEST(FileSystem, TakesPathsApart) {
   EXPECT_EQ(Join(u"a", u""), u"a");
 }
 
+TEST(FileSystem, NormalisesPathsByTheirText) {
+  struct Case {
+    const char16_t* path;
+    const char16_t* normal;
+  };
+  for (const Case& c : {
+           Case{u"", u""},
+           Case{u"C:", u"C:"},
+           Case{u"C:/", u"C:\\"},
+           Case{u"C:\\a\\.\\b\\..\\c\\\\", u"C:\\a\\c"},
+           Case{u"C:\\a\\..\\..\\b", u"C:\\..\\b"},
+           Case{u"a/b/", u"a\\b"},
+           Case{u"..\\x\\", u"..\\x"},
+           Case{u"a\\..\\..", u"..\\"},
+           Case{u"//a", u"\\a"},
+           Case{u"\\\\server\\share\\x\\..\\", u"\\\\server\\share\\"},
+           Case{u"\\\\server\\share", u"\\\\server\\share"},
+           Case{u"\\\\server", u"\\\\server"},
+           Case{u"\\\\?\\C:\\a\\..\\..", u"\\\\?\\C:\\..\\"},
+           Case{u"\\\\?\\unc\\server\\share/x\\.", u"\\\\?\\unc\\server\\share\\x"},
+       }) {
+    std::u16string path = c.path;
+    RemoveTrailingPathSeparators(path);
+    EXPECT_EQ(path, c.normal);
+  }
+}
+
+TEST(FileSystem, EndsPathsWithTheirOwnSeparator) {
+  struct Case {
+    const char16_t* without;
+    const char16_t* with;
+  };
+  for (const Case& c :
+       {Case{u"a/b", u"a/b/"}, Case{u"a/b\\c", u"a/b\\c\\"}, Case{u"a", u"a\\"}, Case{u"", u""}}) {
+    for (std::u16string path : {c.without, c.with}) {
+      SetTrailingPathSeparator(path, true);
+      EXPECT_EQ(path, c.with);
+      SetTrailingPathSeparator(path, false);
+      EXPECT_EQ(path, c.without);
+    }
+  }
+}
+
 TEST(FileSystem, ComparesPathsAsTheyAreWritten) {
   EXPECT_TRUE(PathsEqual(u"\\\\?\\X:\\a", u"x:/A"));
   EXPECT_TRUE(PathsEqual(u"\\\\.\\pipe", u"PIPE"));

@@ -37,4 +37,13 @@ ScopedRevertImpersonation::~ScopedRevertImpersonation() {
   if (m_user) ImpersonateAgain(*m_user, m_tracer.Get());
 }
 
+RevertToSelfGuard::RevertToSelfGuard(objptr_t<ITracer> tracer)
+    : m_tracer(std::move(tracer)), m_user(windows::OpenThreadToken()) {
+  if (m_user && !windows::RevertToSelf()) m_user.reset();
+}
+
+RevertToSelfGuard::~RevertToSelfGuard() {
+  if (m_user) ImpersonateAgain(*m_user, m_tracer.Get());
+}
+
 }  // namespace qon

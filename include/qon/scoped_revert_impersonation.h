@@ -29,4 +29,17 @@ class ScopedRevertImpersonation {
   const std::optional<windows::Token> m_user;
 };
 
+// The same where no exception may come: a thread that cannot leave its user goes on acting for him.
+class RevertToSelfGuard {
+ public:
+  explicit RevertToSelfGuard(objptr_t<ITracer> tracer = {});
+  ~RevertToSelfGuard();
+  RevertToSelfGuard(const RevertToSelfGuard&) = delete;
+  RevertToSelfGuard& operator=(const RevertToSelfGuard&) = delete;
+
+ private:
+  const objptr_t<ITracer> m_tracer;
+  std::optional<windows::Token> m_user;
+};
+
 }  // namespace qon

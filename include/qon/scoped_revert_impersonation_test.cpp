@@ -28,6 +28,19 @@ TEST_F(ScopedRevertImpersonationTest, ActsAsTheServiceForAWhile) {
   EXPECT_EQ(windows::GetThreadUser(), user);
 }
 
+TEST_F(ScopedRevertImpersonationTest, LeavesAThreadOfTheServiceAlone) {
+  machine.calls->Take();
+  { RevertToSelfGuard asService; }
+  EXPECT_THAT(machine.calls->Take(), testing::IsEmpty());
+
+  windows::ImpersonateLoggedOnUser({user});
+  {
+    RevertToSelfGuard asService;
+    EXPECT_EQ(windows::GetThreadUser(), service);
+  }
+  EXPECT_EQ(windows::GetThreadUser(), user);
+}
+
 TEST_F(ScopedRevertImpersonationTest, LeavesNoRightsWhereTheUserCannotComeBack) {
   const auto tracer = MakeObject<fake::Tracer>();
   windows::ImpersonateLoggedOnUser({user});

@@ -130,6 +130,9 @@ result_t CreateObjectByClassId(IServiceLocator* locator, ClassId clsid, objptr_t
   return CreateObjectByClassId(locator, clsid, I::iid, out.RefVoid());
 }
 
+// Whether the process is being checked by the application verifier.
+inline bool IsApplicationVerifierEnabled() { return windows::GetGlobalFlags() & 0x100; }
+
 // Takes out every "{" and "}", wherever they stand.
 void RemoveBraces(std::string& text);
 std::u16string GetSetupName();

@@ -1,4 +1,5 @@
-// The messages by which the host drives the module, once its core object is initialised.
+// The messages by which the host drives the module, once its core object is initialised. Those
+// about a user interface carry its object.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +12,8 @@ enum LifeCycleMessage : std::uint32_t {
   kStartUpFinished = 0x75A544A4,
   kPrepareToStop = 0xCDF441E7,
   kDeinitialise = 0x3E82504E,
+  kUserInterfaceConnected = 0x506E3AE5,
+  kUserInterfaceDisconnected = 0x387E4B05,
 };
 
 }  // namespace tessel

@@ -6,7 +6,6 @@ namespace {
 // Whoever builds a component deletes its line. The list only gets shorter.
 const qon::ClassId kPlaceholders[] = {
     0x96227971,  // Scheduler
-    0xAB58ECBF,  // UIServiceLocatorRegistry
     0xDE2C1ADA,  // DeviceGuardLogic
     0xA8431AEE,  // BsodAssertConfig
     0x18C79D60,  // StatisticsLogic
@@ -16,7 +15,6 @@ const qon::ClassId kPlaceholders[] = {
     0x6E2315E1,  // resource_saving_modes::ResourceSavingTaskManager
     0xA128D98C,  // RebootManager
     0x6DFBA59D,  // RebootAfterUpdate
-    0xAE3DD5CF,  // UiLoadControl
     0x5CBE0954,  // ActiveDisinfectionManager
     0x5DD19386,  // AdvancedDisinfectionService
     0x0F58BEDE,  // AdvancedDisinfectionNotificationHandler
@@ -112,7 +110,6 @@ const qon::ClassId kPlaceholders[] = {
     0x7B2E7BF5,  // ThreatSettingsProviderLogic
     0x845253B3,  // ipm_localization_provider
     0xBEB93299,  // AVEngineScanLevel
-    0x95FAAFDA,  // UiSessionsProvider
     0x8E9A921E,  // ShellServiceFacade
     0x23A2B984,  // PasswordHandler
     0xFFF824B3,  // NyqNetworkSettingsNotification
@@ -143,7 +140,6 @@ const qon::ClassId kPlaceholders[] = {
     0xDF3F2E97,  // TrafficInterception
     0xAC7E353F,  // AskActionService
     0x2A7AC0E6,  // PrepareFerrinUninstallStatistics
-    0xDE670B41,  // NavtSignatureCheckerLogic
     0x7D323FEE,  // ApplicationVerifierController
     0x4AD6C486,  // PylAlertCustomizerLogic
     0xF176C643,  // FlushMsiCriticalSettings

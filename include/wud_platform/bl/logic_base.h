@@ -117,12 +117,17 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
     };
   }
 
-  // The body of an operation that others call: what it throws is traced and becomes the result.
+  // The body of an operation that others call: what it throws is traced and becomes the result. A
+  // body that returns nothing succeeds.
   template <class Body>
   result_t Guard(Body&& body) const {
     try {
-      body();
-      return qon::sOk;
+      if constexpr (std::is_void_v<decltype(body())>) {
+        body();
+        return qon::sOk;
+      } else {
+        return body();
+      }
     } catch (...) {
       return qon::ManageException(Tracer(), "");
     }

@@ -51,8 +51,6 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   // To everybody who listens, in this thread. Answers a code of the older framework.
   qon::result_t SendMessage(std::uint32_t messageClass, std::uint32_t messageId,
                             tessel::MessageBuffer buffer = {}) const;
-  // The process of the user interface that a message is about; 0 when it cannot be told.
-  std::uint32_t GetMessageProcessId(const tessel::Message& message) const;
 
  private:
   qon::IServiceLocator* const m_locator;

@@ -63,16 +63,5 @@ TEST(LogicEnvironment, LeadsNowhereWithoutACore) {
   EXPECT_THROW(withoutCore.Environment().GetScheduler(), qon::CheckFailedException);
 }
 
-TEST(LogicEnvironment, KnowsTheUserInterfaceOfAMessage) {
-  TestEnvironment host;
-  fake::UserInterface gui(88), gone(0);
-  const auto processOf = [&](tessel::MessageBuffer buffer) {
-    return host.Environment().GetMessageProcessId({.buffer = buffer});
-  };
-  EXPECT_EQ(processOf(&gui), 88u);
-  EXPECT_EQ(processOf(&gone), 0u);
-  EXPECT_EQ(processOf({}), 0u);
-}
-
 }  // namespace
 }  // namespace bl

@@ -41,13 +41,4 @@ qon::result_t LogicEnvironment::SendMessage(std::uint32_t messageClass, std::uin
   return root ? root->SendMessage({messageClass, messageId, buffer, m_core}) : qon::eUnexpected;
 }
 
-std::uint32_t LogicEnvironment::GetMessageProcessId(const tessel::Message& message) const {
-  tessel::Object* const* userInterface = std::get_if<tessel::Object*>(&message.buffer);
-  tessel::IRoot* root = g_root;
-  const tessel::RemoteApi* remote = root ? root->GetRemoteApi() : nullptr;
-  std::uint32_t processId = 0;
-  if (!userInterface || !remote || !remote->GetProcessId) return 0;
-  return remote->GetProcessId(*userInterface, &processId) < 0 ? 0 : processId;
-}
-
 }  // namespace bl

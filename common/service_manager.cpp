@@ -1,0 +1,50 @@
+#include "service_manager.h"
+
+#include "manager_results.h"
+
+namespace app_core::helpers {
+
+std::u16string NamedObjectError::Description() const {
+  return u"\"" + Message() + u"\" '" + m_objectName + u"': " + bl::DescribeManagerResult(Result());
+}
+
+}  // namespace app_core::helpers
+
+namespace bl {
+namespace {
+
+using app_core::helpers::NamedObjectError;
+
+constexpr const char* kSource =
+    "include\\application_infrastructure/facade/product/service_manager/wrappers/service_manager";
+
+void AssignSameType(qon::RecordRef target, qon::RecordRef source) {
+  if (!target || !source || target.Type()->serid != source.Type()->serid) {
+    throw qon::InvalidArgumentException("include\\qon/util/rtl_impl/anyptr_helpers", 92,
+                                        qon::eInvalidArgument,
+                                        u"Descriptors doesn`t match each other");
+  }
+  target.Type()->assign(target.Value(), source.Value());
+}
+
+}  // namespace
+
+void ServiceManager::GetServiceSettings(const std::u16string& service,
+                                        qon::RecordRef settings) const {
+  qon::anyptr_t stored;
+  const qon::result_t result = m_manager->GetServiceSettings(service, stored);
+  if (!qon::QON_SUCCEEDED(result)) {
+    throw NamedObjectError(kSource, 80, u"Can't get service settings", service, result);
+  }
+  AssignSameType(settings, stored);
+}
+
+void ServiceManager::SetServiceSettings(const std::u16string& service,
+                                        qon::RecordRef settings) const {
+  const qon::result_t result = m_manager->SetServiceSettings(service, settings.Copy());
+  if (!qon::QON_SUCCEEDED(result)) {
+    throw NamedObjectError(kSource, 91, u"Can't set service settings", service, result);
+  }
+}
+
+}  // namespace bl

@@ -1,0 +1,72 @@
+#include "zip_archive_writer.h"
+
+#include <minizip/zip.h>
+
+#include "platform/windows/code_page.h"
+#include "platform/windows/file.h"
+#include "platform/windows/path.h"
+#include "qon/datetime.h"
+#include "qon/filesystem.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint64_t kLargeFile = 0xFFFFFFFF;  // from here on sizes need 64 bits
+
+// The local time as archives keep it: the date in the upper half, two seconds in the lowest bit.
+std::uint32_t ToDosTime(qon::FileTime time) {
+  const qon::SystemTime local = qon::datetime::ToLocalSystemTime(time);
+  if (local.year < 1980 || local.year > 2107) return 0;
+  return (local.year - 1980) << 25 | local.month << 21 | local.day << 16 | local.hour << 11 |
+         local.minute << 5 | local.second / 2;
+}
+
+}  // namespace
+
+bool ZipArchiveWriter::Open(std::u16string_view path) {
+  const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
+  m_handle = zipOpen64(windows::NativePath(path).c_str(),
+                       exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE);
+  return m_handle != nullptr;
+}
+
+bool ZipArchiveWriter::AddFile(std::u16string_view path) {
+  if (!IsGood()) return false;
+  windows::FileData data;
+  zip_fileinfo info{};
+  if (windows::GetFileData(path, data)) info.dosDate = ToDosTime(data.lastWriteTime);
+  const std::string name = windows::WideCharToOem(path.substr(path.find_last_of(u"\\/") + 1), '_');
+  m_lastResult =
+      zipOpenNewFileInZip64(m_handle, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr,
+                            m_level ? Z_DEFLATED : 0, m_level, data.size >= kLargeFile);
+  if (m_lastResult != ZIP_OK) return false;
+  m_lastResult = CopyContent(path);
+  const int closed = zipCloseFileInZip(m_handle);
+  if (m_lastResult == ZIP_OK) m_lastResult = closed;
+  return m_lastResult == ZIP_OK;
+}
+
+int ZipArchiveWriter::CopyContent(std::u16string_view path) {
+  windows::File file;
+  if (!file.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
+                 windows::OPEN_EXISTING)) {
+    return ZIP_ERRNO;
+  }
+  char buffer[4096];
+  while (!m_stopRequested || !m_stopRequested()) {
+    std::size_t read = 0;
+    if (!file.Read(buffer, sizeof buffer, read)) return ZIP_ERRNO;
+    if (read == 0) break;
+    const int written = zipWriteInFileInZip(m_handle, buffer, static_cast<unsigned>(read));
+    if (written != ZIP_OK) return written;
+  }
+  return ZIP_OK;
+}
+
+bool ZipArchiveWriter::Close() {
+  if (!m_handle) return true;
+  m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
+  return m_lastResult == ZIP_OK;
+}
+
+}  // namespace bl

@@ -1,0 +1,40 @@
+// Packs whole files into a zip archive, under their names without folders:
+//
+//   ZipArchiveWriter archive([this] { return m_isStopping; });
+//   const bool isPacked = archive.Open(path) && archive.AddFile(log) && archive.Close();
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+namespace bl {
+
+class ZipArchiveWriter {
+ public:
+  // Asked while a file is being packed. Yes ends its entry with what it has by then, which is no
+  // failure.
+  explicit ZipArchiveWriter(std::function<bool()> stopRequested = {})
+      : m_stopRequested(std::move(stopRequested)) {}
+  ~ZipArchiveWriter() { Close(); }
+  ZipArchiveWriter(const ZipArchiveWriter&) = delete;
+
+  // 0 stores, 1 to 9 compress; -1 leaves the choice to the library.
+  void SetLevel(int level) { m_level = level; }
+
+  // An existing archive keeps its entries.
+  bool Open(std::u16string_view path);
+  // Once a file has failed, no other is taken.
+  bool AddFile(std::u16string_view path);
+  bool Close();
+  bool IsGood() const { return m_handle && m_lastResult == 0; }
+
+ private:
+  int CopyContent(std::u16string_view path);
+
+  void* m_handle = nullptr;
+  int m_lastResult = 0;  // the library's; 0 is good
+  int m_level = -1;
+  const std::function<bool()> m_stopRequested;
+};
+
+}  // namespace bl

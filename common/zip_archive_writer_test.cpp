@@ -1,0 +1,131 @@
+#include "common/zip_archive_writer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/file.h"
+#include "platform/windows/path.h"
+
+namespace bl {
+namespace {
+
+using ::testing::HasSubstr;
+
+constexpr std::u16string_view kArchive = u"C:\\Out\\archive.zip";
+
+class ZipArchive : public ::testing::Test {
+ protected:
+  ZipArchive() {
+    drives.MakeFolder(u"C:\\Out");
+    drives.Write(u"C:\\Data\\a.log", std::string(100'000, 'a'));
+    drives.Write(u"C:\\Data\\b.log", "b");
+  }
+
+  // A file that takes no room on the disk.
+  void MakeSparseFile(std::u16string_view path, std::uint64_t size) {
+    drives.Write(path, "");
+    std::filesystem::resize_file(windows::NativePath(path), size);
+  }
+  // What `unzip` writes; it must have nothing to complain of.
+  std::string Unzip(const std::string& options) {
+    const std::string command = "unzip " + options + " " + windows::NativePath(kArchive) + " 2>&1";
+    FILE* const output = popen(command.c_str(), "r");
+    std::string text;
+    for (int c; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
+    EXPECT_EQ(pclose(output), 0) << text;
+    return text;
+  }
+
+  fake::DriveRoot drives;
+  fake::Machine machine;
+};
+
+TEST_F(ZipArchive, TakesFilesUnderTheirOwnNames) {
+  drives.Write(u"C:\\Data\\Übersicht für Жук.txt", "c");
+  ZipArchiveWriter archive;
+  EXPECT_FALSE(archive.AddFile(u"C:\\Data\\b.log"));
+  ASSERT_TRUE(archive.Open(kArchive));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data/Übersicht für Жук.txt"));
+  EXPECT_TRUE(archive.Close());
+  EXPECT_TRUE(archive.Close());
+  // It shows names in Latin-1.
+  EXPECT_EQ(Unzip("-Z1"),
+            "b.log\n\xDC"
+            "bersicht f\xFCr ___.txt\n");
+  EXPECT_EQ(Unzip("-p"), "bc");
+}
+
+TEST_F(ZipArchive, KeepsTheEntriesOfAnExistingArchive) {
+  for (int i = 0; i < 2; ++i) {
+    ZipArchiveWriter archive;
+    archive.SetLevel(i ? 0 : -1);
+    ASSERT_TRUE(archive.Open(kArchive));
+    EXPECT_TRUE(archive.AddFile(u"C:\\Data\\a.log"));
+  }
+  EXPECT_EQ(Unzip("-Z1"), "a.log\na.log\n");
+  EXPECT_EQ(Unzip("-p"), std::string(200'000, 'a'));
+  const std::string list = Unzip("-Zs");
+  EXPECT_THAT(list, HasSubstr(" defN "));
+  EXPECT_THAT(list, HasSubstr(" stor "));
+}
+
+TEST_F(ZipArchive, DatesEntriesByTheLocalTimeOfTheirFiles) {
+  machine->timeZoneRules = windows::TimeZoneInformation{.bias = -120};
+  machine->timeZoneNow = windows::TIME_ZONE_ID_UNKNOWN;
+  const fake::StoppedClock clock;
+  windows::WriteFileAtomically(u"C:\\Data\\b.log", "b");
+  ZipArchiveWriter archive;
+  archive.Open(kArchive);
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
+  archive.Close();
+  EXPECT_THAT(Unzip("-l"), HasSubstr("2015-03-07 11:05   b.log"));
+}
+
+TEST_F(ZipArchive, EndsAnEntryWhenItIsToStop) {
+  MakeSparseFile(u"C:\\Data\\large", 5ull << 30);
+  int questions = 0;
+  ZipArchiveWriter archive([&] { return ++questions == 3; });
+  archive.Open(kArchive);
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\large"));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
+  EXPECT_TRUE(archive.Close());
+  std::string expected(8192, '\0');
+  expected += 'b';
+  EXPECT_EQ(Unzip("-p"), expected);
+}
+
+TEST_F(ZipArchive, TakesNothingMoreAfterAFailure) {
+  ZipArchiveWriter archive;
+  EXPECT_FALSE(archive.Open(u"C:\\Missing\\a.zip"));
+  ASSERT_TRUE(archive.Open(kArchive));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\a.log"));
+  EXPECT_FALSE(archive.AddFile(u"C:\\Data\\missing"));
+  EXPECT_FALSE(archive.IsGood());
+  EXPECT_FALSE(archive.AddFile(u"C:\\Data\\b.log"));
+  EXPECT_TRUE(archive.Close());
+  EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));
+}
+
+TEST_F(ZipArchive, TakesFilesOfMoreThan4GiB) {
+  if (!std::getenv("SLOW_TESTS")) GTEST_SKIP() << "takes half a minute: set SLOW_TESTS=1";
+  MakeSparseFile(u"C:\\Data\\large", (4ull << 30) + 1);
+  ZipArchiveWriter archive;
+  archive.SetLevel(1);
+  archive.Open(kArchive);
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\large"));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
+  EXPECT_TRUE(archive.Close());
+  EXPECT_THAT(Unzip("-l"), HasSubstr("4294967297"));
+  EXPECT_THAT(Unzip("-t"), HasSubstr("No errors detected"));
+}
+
+}  // namespace
+}  // namespace bl

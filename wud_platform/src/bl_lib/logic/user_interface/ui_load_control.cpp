@@ -1,0 +1,210 @@
+#include "ui_load_control.h"
+
+#include "platform/qon/system_info.h"
+#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/root.h"
+#include "qon/datetime.h"
+#include "qon/system.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\ui_load_control";
+constexpr std::uint32_t kSettlingSeconds = 90;
+
+struct ProcessText {
+  std::uint32_t id;
+};
+qon::TraceStream& operator<<(qon::TraceStream& stream, ProcessText process) {
+  return stream << process.id << " (0x" << std::hex << process.id << std::dec << ")";
+}
+
+}  // namespace
+
+UiLoadControl::UiLoadControl(LogicEnvironment& environment) : Logic(environment, "UiLoadControl") {
+  const auto initialize = [this](auto...) { Initialize(); };
+  AddConnection(Signals().OnPostInstall.Connect(GetTrackingPtr(), initialize));
+  AddConnection(Signals().OnPostOsUpgrade.Connect(GetTrackingPtr(), initialize));
+  AddConnection(Signals().OnPostMigrate.Connect(GetTrackingPtr(), initialize));
+  AddConnection(Signals().OnStartup.Connect(GetTrackingPtr(), initialize));
+  Connect(Signals().OnStop, &UiLoadControl::StopTimer);
+  SubscribeMessage(tessel::cBLUserSessionMessage::kMessageClass,
+                   tessel::cBLUserSessionMessage::kMessageId, &UiLoadControl::OnUserSession);
+  SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected,
+                   &UiLoadControl::OnGuiConnected);
+  SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceDisconnected,
+                   &UiLoadControl::OnGuiDisconnected);
+}
+
+void UiLoadControl::Initialize() {
+  if (m_isInitialised.exchange(true)) {
+    QON_TRACE(Tracer(), 700) << "Already initialized";
+    return;
+  }
+  bool fireNow = true;
+  Guard([&] {
+    const std::uint32_t remaining = GetRemainingSeconds();
+    if (remaining) StartTimer(remaining);
+    fireNow = !remaining;
+  });
+  if (fireNow) FireOnReadyBootCompleted();
+}
+
+// 0 when the last logon is long ago, or nobody is logged on.
+std::uint32_t UiLoadControl::GetRemainingSeconds() {
+  qon::objptr_t<qon::ISystemInfo> systemInfo;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), systemInfo), kSource, 210);
+  std::vector<qon::SessionRecord> sessions;
+  qon::CheckResult(systemInfo->GetActiveSessions(sessions), kSource, 213);
+  qon::FileTime lastLogon = 0;
+  for (const qon::SessionRecord& session : sessions) {
+    lastLogon = std::max(lastLogon, session.logonTime);
+  }
+  if (lastLogon == 0) return 0;
+
+  const std::int64_t uptime =
+      static_cast<std::int64_t>(qon::GetCurrentUtcTime() - lastLogon) / 10'000'000;
+  QON_TRACE(Tracer(), 700) << "Uptime from last session logon is " << uptime << " second(s)";
+  if (uptime < 0) {
+    QON_TRACE(Tracer(), 700) << "System time change detected";
+    return kSettlingSeconds;
+  }
+  return uptime < kSettlingSeconds ? static_cast<std::uint32_t>(kSettlingSeconds - uptime) : 0;
+}
+
+bool UiLoadControl::IsBootInProgress() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_isBootCompleted) return false;
+  }
+  bool isHoldingPointless = false;
+  Guard([&] { isHoldingPointless = IsInitMode() || IsAdaptationRequired(); });
+  if (!isHoldingPointless) return true;
+  std::scoped_lock lock(Lock());
+  m_isBootCompleted = true;
+  return false;
+}
+
+bool UiLoadControl::IsAdaptationRequired() {
+  const auto systemInfo = qon::TryGetInterface<qon::ISystemInfo>(GetServiceLocator());
+  bool isRequired = false;
+  return systemInfo &&
+         qon::QON_SUCCEEDED(systemInfo->IsOsVerChangedAndAdaptationRequired(isRequired)) &&
+         isRequired;
+}
+
+void UiLoadControl::OnUserSession(const tessel::cBLUserSessionMessage& message) {
+  constexpr std::uint32_t kLogon = 5, kLogoff = 6;
+  if (message.code == kLogon) OnLogon(message.sessionId);
+  if (message.code == kLogoff) OnLogoff(message.sessionId);
+}
+
+void UiLoadControl::OnLogon(std::uint32_t session) {
+  QON_TRACE(Tracer(), 700) << "Session " << session << " logon";
+  const result_t result = Guard([&] {
+    const bool isInitMode = IsInitMode();
+    std::scoped_lock lock(Lock());
+    if (session == m_currentSession) return;
+    const std::uint32_t previous = std::exchange(m_currentSession, session);
+    if (previous == kNoSession && !isInitMode) m_isBootCompleted = false;
+    StartTimer(kSettlingSeconds);
+  });
+  if (!qon::QON_SUCCEEDED(result)) FireOnReadyBootCompleted();
+}
+
+void UiLoadControl::OnLogoff(std::uint32_t session) {
+  QON_TRACE(Tracer(), 700) << "Session " << session << " logoff";
+  {
+    std::scoped_lock lock(Lock());
+    if (session != m_currentSession) return;
+  }
+  FireOnReadyBootCompleted();
+}
+
+void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
+  const std::uint32_t processId = GetProcessId(message);
+  if (!processId) return;
+  QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") connected";
+  if (IsBootInProgress()) {
+    std::scoped_lock lock(Lock());
+    // It may have completed since: nobody would let the process go then.
+    if (!m_isBootCompleted) {
+      m_heldProcesses.push_back(processId);
+      return;
+    }
+  }
+  FireOnGuiReady(processId);
+}
+
+void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
+  const std::uint32_t processId = GetProcessId(message);
+  if (!processId) return;
+  QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") disconnected";
+  {
+    // First, so that nobody announces it after its end.
+    std::scoped_lock lock(Lock());
+    const auto held = std::find(m_heldProcesses.begin(), m_heldProcesses.end(), processId);
+    if (held != m_heldProcesses.end()) m_heldProcesses.erase(held);
+  }
+  Signals().OnGuiDisconnected(processId);
+}
+
+std::uint32_t UiLoadControl::GetProcessId(const tessel::Message& message) {
+  tessel::Object* const* userInterface = std::get_if<tessel::Object*>(&message.buffer);
+  tessel::IRoot* root = g_root;
+  const tessel::RemoteApi* remote = root ? root->GetRemoteApi() : nullptr;
+  if (!userInterface || !*userInterface || !remote || !remote->GetProcessId) return 0;
+  std::uint32_t processId = 0;
+  const result_t result = remote->GetProcessId(*userInterface, &processId);
+  if (qon::QON_SUCCEEDED(result)) return processId;
+  QON_TRACE(Tracer(), 300) << "Failed to get GUI PID, err = " << qon::Hex(result);
+  return 0;
+}
+
+void UiLoadControl::FireOnGuiReady(std::uint32_t processId) {
+  QON_TRACE(Tracer(), 700) << "Firing OnGuiReady(" << ProcessText{processId} << ")";
+  Signals().OnGuiReady(processId);
+}
+
+// The timer is started and cancelled under the lock, so that neither undoes the other.
+void UiLoadControl::StartTimer(std::uint32_t seconds) {
+  std::scoped_lock lock(Lock());
+  if (m_isStopped) return;
+  if (!m_timer) qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_timer), kSource, 301);
+  qon::CheckResult(m_timer->RunOnce(this, seconds * 1000), kSource, 303);
+}
+
+// This waits for a call that is running, which needs the lock.
+void UiLoadControl::StopTimer() {
+  qon::objptr_t<qon::ITimer> timer;
+  {
+    std::scoped_lock lock(Lock());
+    m_isStopped = true;
+    std::swap(timer, m_timer);
+  }
+  if (timer) timer->Stop(this);
+}
+
+result_t UiLoadControl::Run() {
+  return Guard([this] { FireOnReadyBootCompleted(); });
+}
+
+void UiLoadControl::FireOnReadyBootCompleted() {
+  std::vector<std::uint32_t> readyProcesses;
+  bool wasCompleted = false;
+  {
+    std::scoped_lock lock(Lock());
+    m_currentSession = kNoSession;
+    wasCompleted = std::exchange(m_isBootCompleted, true);
+    // Some may be held although it was completed: IsBootInProgress completes it without a word.
+    readyProcesses.swap(m_heldProcesses);
+    if (!wasCompleted && m_timer) std::exchange(m_timer, nullptr)->Cancel(this);
+  }
+  if (!wasCompleted) {
+    QON_TRACE(Tracer(), 100) << "FireOnReadyBootCompleted";
+    NotifySinks(&IUiLoadEvents::OnReadyBootCompleted);
+  }
+  for (const std::uint32_t processId : readyProcesses) FireOnGuiReady(processId);
+}
+
+}  // namespace bl

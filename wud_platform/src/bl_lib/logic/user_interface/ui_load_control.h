@@ -1,0 +1,54 @@
+// Spares the machine after a logon: user interfaces that connect in the first 90 seconds are
+// announced (SignalHub::OnGuiReady) only when these are over, or when the session ends before.
+// While the product is being installed, or is to be adapted to another operating system, none is
+// held back.
+#pragma once
+
+#include <vector>
+
+#include "platform/qon/thread_pool.h"
+#include "platform/tessel/records/requests.h"
+#include "wud_platform/bl/interfaces/ui_load_control.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class UiLoadControl final
+    : public Logic<IUiLoadControl, EventsSubscriptionImpl<IUiLoadEventsSubscription>, qon::ITask> {
+ public:
+  explicit UiLoadControl(LogicEnvironment& environment);
+
+  bool IsBootInProgress() override;
+  // The timer's call.
+  result_t Run() override;
+
+ private:
+  static constexpr std::uint32_t kNoSession = 0xFFFFFFFF;
+
+  void Initialize();
+  std::uint32_t GetRemainingSeconds();
+  bool IsAdaptationRequired();
+
+  void OnUserSession(const tessel::cBLUserSessionMessage& message);
+  void OnLogon(std::uint32_t session);
+  void OnLogoff(std::uint32_t session);
+  void OnGuiConnected(const tessel::Message& message);
+  void OnGuiDisconnected(const tessel::Message& message);
+  std::uint32_t GetProcessId(const tessel::Message& message);
+  void FireOnGuiReady(std::uint32_t processId);
+
+  void StartTimer(std::uint32_t seconds);
+  void StopTimer();
+  void FireOnReadyBootCompleted();
+
+  std::atomic<bool> m_isInitialised{false};
+
+  // The component's lock guards these.
+  bool m_isBootCompleted = false;
+  std::uint32_t m_currentSession = kNoSession;
+  qon::objptr_t<qon::ITimer> m_timer;
+  std::vector<std::uint32_t> m_heldProcesses;
+  bool m_isStopped = false;
+};
+
+}  // namespace bl
