@@ -18,6 +18,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <span>
@@ -70,6 +71,9 @@ struct Field {
   const char* name;
   const ValueType* type;
   void* (*locate)(const void* record);
+  // A text in which "%ProductRoot%" and its like are replaced before a task gets it: the record
+  // names such fields in `static constexpr const char* expanded[]`.
+  bool isExpanded = false;
 
   template <class T>
   T& In(const void* record) const {
@@ -300,6 +304,11 @@ TypeRecord MakeTypeRecord(const char* name, std::initializer_list<Field> ownFiel
     type.fields = type.base->fields;
   }
   for (const Field& field : ownFields) type.fields.push_back(field);
+  if constexpr (requires { Record::expanded; }) {
+    for (const char* field : Record::expanded) {
+      for (Field& own : type.fields) own.isExpanded |= std::strcmp(own.name, field) == 0;
+    }
+  }
   type.size = sizeof(Record);
   if constexpr (requires { Record::declaredSize; }) type.declaredSize = Record::declaredSize;
   type.create = []() -> std::shared_ptr<void> { return std::make_shared<Record>(); };

@@ -201,6 +201,7 @@ struct Tessel::Impl final : tessel::IRoot {
 
   std::shared_mutex tablesLock;
   std::map<std::uint32_t, Creator> classes;
+  std::map<std::uint32_t, Creator> ownClasses;  // those before a plug-in came
   std::map<Function, void*> functions;
   NameObject::Names names;
 
@@ -224,13 +225,15 @@ tessel::IRoot& Tessel::Root() { return *m_impl; }
 void Tessel::Attach(tessel::PluginEntry entry, void* moduleHandle) {
   const auto reason = [](tessel::PluginReason r) { return static_cast<std::uint32_t>(r); };
   std::uint32_t result = 1;
+  m_impl->ownClasses = m_impl->classes;
   entry(moduleHandle, reason(tessel::PluginReason::kLoaded), nullptr);
   entry(static_cast<tessel::IRoot*>(m_impl.get()), reason(tessel::PluginReason::kAttach), &result);
 }
 
 void Tessel::Detach(tessel::PluginEntry entry) {
   entry(nullptr, static_cast<std::uint32_t>(tessel::PluginReason::kDetach), nullptr);
-  // Copies of the plug-in's records need its code.
+  // The plug-in's classes and the copies of its records need its code.
+  m_impl->classes = m_impl->ownClasses;
   Forget();
 }
 

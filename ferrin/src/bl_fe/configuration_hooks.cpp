@@ -15,11 +15,26 @@ namespace bl {
 namespace {
 
 void ConfigureInterface(IFixProfileNames& names, BlCore&) {
-  names.AddProfileNames({"Hips", "NYQ", "HipsTask", "Protection", "RollbackUpdate", "RollbackPatch",
-                         "Updater", "WebNetStat", "NetDetails", "AppCat", "CfResponseProvider",
-                         "cfDeterministicAntiMalware", "FinanceUrlCategorizer", "CfTesselAdapter",
-                         "DeterministicAntiPhishing", "NYQ_client", "LocalizationManager",
-                         "VirtualKeyboard", "Orvik", "Inventory_Scan",
+  names.AddProfileNames({"Hips",
+                         "NYQ",
+                         "HipsTask",
+                         "Protection",
+                         "RollbackUpdate",
+                         "RollbackPatch",
+                         "Updater",
+                         "WebNetStat",
+                         "NetDetails",
+                         "AppCat",
+                         "CfResponseProvider",
+                         "cfDeterministicAntiMalware",
+                         "FinanceUrlCategorizer",
+                         "CfTesselAdapter",
+                         "DeterministicAntiPhishing",
+                         "NYQ_client",
+                         "LocalizationManager",
+                         "VirtualKeyboard",
+                         "Orvik",
+                         "Inventory_Scan",
                          "ApplicationInvestigatorTask"});
 }
 

@@ -52,7 +52,9 @@ const InterfaceDefault* FindDefault(qon::InterfaceId id) {
 class Placeholder final : public Logic<> {
  public:
   Placeholder(LogicEnvironment& environment, const LogicRow& row)
-      : Logic(environment, row.name), m_row(row) {}
+      : Logic(environment, row.name), m_row(row) {
+    QON_TRACE(Tracer(), 500) << "This component is not built yet";
+  }
 
   qon::result_t QueryInterface(qon::InterfaceId id, void** out) override {
     const auto& ids = m_row.interfaces;

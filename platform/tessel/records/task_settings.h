@@ -116,6 +116,7 @@ struct cAntiSpamSettings : cTaskSettings {
   std::u16string spamPrefix = u"[!! SPAM]";
   std::u16string probableSpamPrefix = u"[?? Probable Spam]";
   std::u16string traceFolder = u"%TraceRoot%";
+  static constexpr const char* expanded[] = {"traceFolder"};
   std::vector<cAntiSpamAddress> blackList;
   std::vector<cAntiSpamAddress> whiteList;
   QON_FIELDS(cAntiSpamSettings, spamPrefix, probableSpamPrefix, traceFolder, blackList, whiteList)

@@ -8,6 +8,7 @@
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/tessel_imports.h"
 
 namespace bl {
 
@@ -27,6 +28,18 @@ bool IsWorkingOnBattery() {
   return info && qon::QON_SUCCEEDED(info->IsOnBattery(onBattery)) && onBattery;
 }
 
+bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
+  if (g_tesselImports.IsSelfDefenceForbidden && g_tesselImports.IsSelfDefenceForbidden() != 0) {
+    return false;
+  }
+  if (IsOsVersionChanged()) return false;
+  qon::Check(locator, "bl", 167);
+  qon::objptr_t<product::ISelfDefenceControl> control;
+  qon::CheckResult(locator->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid()),
+                   "bl", 170);
+  return qon::QON_SUCCEEDED(control->GetState());
+}
+
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {
   qon::objptr_t<qon::ITracer> tracer;
   const qon::result_t traced = locator->GetService(qon::ITracer::iid, 0, tracer.RefVoid());
@@ -41,13 +54,20 @@ qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {
 
 const char* PreprocessStateName(std::uint32_t reason) {
   switch (reason) {
-    case tessel::kPreprocessScheduledEvent: return "PREPROCESS_SHEDULED_EVENT";
-    case tessel::kPreprocessStartTask: return "PREPROCESS_START_TASK";
-    case tessel::kPreprocessRestartTask: return "PREPROCESS_RESTART_TASK";
-    case tessel::kPreprocessSleepingMode: return "PREPROCESS_SLEEPING_MODE";
-    case tessel::kPreprocessContinueTask: return "PREPROCESS_CONTINUE_TASK";
-    case tessel::kPreprocessStartService: return "PREPROCESS_START_SERVICE";
-    default: return "UNKNOWN";
+    case tessel::kPreprocessScheduledEvent:
+      return "PREPROCESS_SHEDULED_EVENT";
+    case tessel::kPreprocessStartTask:
+      return "PREPROCESS_START_TASK";
+    case tessel::kPreprocessRestartTask:
+      return "PREPROCESS_RESTART_TASK";
+    case tessel::kPreprocessSleepingMode:
+      return "PREPROCESS_SLEEPING_MODE";
+    case tessel::kPreprocessContinueTask:
+      return "PREPROCESS_CONTINUE_TASK";
+    case tessel::kPreprocessStartService:
+      return "PREPROCESS_START_SERVICE";
+    default:
+      return "UNKNOWN";
   }
 }
 

@@ -1,0 +1,19 @@
+// Fills templates of addresses: "https://host/<ProductName>" and its like.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "wud_platform/bl/interfaces/param_resolver.h"
+
+namespace bl {
+
+// Replaces every placeholder that the resolver knows by its percent-encoded value, and answers how
+// many these were. Others stay as they are.
+std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t closing,
+                             IParamResolver& resolver);
+
+// All but letters, digits and "-_.~", as the bytes of its UTF-8 form.
+std::u16string PercentEncode(std::u16string_view text);
+
+}  // namespace bl

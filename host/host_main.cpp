@@ -1,0 +1,162 @@
+// Does with the module what a service host does: loads it through its exported functions, gives it
+// the host's objects, lets it start, starts the protection, and stops it again. What the product
+// stores lies in a folder that is named at the end; the next start finds it there.
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "platform/qon/service_locator.h"
+#include "platform/tessel/property.h"
+#include "platform/testing/host.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/task_manager.h"
+#include "platform/testing/tessel.h"
+#include "platform/windows/path.h"
+
+namespace {
+
+constexpr std::uint32_t kCoreClass = 43;
+constexpr std::uint32_t kLifeCycle = 0xA4094CA0;
+constexpr std::uint32_t kStartupFinished = 0x75A544A4;
+constexpr std::uint32_t kPrepareToStop = 0xCDF441E7;
+
+double MegabytesHeld() {
+  std::ifstream file("/proc/self/statm");
+  double total = 0, resident = 0;
+  file >> total >> resident;
+  return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
+}
+
+// Runs a step and shows its result and what it cost.
+template <class Action>
+bool Step(const char* name, Action action) {
+  const auto begin = std::chrono::steady_clock::now();
+  const qon::result_t result = action();
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
+  std::printf("  %-34s %8.1f ms   %6.1f MB held", name, time.count(), MegabytesHeld());
+  if (result != 0) std::printf("   result 0x%08x", static_cast<unsigned>(result));
+  std::printf("\n");
+  return result >= 0;
+}
+
+// The module traces each item of the product's state that comes and goes, and each component.
+class TraceReader {
+ public:
+  explicit TraceReader(fake::Tracer& tracer) : m_tracer(tracer) {}
+
+  void ShowStateChanges() {
+    for (const std::string& line : TakeLines()) {
+      for (const char* change : {" appeared", " disappeared"}) {
+        if (line.ends_with(change))
+          std::printf("    %s\n", line.substr(line.rfind('\t') + 1).c_str());
+      }
+      m_components += line.find("Creating logic ") != line.npos;
+      m_placeholders += line.ends_with("This component is not built yet");
+    }
+  }
+  int Components() const { return m_components; }
+  int Placeholders() const { return m_placeholders; }
+
+ private:
+  std::vector<std::string> TakeLines() {
+    std::vector<std::string> lines;
+    for (const auto& line : m_tracer.Lines()) lines.push_back(line.text);
+    m_tracer.Clear();
+    return lines;
+  }
+
+  fake::Tracer& m_tracer;
+  int m_components = 0;
+  int m_placeholders = 0;
+};
+
+std::string ReadFile(const std::filesystem::path& path) {
+  std::ostringstream content;
+  content << std::ifstream(path).rdbuf();
+  return content.str();
+}
+
+int Run(const std::filesystem::path& library, const std::filesystem::path& data) {
+  std::filesystem::create_directories(data);
+  windows::SetDriveRoot(data.string());
+  const std::filesystem::path profiles = data / "profiles";
+  const bool isFirstStart = !exists(profiles);
+  std::printf(isFirstStart ? "The first start of the product.\n"
+                           : "The product was here before.\n");
+
+  fake::Machine machine;
+  fake::Host host;
+  fake::Tessel tessel(host.Locator());
+  fake::TaskManager tasks(tessel, host.calls);
+  if (!isFirstStart && tasks.Load(ReadFile(profiles)) < 0) {
+    std::printf("The stored profiles cannot be read; the product starts with its own.\n");
+  }
+  TraceReader traces(*host.tracer);
+  tessel::Object messageSource;
+  std::unique_ptr<tessel::Object> core;
+
+  void* module = nullptr;
+  const bool loaded = Step("load the module", [&]() -> qon::result_t {
+    module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+    return module ? qon::sOk : qon::eModuleNotFound;
+  });
+  if (!loaded) {
+    std::printf("%s\n", dlerror());
+    return 1;
+  }
+  const auto entry = reinterpret_cast<tessel::PluginEntry>(dlsym(module, "TesselPluginEntry"));
+  const auto canUnload = reinterpret_cast<qon::result_t (*)()>(dlsym(module, "qonCanUnloadModule"));
+  host.SetModule(reinterpret_cast<qon::GetObjectFactory>(dlsym(module, "qonGetObjectFactory")));
+
+  bool succeeded = Step("initialise, create all components", [&] {
+    tessel.Attach(entry, module);
+    core = tessel.Root().CreateObject(kCoreClass);
+    tessel::SetValue(*core, 0x23201000, static_cast<tessel::ITaskManager*>(&tasks));
+    tessel::SetValue(*core, 0x23201001, &messageSource);
+    tessel::SetValue(*core, 0x23201009, &messageSource);
+    const qon::result_t result = core->Init();
+    tasks.SetCore(core.get());
+    return result;
+  });
+  traces.ShowStateChanges();
+  succeeded = succeeded && Step("start up, start the protection", [&] { return tasks.Start(); });
+  host.WaitForTasks();
+  traces.ShowStateChanges();
+  succeeded = succeeded &&
+              Step("start-up finished", [&] { return tessel.Send(kLifeCycle, kStartupFinished); });
+  traces.ShowStateChanges();
+  std::printf("  protection is in state 0x%x; %d of %d components are real\n",
+              tasks.State("Protection"), traces.Components() - traces.Placeholders(),
+              traces.Components());
+
+  Step("prepare to stop", [&] { return tessel.Send(kLifeCycle, kPrepareToStop); });
+  traces.ShowStateChanges();
+  Step("close", [&] {
+    tasks.SetCore(nullptr);
+    tessel.Destroy(std::move(core));
+    tessel.Detach(entry);
+    host.SetModule(nullptr);
+    return canUnload();
+  });
+  Step("unload the module", [&]() -> qon::result_t {
+    dlclose(module);
+    return dlopen(library.c_str(), RTLD_NOW | RTLD_NOLOAD) ? qon::eUnexpected : qon::sOk;
+  });
+  std::ofstream(profiles) << tasks.Save();
+  std::printf("The product's data are in %s\n", data.c_str());
+  return succeeded ? 0 : 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const auto program = std::filesystem::canonical("/proc/self/exe");
+  const std::filesystem::path data = argc > 1 ? argv[1] : "out/product";
+  return Run(program.parent_path() / "libbl_fe.so", std::filesystem::absolute(data));
+}

@@ -1,0 +1,152 @@
+// The life cycle of the product. The host's messages start it up and prepare it to stop; in between
+// it turns what the older framework tells and asks into signals, to which the components listen.
+//
+//   ObjectInitDone   at the end of the core's initialisation: creates all components
+//   Startup          settings, first steps after an installation or upgrade, then OnStartup
+//   PrepareToStop    announces the stop, lets go of all components, stops the thread pool
+//
+// The start-up lock keeps these steps and the start of the delayed work apart. Handlers of their
+// signals must not wait for a thread that needs it.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "platform/product/process_monitor.h"
+#include "platform/qon/service_hooks.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/records/profile.h"
+#include "platform/tessel/records/requests.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/eula.h"
+#include "wud_platform/bl/interfaces/legacy_event_sink.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/reboot_counters.h"
+#include "wud_platform/bl/interfaces/report_db.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISettingsEventsSink>,
+                     public tessel::ILegacyBlService {
+ public:
+  explicit BlImpl(LogicEnvironment& environment);
+
+  // IBlImpl: from the core.
+  result_t ObjectInitDone() override;
+  result_t MsgReceive(const tessel::Message& message) override;
+  result_t Deinit() override;
+  tessel::ILegacyBlService& LegacyService() override { return *this; }
+
+  // IBlService: from components.
+  bool IsSelfDefenceAvailable() override { return m_selfDefenceAvailable; }
+  bool IsStopping() override { return m_stopping; }
+  result_t OnTaskStart(Profile profile, qon::RecordRef parameters) override;
+  bool IsInstallMode() override;
+  result_t CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) override;
+  result_t ExpandParameters(std::u16string& text) override;
+  result_t OnStartupDelayedEvent() override;
+  bool IsRestoredAfterRefresh() override { return m_restoredAfterRefresh; }
+  bool IsStartAfterReboot() override { return m_startAfterReboot; }
+  StartKind GetStartKind() override { return m_startKind; }
+
+  // Settings of the host's services, passed on to the components.
+  result_t OnServiceHook4(const std::string& service, const qon::anyptr_t& settings) override;
+  result_t OnConfigureService(const std::string& service, qon::anyptr_t& settings) override;
+  result_t OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) override;
+  result_t OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) override;
+
+  // ILegacyBlService: from the task manager and other plug-ins of the older framework.
+  result_t SetSettings(qon::RecordRef settings) override;
+  result_t CustomizeSettings(const std::string& profile, qon::RecordRef settings,
+                             std::uint32_t value, tessel::enCustomizeSettingsDirection direction,
+                             std::uint32_t* extra) override;
+  result_t GetStatistics(qon::RecordRef statistics) override;
+  result_t GetProductService(std::string_view name, tessel::Object** out) override;
+  result_t AskAction(const tessel::cProfileBase* profile, std::uint32_t action, qon::RecordRef info,
+                     std::uint64_t userInterface, std::uint32_t* waitForUserInterface) override;
+  result_t FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
+                             std::uint32_t messageClass, std::uint32_t messageId,
+                             qon::RecordRef data) override;
+  result_t GetSettings(qon::RecordRef settings) override;
+
+ private:
+  // The first settings are applied by the start-up itself; components hear of them in another way.
+  enum class SettingsState { kNone, kApplyingFirst, kApplied };
+
+  // Start.
+  bool UpdateLastStartTime();
+  result_t InitProductLogic();
+  result_t CreateHostObjects();
+  void ConnectHostServices();
+  void CheckRestoreAfterRefresh();
+  void SetHostProcessName();
+  result_t Startup();
+  result_t ApplyFirstSettings();
+  void AcquireApplicationControl();
+  void RunFirstSteps(qon::IMigrationService* migration);
+  void UpgradeSettings();
+  void RegisterCatalogFiles();
+  std::uint32_t GetInitMode();
+  void FireOnStartupDelayed();
+  result_t OnStartupFinished();
+
+  // Stop.
+  result_t PrepareToStop();
+  void StopProduct();
+  void ReleaseComponents();
+  void ReleaseServiceInterfaces();
+  result_t RegisterMessageReceivers(bool on);
+
+  // Messages.
+  result_t OnLifeCycleMessage(std::uint32_t messageId);
+  void OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profile);
+  void OnTaskState(const tessel::cProfileBase& profile);
+  result_t AnswerNameRequest(tessel::cNameRequest& request);
+  void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
+
+  // Questions.
+  result_t AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t userInterface,
+                   std::uint32_t* waitForUserInterface);
+  bool ShouldBeShown(std::uint32_t action, qon::RecordRef info);
+  result_t PreprocessTask(Profile profile, std::uint32_t reason, qon::RecordRef argument);
+  result_t CheckSleepingMode(qon::RecordRef request);
+
+  BlCore& Core() const { return *Environment().Core(); }
+
+  const qon::objptr_t<IPersistentValue> m_lastStart;
+  const bool m_selfDefenceAvailable;
+  const bool m_managedSystem;
+
+  std::atomic<bool> m_stopping{false};
+  std::recursive_mutex m_startupLock;
+  std::mutex m_notificationLock;  // held while the delayed work starts; never with the other
+  std::atomic<bool> m_startedUp{false};
+  bool m_delayedEventReceived = false;
+  std::atomic<SettingsState> m_settingsState{SettingsState::kNone};
+  StartKind m_startKind = StartKind::kOrdinary;
+  bool m_startAfterReboot = false;
+  bool m_restoredAfterRefresh = false;
+
+  std::map<std::u16string, std::uint32_t> m_taskStates;  // by profile, under the shared data's lock
+
+  std::mutex m_processMonitorLock;
+  qon::objptr_t<product::IApplicationControlAssembler> m_assembler;
+  qon::objptr_t<product::IProcessMonitor> m_processMonitor;
+
+  qon::objptr_t<IRebootCounters> m_rebootCounters;
+  qon::objptr_t<IResourceSavingTaskManager> m_resourceSaving;
+  qon::objptr_t<ILegacyEventSink> m_eventSink;
+  qon::objptr_t<IEula> m_eula;
+  qon::objptr_t<IReportDb> m_reportDb;
+  qon::objptr_t<qon::IServiceSettingsHook> m_settingsHook;
+  qon::objptr_t<qon::ISecureStorage> m_secureStorage;
+  std::unique_ptr<tessel::Object> m_productServices;
+  std::unique_ptr<tessel::Object> m_cryptoHelper;
+};
+
+}  // namespace bl

@@ -1,0 +1,313 @@
+// What the host tells and asks, turned into signals for the components.
+#include "bl_impl.h"
+#include "common/parameter_expansion.h"
+#include "platform/tessel/property.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/statistics.h"
+#include "platform/tessel/structure.h"
+#include "platform/tessel/task_manager.h"
+#include "qon/scoped_revert_impersonation.h"
+#include "settings_expansion.h"
+#include "startup_helpers.h"
+#include "startup_task_data.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kLifeCycleClass = 0xA4094CA0;
+constexpr std::uint32_t kStartup = 0x384E7D1C;
+constexpr std::uint32_t kStartupFinished = 0x75A544A4;
+constexpr std::uint32_t kPrepareToStop = 0xCDF441E7;
+
+constexpr std::uint32_t kNetworkGuardClass = 0x0F37FBB1;
+constexpr std::uint32_t kNetworkGuardOn = 0x0556238C;
+constexpr std::uint32_t kNetworkGuardOff = 0x145D5814;
+constexpr std::uint32_t kNameRequestClass = 0xE8285947;
+
+// The reports' notification "a task could not run".
+constexpr std::uint32_t kTaskFailedNotification = 0x20007;
+constexpr std::uint32_t kGiveWay = 0x20;
+
+bool IsFinal(std::uint32_t state) {
+  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
+         state == tessel::kTaskFailed;
+}
+
+}  // namespace
+
+result_t BlImpl::MsgReceive(const tessel::Message& message) {
+  switch (message.messageClass) {
+    case kLifeCycleClass:
+      return OnLifeCycleMessage(message.messageId);
+    case tessel::kTaskMessageClass:
+      if (auto* profile = message.As<tessel::cProfileBase>()) {
+        OnTaskMessage(message.messageId, *profile);
+      }
+      return 0;
+    case kNetworkGuardClass: {
+      auto* event = message.As<tessel::cNetworkGuardEvent>();
+      const bool isOn = message.messageId == kNetworkGuardOn;
+      if (!event || (!isOn && message.messageId != kNetworkGuardOff)) return 0;
+      event->kind = isOn ? 1 : 2;
+      if (m_eventSink) m_eventSink->Process(0, message.Record());
+      return 0;
+    }
+    case kNameRequestClass: {
+      auto* request = message.As<tessel::cNameRequest>();
+      return request ? AnswerNameRequest(*request) : 0;
+    }
+    default:
+      return 0;
+  }
+}
+
+result_t BlImpl::OnLifeCycleMessage(std::uint32_t messageId) {
+  switch (messageId) {
+    case kStartup: {
+      const result_t result = Startup();
+      if (!qon::QON_SUCCEEDED(result)) {
+        QON_TRACE(Tracer(), 300) << "startup returned error, err = " << qon::Hex(result);
+      }
+      return result;
+    }
+    case kStartupFinished:
+      return OnStartupFinished();
+    case kPrepareToStop:
+      PrepareToStop();
+      return 0;
+    default:
+      return 0;
+  }
+}
+
+void BlImpl::OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profile) {
+  switch (messageId) {
+    case tessel::kTaskStateChanged:
+      if (IsOrdinaryProfile(profile) && (!m_stopping || profile.state != tessel::kTaskFailed)) {
+        OnTaskState(profile);
+      }
+      Signals().OnTaskStateChanged(profile);
+      if (IsFinal(profile.state)) Signals().OnTaskFinished(profile);
+      break;
+    case tessel::kProfileAdded:
+      Signals().OnProfileAdded(profile);
+      break;
+    case tessel::kProfileRemoved:
+      Signals().OnProfileRemoved(profile);
+      break;
+    case tessel::kProfileModified:
+      Signals().OnProfileModified(profile);
+      break;
+    case tessel::kProfileSettingsChanged:
+      Signals().OnTaskChanged(profile);
+      break;
+    case tessel::kTaskCannotRun:
+      if (m_stopping || !IsOrdinaryProfile(profile)) break;
+      profile.state = tessel::kTaskNeverRan;
+      if (m_eventSink) m_eventSink->Process(kTaskFailedNotification, profile);
+      break;
+  }
+}
+
+// A task that fails is reported once, when it begins to fail.
+void BlImpl::OnTaskState(const tessel::cProfileBase& profile) {
+  std::uint32_t oldState;
+  bool givesWay;
+  {
+    ProductSyncDataAccessor data(&Core(), false);
+    oldState = std::exchange(m_taskStates[profile.name], profile.state);
+    givesWay = data.GetData().GetStateData().Settings().GiveWayToPrograms != 0;
+  }
+  const bool hasFailed = oldState != tessel::kTaskFailed && profile.state == tessel::kTaskFailed &&
+                         profile.name != u"updater";
+  if (m_eventSink) m_eventSink->Process(hasFailed ? kTaskFailedNotification : 0, profile);
+  if (profile.state == tessel::kTaskStarting && givesWay) {
+    Core().TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
+  }
+}
+
+// The host knows some names only by number; an object of its own gives them.
+result_t BlImpl::AnswerNameRequest(tessel::cNameRequest& request) {
+  const auto name = g_root.load()->CreateObject(99);
+  const bool found = name && qon::QON_SUCCEEDED(tessel::SetValue(*name, 0x30402000, request.id)) &&
+                     qon::QON_SUCCEEDED(name->Init()) &&
+                     qon::QON_SUCCEEDED(tessel::GetText(*name, 0x20900041, request.name));
+  if (name) name->Close();
+  return found ? 1 : 0;
+}
+
+result_t BlImpl::SetSettings(qon::RecordRef settings) {
+  if (!settings.As<tessel::cProductSettings>()) return qon::eInvalidArgument;
+  qon::anyptr_t old;
+  {
+    ProductSyncDataAccessor data(&Core(), true);
+    ProductStateData& stateData = data.GetData().GetStateData();
+    old = qon::anyptr_t(stateData.Settings());
+    if (!qon::QON_SUCCEEDED(stateData.Assign(settings))) {
+      QON_TRACE(Tracer(), 300) << "SetSettings failed";
+      return qon::eUnexpected;
+    }
+  }
+  const SettingsState state = m_settingsState;
+  if (state == SettingsState::kNone) return qon::sOk;
+  if (state == SettingsState::kApplyingFirst) {
+    Signals().OnSettingsApplied(settings);
+  } else {
+    Signals().OnSettingsChanged(old, settings);
+  }
+  const std::uint32_t autostart = settings.As<tessel::cProductSettings>()->value56;
+  if (old.As<tessel::cProductSettings>()->value56 != autostart) {
+    if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
+      control->SetAutostart(autostart != 0);
+    }
+  }
+  if (state != SettingsState::kApplyingFirst) {
+    QON_TRACE(Tracer(), 700) << "Settings were set successfully";
+  }
+  return qon::sOk;
+}
+
+result_t BlImpl::GetSettings(qon::RecordRef settings) {
+  result_t result = qon::eInvalidArgument;
+  if (auto* target = settings.As<tessel::cBLBaseSettings>()) {
+    {
+      ProductSyncDataAccessor data(&Core(), false);
+      result = tessel::Assign(settings, data.GetData().GetStateData().Settings());
+    }
+    QON_TRACE(Tracer(), 700) << "GetSettings, init mode: " << qon::Hex(target->InitMode);
+  }
+  QON_TRACE(Tracer(), 700) << "GetSettings, error: " << qon::Hex(result);
+  return result;
+}
+
+result_t BlImpl::CustomizeSettings(const std::string& profile, qon::RecordRef settings,
+                                   std::uint32_t value,
+                                   tessel::enCustomizeSettingsDirection direction,
+                                   std::uint32_t* extra) {
+  if (!settings) return qon::eInvalidArgument;
+  switch (direction) {
+    case tessel::kSettingsDefaults:
+      CustomizeTaskDefaults(profile, settings, Environment());
+      Signals().OnCustomizeSettings4(profile, settings, value, direction);
+      return qon::sOk;
+    case tessel::kSettingsProfile: {
+      auto* whole = settings.As<tessel::cProfileBase>();
+      if (qon::TraceFailedCheck(Tracer(), "bl", 1261, "p_settings->isBasedOn(cProfileBase::eIID)",
+                                whole != nullptr)) {
+        Signals().OnCustomizeProfile(*whole);
+      }
+      return qon::sOk;
+    }
+    default:
+      Signals().OnCustomizeSettings(profile, settings, value, direction, extra);
+      if (direction == tessel::kSettingsStored) CustomizeTaskSettings(profile, settings);
+      if (direction == tessel::kSettingsToTask) ExpandSettingsStrings(settings);
+      return qon::sOk;
+  }
+}
+
+void BlImpl::CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings) {
+  if (!settings.As<tessel::cCfg>()) return;
+  tessel::cCfg current;
+  if (qon::QON_SUCCEEDED(Core().TaskManager()->GetProfileInfo(profile, current))) {
+    Signals().OnProfileSettingsChanging(profile, current, settings);
+  }
+}
+
+result_t BlImpl::GetStatistics(qon::RecordRef statistics) {
+  if (!statistics) return eNotHandled;
+  result_t result = Signals().OverrideStatistics(statistics);
+  if (result != eNotHandled) return result;
+  if (auto* own = statistics.As<tessel::cBLBaseStatistics>()) {
+    *own = {};
+    Signals().CollectStatistics(statistics);
+    own->value44 = own->value48 = 1;
+    own->value80 = m_managedSystem;
+    return qon::sOk;
+  }
+  result = Signals().GetStatistics(statistics);
+  if (result == eNotHandled) {
+    QON_TRACE(Tracer(), 300) << "GetStatistics failed, iid: " << qon::Hex(statistics.Type()->serid);
+  }
+  return result;
+}
+
+result_t BlImpl::GetProductService(std::string_view name, tessel::Object** out) {
+  const auto give = [out](tessel::Object* object) {
+    if (object) *out = object;
+    return object ? qon::sOk : qon::eUnexpected;
+  };
+  if (name == "ProductServices") return give(m_productServices.get());
+  if (name == "CryptoHelperService") return give(m_cryptoHelper.get());
+  if (name == "quarantine") return qon::eUnexpected;
+  return Signals().OnNamedObject(std::string(name), reinterpret_cast<void**>(out));
+}
+
+// The answer lets the message pass: the components only look at it.
+result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
+                                   std::uint32_t messageClass, std::uint32_t messageId,
+                                   qon::RecordRef data) {
+  if (messageClass != 0xCDF85662 && messageClass != 0xEB3C8145) {
+    QON_TRACE(Tracer(), 700) << "FilterTaskMessage: entered";
+    Signals().OnTaskMessage(taskId, session, messageClass, messageId, data);
+  }
+  return qon::eUnspecified;
+}
+
+result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) {
+  if (!m_startedUp) {
+    QON_TRACE(Tracer(), 700) << "Not started up yet. Cancel task " << profile.name;
+    return qon::eCancelled;
+  }
+  const bool allowed = Signals().OnScheduledTaskStart(profile, schedule);
+  Signals().OnScheduledTaskStartDone(profile, schedule, allowed);
+  if (allowed) return qon::sOk;
+  QON_TRACE(Tracer(), 700) << "Task type " << profile.type << ", name " << profile.name
+                           << " cancelled by BL";
+  return qon::eCancelled;
+}
+
+result_t BlImpl::OnTaskStart(Profile profile, qon::RecordRef parameters) {
+  // Components decide for the product, not for the user who happens to ask.
+  qon::ScopedRevertImpersonation revert;
+  const result_t result = Signals().OnTaskStart(profile, parameters);
+  Signals().OnTaskPreprocessed(profile, parameters, result);
+  return result;
+}
+
+result_t BlImpl::ExpandParameters(std::u16string& text) {
+  qon::objptr_t<IParamResolver> resolver;
+  const result_t result = ts_qon::GetSL()->GetService(IParamResolver::iid, 0, resolver.RefVoid());
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(ModuleTracer(), 300)
+        << "bl\tParamResolver is unavailable, err = " << qon::Hex(result);
+    return result;
+  }
+  bl::ExpandParameters(text, u'<', u'>', *resolver);
+  return qon::sOk;
+}
+
+result_t BlImpl::OnServiceHook4(const std::string& service, const qon::anyptr_t& settings) {
+  Signals().OnServiceHook4(service, settings);
+  return qon::sOk;
+}
+
+result_t BlImpl::OnConfigureService(const std::string& service, qon::anyptr_t& settings) {
+  Signals().OnConfigureService(service, settings);
+  return qon::sOk;
+}
+
+result_t BlImpl::OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) {
+  Signals().OnServiceHook5(service, settings);
+  return qon::sOk;
+}
+
+result_t BlImpl::OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) {
+  Signals().OnServiceSettingsChanged(service, settings);
+  return qon::sOk;
+}
+
+}  // namespace bl

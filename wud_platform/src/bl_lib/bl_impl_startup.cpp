@@ -1,0 +1,330 @@
+// The start of the product.
+#include "bl_impl.h"
+#include "platform/qon/system_info.h"
+#include "platform/tessel/property.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/structure.h"
+#include "platform/windows/clock.h"
+#include "platform/windows/library.h"
+#include "qon/datetime.h"
+#include "qon/filesystem.h"
+#include "qon/tessel_result.h"
+#include "startup_helpers.h"
+#include "startup_task_data.h"
+#include "upgrade/settings_upgrader.h"
+#include "wud_platform/bl/interfaces/os_upgrade.h"
+#include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
+#include "wud_platform/bl/interfaces/updater_filters.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/bl/text_scanner.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
+constexpr std::uint32_t kProductServicesClass = 0xFB3;
+constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
+constexpr tessel::PropertyId kCoreOfServices = 0x40C01000;
+
+qon::objptr_t<IPersistentValue> OpenLastStart(LogicEnvironment& environment) {
+  return OpenPersistentValue<std::uint64_t>(environment.Core()->GetService<IPersistentStorage>(),
+                                            "", "LastStart", kNeverStarted);
+}
+
+bool IsManagedSystem() {
+  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
+  std::uint32_t state = 0;
+  return info && qon::QON_SUCCEEDED(info->GetState(state)) &&
+         state == qon::ISystemInfo::kManagedState;
+}
+
+}  // namespace
+
+BlImpl::BlImpl(LogicEnvironment& environment)
+    : Logic(environment, "BlImpl"),
+      m_lastStart(OpenLastStart(environment)),
+      m_selfDefenceAvailable(bl::IsSelfDefenceAvailable(environment.GetServiceLocator())),
+      m_managedSystem(IsManagedSystem()) {}
+
+result_t BlImpl::ObjectInitDone() {
+  m_rebootCounters = Core().GetService<IRebootCounters>();
+  const bool isFirstStart = UpdateLastStartTime();
+  if (m_startAfterReboot) {
+    QON_TRACE(Tracer(), 700) << "First start after reboot";
+    m_rebootCounters->IncrementRebootsSinceInstall();
+    if (!isFirstStart) m_rebootCounters->IncrementRebootsInUserMode();
+  }
+  m_startKind = isFirstStart         ? StartKind::kFirstSinceInstall
+                : m_startAfterReboot ? StartKind::kAfterReboot
+                                     : StartKind::kOrdinary;
+  QON_TRACE(Tracer(), 700) << "There were " << m_rebootCounters->GetRebootsSinceInstall()
+                           << " reboots since install (" << m_rebootCounters->GetRebootsInUserMode()
+                           << " in user mode)";
+
+  result_t result = InitProductLogic();
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  result = CreateHostObjects();
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  result = Signals().OnObjectInitDone();
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "ObjectInitDone signal failed, err = " << qon::Hex(result);
+    return result;
+  }
+  SetHostProcessName();
+  ConnectHostServices();
+  CheckRestoreAfterRefresh();
+  m_cryptoHelper = g_root.load()->CreateObject(kCryptoHelperClass);
+  if (!m_cryptoHelper) QON_TRACE(Tracer(), 300) << "Failed to create cryptohelper object";
+  return RegisterMessageReceivers(true);
+}
+
+// Decides whether the machine was restarted since the product last ran.
+bool BlImpl::UpdateLastStartTime() {
+  const std::uint64_t now = windows::GetSystemTimeAsFileTime();
+  std::uint64_t last;
+  {
+    PersistentLockGuard lock(*m_lastStart);
+    last = GetPersistentValue<std::uint64_t>(m_lastStart);
+    SetPersistentValue(m_lastStart, now);
+  }
+  const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
+  QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
+  QON_TRACE(Tracer(), 700) << "Last start time is " << qon::FormatFileTimeUtc(last);
+  QON_TRACE(Tracer(), 700) << "OS start time is " << qon::FormatFileTimeUtc(osStart);
+
+  const bool isFirstStart = last == kNeverStarted;
+  if (isFirstStart) {
+    const std::u16string installDate = GetEnvironmentString(u"InstallDate");
+    if (!installDate.empty()) {
+      const std::uint64_t install = ToFileTime(ParseUnsigned(installDate), 0);
+      m_startAfterReboot = osStart > install;
+      QON_TRACE(Tracer(), 700) << "Install time is " << qon::FormatFileTimeUtc(install);
+    }
+    m_rebootCounters->SetFirstStartInUserMode(now);
+  } else {
+    m_startAfterReboot = osStart > last;
+  }
+  if (m_startAfterReboot) QON_TRACE(Tracer(), 700) << "Start after reboot";
+  return isFirstStart;
+}
+
+// The components that the life cycle itself calls come first; the others follow by their class ids.
+result_t BlImpl::InitProductLogic() {
+  try {
+    const auto osUpgrade = Core().GetService<IOsUpgrade>();
+    m_reportDb = Core().GetService<IReportDb>();
+    m_resourceSaving = Core().GetService<IResourceSavingTaskManager>();
+    m_eventSink = Core().GetService<ILegacyEventSink>();
+    m_eula = Core().GetService<IEula>();
+    if (const auto factory = Core().GetLogicFactory()) factory->CreateStartupLogics();
+    return qon::sOk;
+  } catch (...) {
+    return qon::ManageException(Tracer(), "Can't init product logic: ");
+  }
+}
+
+result_t BlImpl::CreateHostObjects() {
+  m_productServices = g_root.load()->CreateObject(kProductServicesClass);
+  if (!m_productServices) return qon::Code(0x800000C7);
+  const result_t result = tessel::SetValue(*m_productServices, kCoreOfServices, &Core());
+  return qon::QON_SUCCEEDED(result) ? m_productServices->Init() : result;
+}
+
+// None of these must exist.
+void BlImpl::ConnectHostServices() {
+  m_settingsHook = qon::TryGetInterface<qon::IServiceSettingsHook>(GetServiceLocator());
+  if (!m_settingsHook) {
+    QON_TRACE(Tracer(), 700) << "can't get IServiceSettingsHook";
+  } else if (!qon::QON_SUCCEEDED(m_settingsHook->Register(this))) {
+    QON_TRACE(Tracer(), 700) << "can't get register service hook";
+  }
+  SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
+  m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
+  if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
+}
+
+void BlImpl::CheckRestoreAfterRefresh() {
+  if (!m_secureStorage || m_startKind == StartKind::kOrdinary) return;
+  if (const auto restore = Core().GetService<IRestoreAfterWindowsRefresh>()) {
+    m_restoredAfterRefresh = restore->Restore() == qon::sOk;
+  }
+}
+
+void BlImpl::SetHostProcessName() {
+  const tessel::RemoteApi* api = g_root.load()->GetRemoteApi();
+  if (!api || !api->SetName) return;
+  const std::string path = qon::ToUtf8(windows::GetModuleFileName(windows::GetModuleHandle(u"")));
+  const auto separator = path.rfind('\\');
+  api->SetName(49000, 3, -1, separator == path.npos ? nullptr : path.c_str() + separator + 1);
+  api->SetName(49001, 1, -1, nullptr);
+}
+
+std::uint32_t BlImpl::GetInitMode() {
+  ProductSyncDataAccessor data(&Core(), false);
+  return data.GetData().GetStateData().Settings().InitMode;
+}
+
+bool BlImpl::IsInstallMode() { return GetInitMode() & tessel::BL_INITMODE_INIT; }
+
+result_t BlImpl::Startup() {
+  QON_TRACE(Tracer(), 700) << "startup: entered";
+  std::scoped_lock lock(m_startupLock);
+  if (m_stopping) return 3;
+  if (m_settingsState == SettingsState::kNone) {
+    const result_t result = ApplyFirstSettings();
+    if (!qon::QON_SUCCEEDED(result)) return result;
+  }
+  if (m_selfDefenceAvailable) AcquireApplicationControl();
+
+  const auto migration = Core().QueryService<qon::IMigrationService>();
+  const bool isMigrated = migration && migration->IsMigrated() == qon::sOk;
+  if (IsInstallMode() || isMigrated) RunFirstSteps(isMigrated ? migration.Get() : nullptr);
+
+  if (IsInstallMode()) {
+    QON_TRACE(Tracer(), 700) << "startup interrupted (install mode " << qon::Hex(GetInitMode())
+                             << ")";
+    return qon::eUnspecified;
+  }
+  if (IsOsVersionChanged()) {
+    QON_TRACE(Tracer(), 700) << "startup interrupted (OS changed)";
+    return qon::eUnspecified;
+  }
+  if (m_startedUp) {
+    QON_TRACE(Tracer(), 700) << "startup already completed";
+    return qon::eAlreadyDone;
+  }
+  QON_TRACE(Tracer(), 700) << "startup (default mode)";
+  m_startedUp = true;
+  Signals().OnStartup(m_startKind != StartKind::kOrdinary);
+  QON_TRACE(Tracer(), 700) << "startup: done";
+  if (m_delayedEventReceived) FireOnStartupDelayed();
+  return qon::sOk;
+}
+
+// Components get the settings that the product has, as if they had just been set.
+result_t BlImpl::ApplyFirstSettings() {
+  tessel::cProductSettings settings;
+  {
+    ProductSyncDataAccessor data(&Core(), false);
+    settings = data.GetData().GetStateData().Settings();
+  }
+  m_settingsState = SettingsState::kApplyingFirst;
+  SetSettings(settings);
+  m_settingsState = SettingsState::kApplied;
+  return qon::sOk;
+}
+
+void BlImpl::AcquireApplicationControl() {
+  std::scoped_lock lock(m_processMonitorLock);
+  const auto acquire = [this]<class I>(qon::objptr_t<I>& held, const char* name,
+                                       const char* description) {
+    if (held) return;
+    QON_TRACE(Tracer(), 700) << "Acquiring " << name << "...";
+    const result_t result = GetServiceLocator()->GetService(I::iid, 0, held.RefVoid());
+    if (qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 700) << name << " acquired";
+    } else {
+      QON_TRACE(Tracer(), 500) << "Failed to get " << description << " interface with result "
+                               << qon::ResultText{result};
+    }
+  };
+  acquire(m_assembler, "IApplicationControlAssembler", "application control assembler");
+  acquire(m_processMonitor, "IProcessMonitor", "process monitor");
+}
+
+// What is due once after an installation, an upgrade of the product or of the operating system, or
+// a migration from an older product.
+void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
+  const std::uint32_t mode = GetInitMode();
+  const auto bit = [mode](std::uint32_t flag) { return mode & flag ? 1 : 0; };
+  QON_TRACE(Tracer(), 700) << "Init mode values:"
+                           << "\n\tBL_INITMODE_INIT: " << bit(tessel::BL_INITMODE_INIT)
+                           << "\n\tBL_INITMODE_UPGRADE: " << bit(tessel::BL_INITMODE_UPGRADE)
+                           << "\n\tBL_INITMODE_REBOOTONLY: " << bit(tessel::BL_INITMODE_REBOOTONLY)
+                           << "\n\tBL_INITMODE_OSUPGRADE: " << bit(tessel::BL_INITMODE_OSUPGRADE);
+  const bool isOsUpgrade = mode & tessel::BL_INITMODE_OSUPGRADE;
+  const bool isInstallation = !isOsUpgrade && !migration;
+
+  PrepareStartupTaskData(*Core().TaskManager(), Environment());
+  Signals().OnStartupTaskData();
+  if (isInstallation) UpgradeSettings();
+  FireAsync([this] { RegisterCatalogFiles(); });
+
+  if (isInstallation) {
+    const bool isUpgrade = mode & (tessel::BL_INITMODE_UPGRADE | tessel::BL_INITMODE_REBOOTONLY);
+    const auto reason = GetEnvironmentNumber(u"IsInstalledBySilentUpdate", 0) == 1
+                            ? PostInstallReason::kSilentUpdate
+                        : isUpgrade ? PostInstallReason::kUpgrade
+                                    : PostInstallReason::kInstall;
+    QON_TRACE(Tracer(), 700) << "Notifying OnPostInstall, reason is " << reason;
+    Signals().OnPostInstall(reason);
+  }
+  if (isOsUpgrade) {
+    QON_TRACE(Tracer(), 700) << "Notifying OnPostOsUpgrade";
+    Signals().OnPostOsUpgrade();
+  }
+  if (migration) {
+    QON_TRACE(Tracer(), 700) << "Notifying OnPostMigrate";
+    Signals().OnPostMigrate();
+    migration->OnMigrated();
+    migration->Complete();
+  }
+}
+
+void BlImpl::UpgradeSettings() {
+  const std::u16string path =
+      qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
+  const result_t exists = qon::filesystem::CheckExists(path);
+  if (exists != qon::sOk) {
+    QON_TRACE(Tracer(), 700) << "No upgrade, cfg not exists: " << path
+                             << ", error: " << qon::ResultText{exists};
+    return;
+  }
+  const auto upgrader = upgrade::CreateSettingsUpgrader(Core().TaskManager());
+  if (!upgrader) {
+    QON_TRACE(Tracer(), 300) << "Failed to create Upgrader component locally";
+    return;
+  }
+  const result_t result = upgrader->Upgrade(path);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Upgrade failed, err = " << qon::Hex(result);
+  }
+}
+
+void BlImpl::RegisterCatalogFiles() {
+  try {
+    std::u16string location;
+    const auto updater = Core().GetService<IUpdaterFilters>();
+    qon::CheckResult(updater->GetTaskFilters(0, location), "bl", 407);
+    const auto registrar = qon::GetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
+    qon::CheckResult(registrar->RegisterCatalogs(location), "bl", 410);
+  } catch (...) {
+    qon::ManageException(Tracer(), "BlImpl::RegisterCatalogFiles failed: ");
+  }
+}
+
+result_t BlImpl::OnStartupFinished() {
+  QON_TRACE(Tracer(), 700) << "startup finished event";
+  Signals().OnStartupFinished();
+  return qon::sOk;
+}
+
+// The delayed work starts when both have come: the end of the start-up and this event.
+result_t BlImpl::OnStartupDelayedEvent() {
+  std::scoped_lock lock(m_startupLock);
+  if (m_startedUp) FireOnStartupDelayed();
+  m_delayedEventReceived = true;
+  return qon::sOk;
+}
+
+void BlImpl::FireOnStartupDelayed() {
+  if (m_stopping) return;
+  QON_TRACE(Tracer(), 700) << "FireOnStartupDelayedEvent: on delayed event";
+  FireAsync([this] {
+    std::scoped_lock lock(m_notificationLock);
+    if (!m_stopping) Signals().OnStartupDelayed();
+  });
+}
+
+}  // namespace bl

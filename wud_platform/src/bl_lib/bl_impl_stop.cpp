@@ -1,0 +1,113 @@
+// The stop of the product.
+#include "bl_impl.h"
+#include "stop_watchdog.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/thread_pool.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kAnnouncementClass = 0x2937151D;
+constexpr std::uint32_t kProductGoingToStop = 0xCDE441E7;
+
+// What the module receives as an object: from the message source and from the root.
+constexpr std::uint32_t kSourceClasses[] = {0xC5F5A72E, 0xB009161E, 0xE8285947,
+                                            0xA4094CA0, 0x6124E161, 0x0F37FBB1};
+constexpr std::uint32_t kRootClasses[] = {0x7CDAD711, 0xB009161E};
+
+}  // namespace
+
+result_t BlImpl::RegisterMessageReceivers(bool on) {
+  tessel::IRoot& root = *g_root;
+  tessel::Object* source = Core().MessageSource();
+  if (!on) {
+    root.UnregisterObject(source, kSourceClasses, &Core());
+    root.UnregisterObject(nullptr, kRootClasses, &Core());
+    return qon::sOk;
+  }
+  const result_t result = root.RegisterObject(source, kSourceClasses, &Core());
+  return qon::QON_SUCCEEDED(result) ? root.RegisterObject(nullptr, kRootClasses, &Core()) : result;
+}
+
+// Once, whoever asks first: the host's message or the end of the core. It always completes: what
+// fails on the way is traced.
+result_t BlImpl::PrepareToStop() {
+  if (m_stopping.exchange(true)) return 3;
+  QON_TRACE(Tracer(), 700) << "prepare_to_stop";
+  try {
+    StopWatchdog watchdog(std::chrono::minutes(5), GetServiceLocator());
+    StopProduct();
+    QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
+  } catch (...) {
+    qon::ManageException(Tracer(), "");
+    QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
+  }
+  return qon::sOk;
+}
+
+void BlImpl::StopProduct() {
+  if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
+    control->OnStopBegins();
+  }
+  // Delayed work that is starting gets ready first; none starts after it.
+  { std::scoped_lock barrier(m_notificationLock); }
+
+  std::scoped_lock lock(m_startupLock);
+  QON_TRACE(Tracer(), 700) << "Before sysSendMsg pm_PRODUCT_GOING_TO_STOP";
+  g_root.load()->SendMessage(
+      {.messageClass = kAnnouncementClass, .messageId = kProductGoingToStop, .sender = &Core()});
+  Signals().OnAnnounceStop();
+  if (const auto session =
+          qon::TryQueryInterface<qon::ISecureStorageSession>(m_secureStorage.Get())) {
+    session->OnProductStop();
+  }
+  // Taken before the components go, stopped after them: they may still have work under way.
+  const auto threadPool = Core().GetService<IThreadPool>();
+  Signals().OnStop();
+  ReleaseComponents();
+  if (const auto pool = qon::TryQueryInterface<IStoppable>(threadPool.Get())) pool->Stop();
+  if (const auto storage = qon::TryQueryInterface<IStoppable>(m_secureStorage.Get())) {
+    storage->Stop();
+  }
+  if (const auto observer = qon::TryGetInterface<qon::IStopObserver>(GetServiceLocator())) {
+    observer->OnComponentsReleased();
+  }
+  qon::objptr_t<product::IProcessMonitor> processMonitor;
+  qon::objptr_t<product::IApplicationControlAssembler> assembler;
+  {
+    std::scoped_lock monitorLock(m_processMonitorLock);
+    std::swap(processMonitor, m_processMonitor);
+    std::swap(assembler, m_assembler);
+  }
+  if (m_settingsHook) m_settingsHook->Unregister(this);
+  m_settingsHook = nullptr;
+}
+
+void BlImpl::ReleaseComponents() {
+  const auto factory = Core().GetLogicFactory();
+  if (!factory) return;
+  QON_TRACE(Tracer(), 700) << "Releasing all logics...";
+  factory->ReleaseAllLogics();
+  QON_TRACE(Tracer(), 700) << "Releasing all logics done.";
+}
+
+result_t BlImpl::Deinit() {
+  PrepareToStop();
+  RegisterMessageReceivers(false);
+  ReleaseServiceInterfaces();
+  if (m_productServices) m_productServices->Close();
+  m_productServices = nullptr;
+  m_cryptoHelper = nullptr;
+  m_reportDb = nullptr;
+  return qon::sOk;
+}
+
+void BlImpl::ReleaseServiceInterfaces() {
+  m_rebootCounters = nullptr;
+  m_resourceSaving = nullptr;
+  m_eventSink = nullptr;
+  m_eula = nullptr;
+  m_secureStorage = nullptr;
+}
+
+}  // namespace bl

@@ -1,0 +1,64 @@
+#include "settings_expansion.h"
+
+#include "platform/tessel/root.h"
+#include "qon/utf.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kTextClass = 0x7CF3D716;
+constexpr std::uint32_t kExpandText = 0x4EED86CA;
+
+std::u16string Expand(std::u16string text) {
+  if (tessel::IRoot* root = g_root) {
+    root->SendMessage({.messageClass = kTextClass, .messageId = kExpandText, .buffer = &text});
+  }
+  return text;
+}
+
+void ExpandText(const qon::ValueType& type, void* value) {
+  const auto bytes = type.bytes(value);
+  if (type.kind == qon::ValueKind::kWideText) {
+    const std::u16string text =
+        Expand({reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2});
+    type.assign(value, {reinterpret_cast<const std::uint8_t*>(text.data()), 2 * text.size()});
+  } else {
+    const std::string text = qon::ToUtf8(
+        Expand(qon::FromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()})));
+    type.assign(value, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+  }
+}
+
+void ExpandValue(const qon::ValueType& type, void* value, bool isExpanded) {
+  switch (type.kind) {
+    case qon::ValueKind::kText:
+    case qon::ValueKind::kWideText:
+      if (isExpanded) ExpandText(type, value);
+      break;
+    case qon::ValueKind::kRecord:
+      ExpandSettingsStrings({type.record(), value});
+      break;
+    case qon::ValueKind::kAny:
+      ExpandSettingsStrings(*static_cast<qon::anyptr_t*>(value));
+      break;
+    case qon::ValueKind::kList:
+    case qon::ValueKind::kOptional:
+      for (std::size_t i = 0; i < type.count(value); ++i) {
+        ExpandValue(*type.element, type.at(value, i), isExpanded);
+      }
+      break;
+    default:
+      break;
+  }
+}
+
+}  // namespace
+
+void ExpandSettingsStrings(qon::RecordRef settings) {
+  if (!settings) return;
+  for (const qon::Field& field : settings.Type()->fields) {
+    ExpandValue(*field.type, field.locate(settings.Value()), field.isExpanded);
+  }
+}
+
+}  // namespace bl

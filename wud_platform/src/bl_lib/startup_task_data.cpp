@@ -1,0 +1,159 @@
+#include "startup_task_data.h"
+
+#include <map>
+
+#include "platform/tessel/records/profile.h"
+#include "platform/tessel/records/task_settings.h"
+#include "platform/windows/file.h"
+#include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
+#include "wud_platform/bl/text_scanner.h"
+#include "wud_platform/bl/trace_formatted.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kAntiSpam = "Anti_Spam";
+constexpr const char* kMailMonitoring = "Mail_Monitoring";
+constexpr const char* kVulnerabilities = "OHV_Scan_Vulnerabilities";
+
+// List files are UTF-16 texts; an odd last byte belongs to no unit.
+std::u16string ReadText(const std::u16string& path) {
+  const auto bytes = windows::ReadWholeFile(path);
+  std::u16string text(bytes ? bytes->size() / 2 : 0, u'\0');
+  if (!text.empty()) std::memcpy(text.data(), bytes->data(), 2 * text.size());
+  return text;
+}
+
+std::vector<std::u16string> FindFiles(LogicEnvironment& environment, const char16_t* pattern) {
+  std::u16string expanded;
+  if (!qon::QON_SUCCEEDED(environment.GetEnvironment()->Expand(pattern, expanded))) return {};
+  std::vector<std::u16string> files;
+  windows::FileSearch search;
+  windows::FileData data;
+  for (bool found = search.FindFirst(expanded, data); found; found = search.FindNext(data)) {
+    if (data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY) continue;
+    files.push_back(qon::filesystem::Join(qon::filesystem::GetParentPath(expanded), data.name));
+  }
+  return files;
+}
+
+// A line holds one or two numbers and a text.
+template <class Entry>
+using ReadEntry = Entry (*)(std::u16string_view line);
+
+std::uint32_t TakeNumber(std::u16string_view& line) {
+  SkipToNumber(line);
+  return static_cast<std::uint32_t>(TakeInteger(line));
+}
+
+std::u16string TakeText(std::u16string_view& line) {
+  SkipBlanks(line);
+  return std::u16string(line);
+}
+
+tessel::cMask ReadMask(std::u16string_view line) {
+  tessel::cMask mask;
+  mask.value = TakeNumber(line);
+  mask.text = TakeText(line);
+  return mask;
+}
+
+tessel::cAntiSpamAddress ReadWeightedAddress(std::u16string_view line) {
+  tessel::cAntiSpamAddress address;
+  address.fromList = 1;
+  address.weight = TakeNumber(line);
+  address.text = TakeText(line);
+  return address;
+}
+
+tessel::cAntiSpamAddress ReadAddress(std::u16string_view line) {
+  const std::uint32_t value = TakeNumber(line);
+  tessel::cAntiSpamAddress address = ReadWeightedAddress(line);
+  address.value = value;
+  return address;
+}
+
+// Entries are told apart by their texts: the first one stays, so what the user has set wins. The
+// result is in the order of the texts.
+template <class Entry>
+void MergeList(std::vector<Entry>& list, LogicEnvironment& environment, const char16_t* pattern,
+               ReadEntry<Entry> read) {
+  std::map<std::u16string, Entry> entries;
+  for (Entry& entry : list) entries.try_emplace(entry.text, entry);
+  for (const std::u16string& file : FindFiles(environment, pattern)) {
+    const std::u16string text = ReadText(file);
+    for (std::u16string_view rest = text; const auto line = TakeLine(rest);) {
+      Entry entry = read(*line);
+      if (!entry.text.empty()) entries.try_emplace(entry.text, std::move(entry));
+    }
+  }
+  list.clear();
+  for (auto& [text, entry] : entries) list.push_back(std::move(entry));
+}
+
+void Merge(tessel::cAntiSpamSettings& settings, LogicEnvironment& environment) {
+  MergeList(settings.blackList, environment, u"%Data%\\asbl*.dat", &ReadAddress);
+  MergeList(settings.whiteList, environment, u"%Data%\\asol*.dat", &ReadWeightedAddress);
+}
+
+void Merge(tessel::cMailMonitoringSettings& settings, LogicEnvironment& environment) {
+  MergeList(settings.masks, environment, u"%Data%\\mask_list.dat", &ReadMask);
+}
+
+void ResetScripts(tessel::cVulnerabilitiesScanSettings& settings) {
+  settings.scripts.clear();
+  const auto add = [&](const char16_t* name, std::uint32_t count) {
+    for (std::uint32_t index = 1; index <= count; ++index)
+      settings.scripts.push_back({name, index});
+  };
+  add(u"tsw.ohv", 64);
+  add(u"bt.ohv", 26);
+}
+
+// A task that does not exist is left out.
+template <class Settings>
+void UpdateTask(tessel::ITaskManager& taskManager, LogicEnvironment& environment,
+                const char* task) {
+  tessel::cProfileBase profile;
+  Settings settings;
+  if (taskManager.GetProfileInfo(task, profile) < 0) return;
+  if (taskManager.GetProfileInfo(task, settings) < 0) return;
+  Merge(settings, environment);
+  taskManager.SetProfileInfo(task, settings);
+}
+
+void InitOHVScanVulnerabilities(tessel::ITaskManager& taskManager) {
+  tessel::cVulnerabilitiesScanSettings settings;
+  qon::result_t result = taskManager.GetProfileInfo(kVulnerabilities, settings);
+  if (qon::QON_SUCCEEDED(result)) {
+    ResetScripts(settings);
+    result = taskManager.SetProfileInfo(kVulnerabilities, settings);
+  }
+  if (!qon::QON_SUCCEEDED(result)) {
+    TraceFormatted(nullptr, 300, "bl\tInitOHVScanVulnerabilities, err = %terr", result);
+  }
+}
+
+}  // namespace
+
+void PrepareStartupTaskData(tessel::ITaskManager& taskManager, LogicEnvironment& environment) {
+  UpdateTask<tessel::cAntiSpamSettings>(taskManager, environment, kAntiSpam);
+  UpdateTask<tessel::cMailMonitoringSettings>(taskManager, environment, kMailMonitoring);
+  InitOHVScanVulnerabilities(taskManager);
+}
+
+void CustomizeTaskDefaults(const std::string& task, qon::RecordRef settings,
+                           LogicEnvironment& environment) {
+  if (auto* mail = settings.As<tessel::cMailMonitoringSettings>()) {
+    Merge(*mail, environment);
+  } else if (auto* antiSpam = settings.As<tessel::cAntiSpamSettings>()) {
+    Merge(*antiSpam, environment);
+  } else if (auto* scan = settings.As<tessel::cVulnerabilitiesScanSettings>()) {
+    if (windows::EqualNoCase(qon::FromUtf8(task), qon::FromUtf8(kVulnerabilities))) {
+      ResetScripts(*scan);
+    }
+  }
+}
+
+}  // namespace bl

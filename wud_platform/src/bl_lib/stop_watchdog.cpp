@@ -1,0 +1,78 @@
+#include "stop_watchdog.h"
+
+#include <boost/stacktrace.hpp>
+#include <cstdlib>
+
+#include "common/product_version_info.h"
+#include "platform/qon/service_hooks.h"
+#include "platform/windows/machine.h"
+#include "platform/windows/registry.h"
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "startup_helpers.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/text_scanner.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kReportHungStop = 1;
+
+// A value of the product's settings in the registry; 0 when it is not there.
+std::uint32_t ReadProductSetting(const std::u16string& name) {
+  windows::RegistryKey key;
+  windows::RegistryValue value;
+  if (key.Open(windows::HKEY_LOCAL_MACHINE, LoadProductVersionInfo().GetEnvironmentKeyPath(),
+               windows::KEY_READ) != 0 ||
+      key.GetValue(name, value) != 0) {
+    return 0;
+  }
+  const std::u16string text(reinterpret_cast<const char16_t*>(value.data.data()),
+                            value.data.size() / 2);
+  return ParseUnsigned(text);
+}
+
+bool IsWanted(qon::IServiceLocator* locator) {
+  bool enabled = false;
+  const auto switches = qon::GetInterface<qon::IDiagnosticsSwitches>(locator);
+  return qon::QON_SUCCEEDED(switches->IsEnabled(kReportHungStop, enabled)) && enabled;
+}
+
+}  // namespace
+
+StopWatchdog::StopWatchdog(std::chrono::milliseconds timeout, qon::IServiceLocator* locator)
+    : m_locator(locator) {
+  if (IsWanted(locator)) m_thread = std::thread([this, timeout] { Watch(timeout); });
+}
+
+StopWatchdog::~StopWatchdog() {
+  if (!m_thread.joinable()) return;
+  {
+    std::scoped_lock lock(m_lock);
+    m_done = true;
+  }
+  m_changed.notify_all();
+  m_thread.join();
+}
+
+void StopWatchdog::Watch(std::chrono::milliseconds timeout) {
+  try {
+    std::unique_lock lock(m_lock);
+    if (m_changed.wait_for(lock, timeout, [this] { return m_done; })) return;
+    lock.unlock();
+    if (!windows::IsDebuggerPresent()) ReportHungStop();
+  } catch (...) {
+    qon::ManageException(ModuleTracer().Get(), "Stop watchdog failed: ");
+  }
+}
+
+void StopWatchdog::ReportHungStop() {
+  std::ostringstream stack;
+  stack << boost::stacktrace::stacktrace();
+  QON_TRACE(ModuleTracer(), 300) << "bl\tThe product does not stop\n" << stack.str();
+  if (ReadProductSetting(u"EnableBsodAsserts") == 0) return;
+  EnableBsodAssert(m_locator.Get());
+  std::abort();
+}
+
+}  // namespace bl
