@@ -45,13 +45,17 @@ bool Step(const char* name, Action action) {
   return result >= 0;
 }
 
-// The module traces each item of the product's state that comes and goes, and each component.
+// The module traces each item of the product's state that comes and goes, each component and what
+// fails.
 class TraceReader {
  public:
   explicit TraceReader(fake::Tracer& tracer) : m_tracer(tracer) {}
 
   void ShowStateChanges() {
-    for (const std::string& line : TakeLines()) {
+    const auto lines = m_tracer.Lines();
+    m_tracer.Clear();
+    for (const auto& [level, line] : lines) {
+      if (level <= kFailures) std::printf("    ! %s\n", line.c_str());
       for (const char* change : {" appeared", " disappeared"}) {
         if (line.ends_with(change))
           std::printf("    %s\n", line.substr(line.rfind('\t') + 1).c_str());
@@ -64,12 +68,7 @@ class TraceReader {
   int Placeholders() const { return m_placeholders; }
 
  private:
-  std::vector<std::string> TakeLines() {
-    std::vector<std::string> lines;
-    for (const auto& line : m_tracer.Lines()) lines.push_back(line.text);
-    m_tracer.Clear();
-    return lines;
-  }
+  static constexpr std::uint32_t kFailures = 300;
 
   fake::Tracer& m_tracer;
   int m_components = 0;

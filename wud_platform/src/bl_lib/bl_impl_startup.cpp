@@ -90,7 +90,8 @@ bool BlImpl::UpdateLastStartTime() {
   }
   const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
   QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
-  QON_TRACE(Tracer(), 700) << "Last start time is " << qon::FormatFileTimeUtc(last);
+  QON_TRACE(Tracer(), 700) << "Last start time is "
+                           << (last == kNeverStarted ? u"unknown" : qon::FormatFileTimeUtc(last));
   QON_TRACE(Tracer(), 700) << "OS start time is " << qon::FormatFileTimeUtc(osStart);
 
   const bool isFirstStart = last == kNeverStarted;

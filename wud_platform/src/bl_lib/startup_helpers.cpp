@@ -37,7 +37,7 @@ bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
   qon::objptr_t<product::ISelfDefenceControl> control;
   qon::CheckResult(locator->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid()),
                    "bl", 170);
-  return qon::QON_SUCCEEDED(control->GetState());
+  return qon::QON_SUCCEEDED(control->CheckAvailable());
 }
 
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {

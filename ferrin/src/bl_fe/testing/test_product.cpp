@@ -9,9 +9,7 @@ namespace {
 constexpr std::uint32_t kLifeCycle = 0xA4094CA0;
 }  // namespace
 
-TestProduct::TestProduct() : tessel(host.Locator()), tasks(tessel, host.calls) {
-  host.SetModule(&qonGetObjectFactory);
-}
+TestProduct::TestProduct() { SetModule(&qonGetObjectFactory); }
 
 TestProduct::~TestProduct() { Unload(); }
 

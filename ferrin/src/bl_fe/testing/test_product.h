@@ -8,16 +8,12 @@
 
 #include <memory>
 
-#include "platform/testing/drive_root.h"
-#include "platform/testing/host.h"
-#include "platform/testing/machine.h"
-#include "platform/testing/task_manager.h"
-#include "platform/testing/tessel.h"
+#include "platform/testing/product_host.h"
 #include "wud_platform/bl/bl_core.h"
 
 namespace bl {
 
-class TestProduct {
+class TestProduct : public fake::ProductHost {
  public:
   TestProduct();
   ~TestProduct();
@@ -29,12 +25,6 @@ class TestProduct {
   void Unload();
 
   BlCore& Core() const { return *static_cast<BlCore*>(m_core.get()); }
-
-  fake::DriveRoot drives;
-  fake::Machine machine;
-  fake::Host host;
-  fake::Tessel tessel;
-  fake::TaskManager tasks;
 
  private:
   tessel::Object m_messageSource;

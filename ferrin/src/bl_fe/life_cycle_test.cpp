@@ -1,0 +1,308 @@
+// The life cycle of the whole product, driven as the host drives it.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/testing/clock.h"
+#include "wud_platform/bl/interfaces/bl_service.h"
+#include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/bl/signal_hub.h"
+#include "wud_platform/src/bl_lib/exports.h"
+#include "wud_platform/src/bl_lib/plugin_entry.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using tessel::cProfileBase;
+
+constexpr qon::result_t kNotNow = qon::eUnspecified;
+
+class LifeCycle : public ::testing::Test {
+ protected:
+  SignalHub& Signals() { return product.Core().Signals(); }
+  IBlService& Service() { return *(m_service = product.Core().GetStateProvider()); }
+  tessel::ILegacyBlService& Legacy() { return *product.Core().GetBlService(); }
+
+  void SetInitMode(std::uint32_t mode) {
+    ProductSyncDataAccessor data(&product.Core(), true);
+    data.GetData().GetStateData().Set(&tessel::cProductSettings::InitMode, mode);
+  }
+  // Notes each step of the start and the stop as it is told to the components.
+  void ListenToSteps() {
+    const auto note = [this](const char* step) { return [this, step] { steps.push_back(step); }; };
+    Signals().OnPostMigrate.Connect(note("migrated"));
+    Signals().OnPostOsUpgrade.Connect(note("new system"));
+    Signals().OnStartupFinished.Connect(note("finished"));
+    Signals().OnAnnounceStop.Connect(note("announced"));
+    Signals().OnStop.Connect(note("stop"));
+    Signals().OnStartup.Connect([this](bool first) { steps.push_back(first ? "first start" : "start"); });
+    Signals().OnPostInstall.Connect([this](PostInstallReason reason) {
+      steps.push_back("installed " + std::to_string(static_cast<int>(reason)));
+    });
+  }
+
+  TestProduct product;
+  std::vector<std::string> steps;
+
+ private:
+  qon::objptr_t<IBlService> m_service;
+};
+
+TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
+  const int before = qon::g_objectCount;
+  for (int round = 0; round < 3; ++round) {
+    ASSERT_EQ(product.Load(), qon::sOk) << product.tracer->Text();
+    steps.clear();
+    ListenToSteps();
+    EXPECT_EQ(qonCanUnloadModule(), 1);
+    EXPECT_EQ(product.SendStartup(), qon::sOk);
+    EXPECT_EQ(product.SendStartup(), qon::eAlreadyDone);
+    product.tessel.Send(0xA4094CA0, 0x75A544A4);
+    product.SendPrepareToStop();
+    EXPECT_EQ(product.SendStartup(), 3);
+    product.SendPrepareToStop();  // a second one does nothing
+    EXPECT_THAT(steps, ElementsAre(round == 0 ? "first start" : "start", "finished", "announced", "stop"));
+    product.Unload();
+    EXPECT_EQ(qon::g_objectCount, before);
+  }
+}
+
+TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
+  const struct {
+    std::uint64_t secondsSinceLastStart;
+    StartKind kind;
+  } cases[] = {{0, StartKind::kFirstSinceInstall},
+               {1, StartKind::kOrdinary},
+               {1'000'000'000, StartKind::kAfterReboot}};  // longer ago than the machine runs
+  fake::StoppedClock clock;
+  std::uint64_t now = fake::StoppedClock::kDefaultTime;
+  for (const auto& c : cases) {
+    clock.SetTime(now += c.secondsSinceLastStart * 10'000'000);
+    ASSERT_EQ(product.Load(), qon::sOk);
+    EXPECT_EQ(Service().GetStartKind(), c.kind) << c.secondsSinceLastStart;
+    product.Unload();
+  }
+}
+
+TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {
+  using namespace tessel;
+  const struct {
+    std::uint32_t mode;
+    const char* silent;
+    std::vector<std::string> steps;
+  } cases[] = {
+      {BL_INITMODE_INIT, "", {"installed 0"}},
+      {BL_INITMODE_INIT | BL_INITMODE_UPGRADE, "", {"installed 1"}},
+      {BL_INITMODE_INIT | BL_INITMODE_REBOOTONLY, "", {"installed 1"}},
+      {BL_INITMODE_INIT | BL_INITMODE_UPGRADE, "1", {"installed 3"}},
+      {BL_INITMODE_INIT | BL_INITMODE_OSUPGRADE, "", {"new system"}},
+  };
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ListenToSteps();
+  for (const auto& c : cases) {
+    steps.clear();
+    SetInitMode(c.mode);
+    product.environment->Set(u"IsInstalledBySilentUpdate", qon::FromUtf8(c.silent));
+    EXPECT_TRUE(Service().IsInstallMode());
+    EXPECT_EQ(product.SendStartup(), kNotNow);
+    EXPECT_EQ(steps, c.steps) << c.mode;
+  }
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("startup interrupted (install mode 0x00000201)"));
+  SetInitMode(0);
+  product.systemInfo->isOsExchanged = true;
+  EXPECT_EQ(product.SendStartup(), kNotNow);
+  product.systemInfo->isOsExchanged = false;
+  EXPECT_EQ(product.SendStartup(), qon::sOk);
+}
+
+TEST_F(LifeCycle, StartsTheDelayedWorkWhenBothSidesAreReady) {
+  for (const bool eventComesFirst : {true, false}) {
+    ASSERT_EQ(product.Load(), qon::sOk);
+    std::atomic<int> fired{0};
+    Signals().OnStartupDelayed.Connect([&] { ++fired; });
+    if (eventComesFirst) {
+      Service().OnStartupDelayedEvent();
+      product.WaitForTasks();
+      EXPECT_EQ(fired, 0);
+    }
+    product.SendStartup();
+    if (!eventComesFirst) Service().OnStartupDelayedEvent();
+    product.WaitForTasks();
+    EXPECT_EQ(fired, 1);
+    product.Unload();
+  }
+}
+
+TEST_F(LifeCycle, AlwaysCompletesItsStop) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  Signals().OnAnnounceStop.Connect([] { throw std::runtime_error("a component fails"); });
+  Signals().OnStop.Connect([] { throw 5; });
+  product.SendPrepareToStop();
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Releasing all logics done."));
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("prepare_to_stop done"));
+  product.Unload();
+  EXPECT_EQ(qonCanUnloadModule(), 0);
+}
+
+TEST_F(LifeCycle, FailsWithoutTheHostsObjects) {
+  product.tessel.Attach(&TesselPluginEntry);
+  const auto core = product.tessel.Root().CreateObject(BlCore::kClassId);
+  EXPECT_EQ(core->Init(), qon::eUnknownException);
+  core->Close();
+}
+
+TEST_F(LifeCycle, HandsFirstSettingsAndChangesOnApart) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  Signals().OnSettingsApplied.Connect([this](qon::RecordRef) { steps.push_back("first"); });
+  Signals().OnSettingsChanged.Connect([this](qon::RecordRef old, qon::RecordRef now) {
+    steps.push_back(std::to_string(old.As<tessel::cProductSettings>()->BasesOldDays) + " -> " +
+                    std::to_string(now.As<tessel::cProductSettings>()->BasesOldDays));
+  });
+  tessel::cProductSettings settings;
+  settings.BasesOldDays = 3;
+  EXPECT_EQ(Legacy().SetSettings(settings), qon::sOk);
+  EXPECT_THAT(steps, ElementsAre());  // nobody needs them yet
+  product.SendStartup();
+  settings.BasesOldDays = 4;
+  EXPECT_EQ(Legacy().SetSettings(settings), qon::sOk);
+  EXPECT_THAT(steps, ElementsAre("first", "3 -> 4"));
+  EXPECT_EQ(Legacy().SetSettings(tessel::cBLBaseSettings()), qon::eInvalidArgument);
+  tessel::cBLBaseSettings read;
+  EXPECT_EQ(Legacy().GetSettings(read), qon::sOk);
+  EXPECT_EQ(read.BasesOldDays, 4u);
+}
+
+TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  cProfileBase task;
+  task.name = u"Scan_Quick";
+  task.type = u"ods";
+  const auto ask = [&] {
+    return Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, 0, nullptr);
+  };
+  EXPECT_EQ(ask(), qon::eCancelled);
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Not started up yet. Cancel task Scan_Quick"));
+  product.SendStartup();
+  EXPECT_EQ(ask(), qon::sOk);
+  Signals().OnScheduledTaskStart.Connect([](const cProfileBase&, qon::RecordRef) { return false; });
+  EXPECT_EQ(ask(), qon::eCancelled);
+  EXPECT_THAT(product.tracer->Text(),
+              HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
+  EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, 0, nullptr), eNotHandled);
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("UNKNOWN for Scan_Quick received"));
+}
+
+TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  cProfileBase task;
+  tessel::cSleepingModeRequest request;
+  request.entries = {{.check = 0, .imagePattern = u"*"}, {.check = 1, .imagePattern = u"*/GAME?.exe"}};
+  const auto ask = [&] {
+    return Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, request, 0, nullptr);
+  };
+  EXPECT_EQ(ask(), qon::eNotReady);
+  product.SendStartup();
+  EXPECT_EQ(ask(), qon::eNotFound);
+  product.machine->processes.push_back({.id = 77, .imagePath = u"C:\\Games\\game1.exe"});
+  EXPECT_EQ(ask(), 1);  // it has just been started
+  EXPECT_EQ(ask(), 0);
+  EXPECT_EQ(request.entries[0].running, 0u);
+  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, {}, 0, nullptr),
+            qon::eInvalidArgument);
+}
+
+// How a question to the user is routed, by what the components answer.
+struct AlertCase {
+  std::optional<qon::result_t> legacyAnswer;
+  std::optional<bool> show;
+  bool hasAutomaticAnswer;
+  qon::result_t result;
+  std::uint32_t wait;  // 9: not written
+};
+
+TEST_F(LifeCycle, RoutesQuestionsToTheUser) {
+  const AlertCase cases[] = {
+      {{}, {}, false, eNotHandled, 1},           // nobody minds: the user is asked
+      {0, {}, false, 0, 9},                      // answered before anybody looks at it
+      {{}, false, true, 1, 9},                   // hidden, with an answer
+      {{}, false, false, eNotHandled, 1},        // hidden, but nobody has an answer
+      {{}, true, true, eNotHandled, 1},
+  };
+  for (const AlertCase& c : cases) {
+    ASSERT_EQ(product.Load(), qon::sOk);
+    if (c.legacyAnswer) {
+      Signals().LegacyAskAction.Connect([&](std::uint32_t, qon::RecordRef) { return *c.legacyAnswer; });
+    }
+    if (c.show) Signals().ShouldShowAlert.Connect([&](std::uint32_t, qon::RecordRef) { return c.show; });
+    Signals().AutomaticAnswer.Connect(
+        [&](std::uint32_t, qon::RecordRef) { return c.hasAutomaticAnswer; });
+    Signals().AlertCustomization.Connect(
+        [](qon::RecordRef, std::uint32_t, std::uint64_t*, bool* wait) { *wait = true; });
+    std::uint32_t wait = 9;
+    EXPECT_EQ(Legacy().AskAction(nullptr, 5, tessel::cAskObjectAction(), 0, &wait), c.result);
+    EXPECT_EQ(wait, c.wait);
+    product.Unload();
+  }
+}
+
+TEST_F(LifeCycle, ReportsATaskThatBeginsToFailOnce) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  std::vector<std::u16string> changed, finished;
+  Signals().OnTaskStateChanged.Connect([&](const cProfileBase& p) { changed.push_back(p.name); });
+  Signals().OnTaskFinished.Connect([&](const cProfileBase& p) { finished.push_back(p.name); });
+  cProfileBase task;
+  for (const char16_t* name : {u"Product", u"Scan_Quick"}) {
+    task.name = name;
+    for (const std::uint32_t state : {tessel::kTaskRunning, tessel::kTaskCompleted}) {
+      task.state = state;
+      product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged, qon::RecordRef(task));
+    }
+  }
+  product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged);  // without its record
+  EXPECT_THAT(changed, ElementsAre(u"Product", u"Product", u"Scan_Quick", u"Scan_Quick"));
+  EXPECT_THAT(finished, ElementsAre(u"Product", u"Scan_Quick"));
+}
+
+TEST_F(LifeCycle, MergesListFilesIntoTheSettingsOfNewTasks) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.environment->Set(u"Data", u"C:\\Data");
+  const auto write = [&](const char16_t* path, std::u16string_view text) {
+    product.drives.Write(path, {reinterpret_cast<const char*>(text.data()), 2 * text.size()});
+  };
+  write(u"C:\\Data\\asbl1.dat", u"1 100 gamma\r\n0 50 beta\r\nno number\r\n");
+  write(u"C:\\Data\\asbl2.dat", u"-5 7 beta");
+  tessel::cAntiSpamSettings settings;
+  settings.blackList = {{.value = 9, .text = u"gamma"}, {.text = u"alpha"}, {.text = u"alpha"}};
+  Legacy().CustomizeSettings("Anti_Spam", settings, 0, tessel::kSettingsDefaults, nullptr);
+  std::vector<std::u16string> texts;
+  for (const auto& address : settings.blackList) texts.push_back(address.text);
+  EXPECT_THAT(texts, ElementsAre(u"alpha", u"beta", u"gamma"));
+  EXPECT_EQ(settings.blackList[1].value, 0u);
+  EXPECT_EQ(settings.blackList[1].weight, 50u);
+  EXPECT_EQ(settings.blackList[2].value, 9u);  // the settings' own entry stays
+
+  tessel::cVulnerabilitiesScanSettings scan;
+  Legacy().CustomizeSettings("ohv_scan_vulnerabilities", scan, 0, tessel::kSettingsDefaults, nullptr);
+  ASSERT_EQ(scan.scripts.size(), 90u);
+  EXPECT_EQ(scan.scripts[64].name, u"bt.ohv");
+}
+
+TEST_F(LifeCycle, GivesTheHostItsObjectsByName) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  tessel::Object* object = nullptr;
+  EXPECT_EQ(Legacy().GetProductService("ProductServices", &object), qon::sOk);
+  EXPECT_NE(object, nullptr);
+  EXPECT_EQ(Legacy().GetProductService("quarantine", &object), qon::eUnexpected);
+  EXPECT_EQ(Legacy().GetProductService("productservices", &object), eNotHandled);
+}
+
+}  // namespace
+}  // namespace bl
