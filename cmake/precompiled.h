@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <boost/signals2.hpp>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>

@@ -7,15 +7,19 @@
 // handler may track an object: it is skipped once the object is gone, and holds it while it runs.
 #pragma once
 
-#include <boost/signals2.hpp>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <tuple>
 #include <type_traits>
 
 #include "qon/exception.h"
 #include "qon/result.h"
 #include "wud_platform/bl/module_tracer.h"
+
+namespace boost::signals2 {
+class connection;
+}
 
 namespace bl {
 
@@ -53,7 +57,34 @@ struct LastValue {
   static std::optional<bool> Neutral(result_t) { return std::nullopt; }
 };
 
-using Connection = boost::signals2::connection;
+// One handler of one signal. Copies stand for the same.
+class Connection {
+ public:
+  void disconnect() const;
+  bool connected() const;
+
+ private:
+  friend class HandlerList;
+  std::shared_ptr<boost::signals2::connection> m_connection;
+};
+
+// The handlers of a signal, whatever they take and answer.
+class HandlerList {
+ public:
+  // Answers whether the firing ends with this handler.
+  using Handler = std::function<bool(void* firing)>;
+
+  HandlerList();
+  ~HandlerList();
+
+  Connection Connect(Handler handler, const std::weak_ptr<void>* tracked = nullptr);
+  void Fire(void* firing) const;
+  bool IsEmpty() const;
+
+ private:
+  struct Impl;
+  const std::unique_ptr<Impl> m_impl;
+};
 
 template <class Signature, class Rule = CallAll>
 class Signal;
@@ -63,50 +94,54 @@ class Signal<Result(Arguments...), Rule> {
  public:
   using Handler = std::function<Result(Arguments...)>;
 
-  Connection Connect(Handler handler) { return m_signal.connect(std::move(handler)); }
-  template <class Tracked>
-  Connection Connect(const std::weak_ptr<Tracked>& tracked, Handler handler) {
-    typename Inner::slot_type slot(std::move(handler));
-    slot.track_foreign(tracked);
-    return m_signal.connect(slot);
+  Connection Connect(Handler handler) { return m_handlers.Connect(Untyped(std::move(handler))); }
+  Connection Connect(const std::weak_ptr<void>& tracked, Handler handler) {
+    return m_handlers.Connect(Untyped(std::move(handler)), &tracked);
   }
 
   Result operator()(Arguments... arguments) const {
-    return m_signal(std::forward<Arguments>(arguments)...);
+    Firing firing{{&arguments...}};
+    m_handlers.Fire(&firing);
+    if constexpr (!std::is_void_v<Result>) return firing.answer;
   }
-  bool IsEmpty() const { return m_signal.empty(); }
+  bool IsEmpty() const { return m_handlers.IsEmpty(); }
 
  private:
-  struct Combiner {
-    using result_type = Result;
-
-    template <class Iterator>
-    Result operator()(Iterator handler, Iterator end) const {
-      if constexpr (std::is_void_v<Result>) {
-        for (; handler != end; ++handler) {
-          try {
-            *handler;
-          } catch (...) {
-            ManageHandlerException();
-          }
-        }
-      } else {
-        Result answer = Rule::kInitial;
-        for (; handler != end; ++handler) {
-          try {
-            answer = *handler;
-          } catch (...) {
-            answer = Rule::Neutral(ManageHandlerException());
-          }
-          if (Rule::IsFinal(answer)) break;
-        }
-        return answer;
-      }
-    }
+  struct Nothing {
+    static constexpr std::nullptr_t kInitial = nullptr;
   };
-  using Inner = boost::signals2::signal<Result(Arguments...), Combiner>;
+  using Initial = std::conditional_t<std::is_void_v<Result>, Nothing, Rule>;
+  struct Firing {
+    std::tuple<std::remove_reference_t<Arguments>*...> arguments;
+    std::remove_cv_t<decltype(Initial::kInitial)> answer = Initial::kInitial;
+  };
 
-  Inner m_signal;
+  static HandlerList::Handler Untyped(Handler handler) {
+    return [handler = std::move(handler)](void* raw) {
+      auto& firing = *static_cast<Firing*>(raw);
+      const auto call = [&] {
+        return std::apply([&](auto*... arguments) { return handler(*arguments...); },
+                          firing.arguments);
+      };
+      if constexpr (std::is_void_v<Result>) {
+        try {
+          call();
+        } catch (...) {
+          ManageHandlerException();
+        }
+        return false;
+      } else {
+        try {
+          firing.answer = call();
+        } catch (...) {
+          firing.answer = Rule::Neutral(ManageHandlerException());
+        }
+        return Rule::IsFinal(firing.answer);
+      }
+    };
+  }
+
+  HandlerList m_handlers;
 };
 
 }  // namespace bl
