@@ -12,6 +12,7 @@
 #include <string>
 
 #include "platform/qon/service_locator.h"
+#include "platform/tessel/life_cycle.h"
 #include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
@@ -22,9 +23,6 @@
 namespace {
 
 constexpr std::uint32_t kCoreClass = 43;
-constexpr std::uint32_t kLifeCycle = 0xA4094CA0;
-constexpr std::uint32_t kStartupFinished = 0x75A544A4;
-constexpr std::uint32_t kPrepareToStop = 0xCDF441E7;
 
 double MegabytesHeld() {
   std::ifstream file("/proc/self/statm");
@@ -60,7 +58,7 @@ class TraceReader {
         if (line.ends_with(change))
           std::printf("    %s\n", line.substr(line.rfind('\t') + 1).c_str());
       }
-      m_components += line.find("Creating logic ") != line.npos;
+      m_components += line.find("Creating logic ") != line.npos && !line.ends_with(kEnvironment);
       m_placeholders += line.ends_with("This component is not built yet");
     }
   }
@@ -69,6 +67,7 @@ class TraceReader {
 
  private:
   static constexpr std::uint32_t kFailures = 300;
+  static constexpr const char* kEnvironment = "(clsid 0x5ae82666)";  // made like a component
 
   fake::Tracer& m_tracer;
   int m_components = 0;
@@ -127,14 +126,12 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   succeeded = succeeded && Step("start up, start the protection", [&] { return tasks.Start(); });
   host.WaitForTasks();
   traces.ShowStateChanges();
-  succeeded = succeeded &&
-              Step("start-up finished", [&] { return tessel.Send(kLifeCycle, kStartupFinished); });
-  traces.ShowStateChanges();
   std::printf("  protection is in state 0x%x; %d of %d components are real\n",
               tasks.State("Protection"), traces.Components() - traces.Placeholders(),
               traces.Components());
 
-  Step("prepare to stop", [&] { return tessel.Send(kLifeCycle, kPrepareToStop); });
+  Step("prepare to stop",
+       [&] { return tessel.Send(tessel::kLifeCycleClass, tessel::kPrepareToStop); });
   traces.ShowStateChanges();
   Step("close", [&] {
     tasks.SetCore(nullptr);

@@ -48,8 +48,8 @@ class LifeCycle : public ::testing::Test {
     });
   }
 
+  std::vector<std::string> steps;  // the product still notes its stop when it goes
   TestProduct product;
-  std::vector<std::string> steps;
 
  private:
   qon::objptr_t<IBlService> m_service;

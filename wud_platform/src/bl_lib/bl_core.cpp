@@ -3,6 +3,7 @@
 #include "bl_service_locator.h"
 #include "exports.h"
 #include "legacy_service_entry.h"
+#include "platform/tessel/life_cycle.h"
 #include "platform/tessel/property.h"
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"
@@ -19,8 +20,6 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "bl_core";
-constexpr std::uint32_t kLifeCycleClass = 0xA4094CA0;
-constexpr std::uint32_t kDeinitialise = 0x3E82504E;
 
 qon::objptr_t<qon::ITracer> CoreTracer() {
   const auto host = qon::TryGetInterface<qon::ITracer>(ts_qon::GetSL());
@@ -78,9 +77,9 @@ qon::result_t BlCore::InitCore() {
   try {
     auto dispatcher = CreateMessageDispatcher(m_messageSource);
     dispatcher->Subscribe(
-        tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, kLifeCycleClass,
+        tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, tessel::kLifeCycleClass,
         [this](const tessel::Message& message) {
-          if (message.messageId == kDeinitialise) Deinit();
+          if (message.messageId == tessel::kDeinitialise) Deinit();
           return 0;
         },
         std::nullopt);

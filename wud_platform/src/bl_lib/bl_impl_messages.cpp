@@ -1,6 +1,7 @@
 // What the host tells and asks, turned into signals for the components.
 #include "bl_impl.h"
 #include "common/parameter_expansion.h"
+#include "platform/tessel/life_cycle.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
@@ -16,11 +17,6 @@
 
 namespace bl {
 namespace {
-
-constexpr std::uint32_t kLifeCycleClass = 0xA4094CA0;
-constexpr std::uint32_t kStartup = 0x384E7D1C;
-constexpr std::uint32_t kStartupFinished = 0x75A544A4;
-constexpr std::uint32_t kPrepareToStop = 0xCDF441E7;
 
 constexpr std::uint32_t kNetworkGuardClass = 0x0F37FBB1;
 constexpr std::uint32_t kNetworkGuardOn = 0x0556238C;
@@ -40,7 +36,7 @@ bool IsFinal(std::uint32_t state) {
 
 result_t BlImpl::MsgReceive(const tessel::Message& message) {
   switch (message.messageClass) {
-    case kLifeCycleClass:
+    case tessel::kLifeCycleClass:
       return OnLifeCycleMessage(message.messageId);
     case tessel::kTaskMessageClass:
       if (auto* profile = message.As<tessel::cProfileBase>()) {
@@ -66,16 +62,16 @@ result_t BlImpl::MsgReceive(const tessel::Message& message) {
 
 result_t BlImpl::OnLifeCycleMessage(std::uint32_t messageId) {
   switch (messageId) {
-    case kStartup: {
+    case tessel::kStartUp: {
       const result_t result = Startup();
       if (!qon::QON_SUCCEEDED(result)) {
         QON_TRACE(Tracer(), 300) << "startup returned error, err = " << qon::Hex(result);
       }
       return result;
     }
-    case kStartupFinished:
+    case tessel::kStartUpFinished:
       return OnStartupFinished();
-    case kPrepareToStop:
+    case tessel::kPrepareToStop:
       PrepareToStop();
       return 0;
     default:

@@ -49,6 +49,7 @@ BlImpl::BlImpl(LogicEnvironment& environment)
 
 result_t BlImpl::ObjectInitDone() {
   m_rebootCounters = Core().GetService<IRebootCounters>();
+  if (!m_rebootCounters) return qon::eUnexpected;
   const bool isFirstStart = UpdateLastStartTime();
   if (m_startAfterReboot) {
     QON_TRACE(Tracer(), 700) << "First start after reboot";
@@ -297,6 +298,7 @@ void BlImpl::RegisterCatalogFiles() {
   try {
     std::u16string location;
     const auto updater = Core().GetService<IUpdaterFilters>();
+    if (!updater) return;  // the product stops
     qon::CheckResult(updater->GetTaskFilters(0, location), "bl", 407);
     const auto registrar = qon::GetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
     qon::CheckResult(registrar->RegisterCatalogs(location), "bl", 410);

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/tessel/life_cycle.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/in_flight_gate.h"
 #include "wud_platform/bl/signal.h"
@@ -14,10 +15,6 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\message_dispatcher";
-
-// The one message that must pass after the stop: it is what ends the module.
-constexpr std::uint32_t kLifeCycleClass = 0xA4094CA0;
-constexpr std::uint32_t kDeinitialise = 0x3E82504E;
 
 struct FirstDecision {
   static constexpr result_t kInitial = 0;
@@ -71,7 +68,9 @@ class MessageReceiver final : public tessel::IMessageReceiver {
   }
 
   result_t OnMessage(const Message& message) override {
-    if (message.messageClass == kLifeCycleClass && message.messageId == kDeinitialise) {
+    // This one must pass after the stop, too: it is what ends the module.
+    if (message.messageClass == tessel::kLifeCycleClass &&
+        message.messageId == tessel::kDeinitialise) {
       return Deliver(message);
     }
     InFlightGate::Pass pass(*m_gate);
