@@ -17,10 +17,10 @@
 namespace bl {
 namespace {
 
+using tessel::cProfileBase;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
-using tessel::cProfileBase;
 
 constexpr qon::result_t kNotNow = qon::eUnspecified;
 
@@ -42,7 +42,8 @@ class LifeCycle : public ::testing::Test {
     Signals().OnStartupFinished.Connect(note("finished"));
     Signals().OnAnnounceStop.Connect(note("announced"));
     Signals().OnStop.Connect(note("stop"));
-    Signals().OnStartup.Connect([this](bool first) { steps.push_back(first ? "first start" : "start"); });
+    Signals().OnStartup.Connect(
+        [this](bool first) { steps.push_back(first ? "first start" : "start"); });
     Signals().OnPostInstall.Connect([this](PostInstallReason reason) {
       steps.push_back("installed " + std::to_string(static_cast<int>(reason)));
     });
@@ -68,7 +69,8 @@ TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
     product.SendPrepareToStop();
     EXPECT_EQ(product.SendStartup(), 3);
     product.SendPrepareToStop();  // a second one does nothing
-    EXPECT_THAT(steps, ElementsAre(round == 0 ? "first start" : "start", "finished", "announced", "stop"));
+    EXPECT_THAT(steps,
+                ElementsAre(round == 0 ? "first start" : "start", "finished", "announced", "stop"));
     product.Unload();
     EXPECT_EQ(qon::g_objectCount, before);
   }
@@ -145,11 +147,21 @@ TEST_F(LifeCycle, AlwaysCompletesItsStop) {
   product.SendStartup();
   Signals().OnAnnounceStop.Connect([] { throw std::runtime_error("a component fails"); });
   Signals().OnStop.Connect([] { throw 5; });
+  product.Remove<qon::IDiagnosticsSwitches>();  // nothing tells whether to watch the stop
   product.SendPrepareToStop();
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Releasing all logics done."));
   EXPECT_THAT(product.tracer->Text(), HasSubstr("prepare_to_stop done"));
   product.Unload();
   EXPECT_EQ(qonCanUnloadModule(), 0);
+}
+
+TEST_F(LifeCycle, EndsInOrderWhenAComponentCannotBeMade) {
+  product.Remove<qon::IThreadPoolFactory>();
+  EXPECT_LT(product.Load(), 0);
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Can't init product logic: "));
+  product.Unload();
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Releasing all logics done."));
+  EXPECT_EQ(qonCanUnloadModule(), qon::sOk);
 }
 
 TEST_F(LifeCycle, FailsWithoutTheHostsObjects) {
@@ -194,8 +206,7 @@ TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
   EXPECT_EQ(ask(), qon::sOk);
   Signals().OnScheduledTaskStart.Connect([](const cProfileBase&, qon::RecordRef) { return false; });
   EXPECT_EQ(ask(), qon::eCancelled);
-  EXPECT_THAT(product.tracer->Text(),
-              HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
   EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, 0, nullptr), eNotHandled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("UNKNOWN for Scan_Quick received"));
 }
@@ -204,7 +215,8 @@ TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {
   ASSERT_EQ(product.Load(), qon::sOk);
   cProfileBase task;
   tessel::cSleepingModeRequest request;
-  request.entries = {{.check = 0, .imagePattern = u"*"}, {.check = 1, .imagePattern = u"*/GAME?.exe"}};
+  request.entries = {{.check = 0, .imagePattern = u"*"},
+                     {.check = 1, .imagePattern = u"*/GAME?.exe"}};
   const auto ask = [&] {
     return Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, request, 0, nullptr);
   };
@@ -230,18 +242,20 @@ struct AlertCase {
 
 TEST_F(LifeCycle, RoutesQuestionsToTheUser) {
   const AlertCase cases[] = {
-      {{}, {}, false, eNotHandled, 1},           // nobody minds: the user is asked
-      {0, {}, false, 0, 9},                      // answered before anybody looks at it
-      {{}, false, true, 1, 9},                   // hidden, with an answer
-      {{}, false, false, eNotHandled, 1},        // hidden, but nobody has an answer
+      {{}, {}, false, eNotHandled, 1},     // nobody minds: the user is asked
+      {0, {}, false, 0, 9},                // answered before anybody looks at it
+      {{}, false, true, 1, 9},             // hidden, with an answer
+      {{}, false, false, eNotHandled, 1},  // hidden, but nobody has an answer
       {{}, true, true, eNotHandled, 1},
   };
   for (const AlertCase& c : cases) {
     ASSERT_EQ(product.Load(), qon::sOk);
     if (c.legacyAnswer) {
-      Signals().LegacyAskAction.Connect([&](std::uint32_t, qon::RecordRef) { return *c.legacyAnswer; });
+      Signals().LegacyAskAction.Connect(
+          [&](std::uint32_t, qon::RecordRef) { return *c.legacyAnswer; });
     }
-    if (c.show) Signals().ShouldShowAlert.Connect([&](std::uint32_t, qon::RecordRef) { return c.show; });
+    if (c.show)
+      Signals().ShouldShowAlert.Connect([&](std::uint32_t, qon::RecordRef) { return c.show; });
     Signals().AutomaticAnswer.Connect(
         [&](std::uint32_t, qon::RecordRef) { return c.hasAutomaticAnswer; });
     Signals().AlertCustomization.Connect(
@@ -263,7 +277,8 @@ TEST_F(LifeCycle, ReportsATaskThatBeginsToFailOnce) {
     task.name = name;
     for (const std::uint32_t state : {tessel::kTaskRunning, tessel::kTaskCompleted}) {
       task.state = state;
-      product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged, qon::RecordRef(task));
+      product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged,
+                          qon::RecordRef(task));
     }
   }
   product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged);  // without its record
@@ -290,7 +305,8 @@ TEST_F(LifeCycle, MergesListFilesIntoTheSettingsOfNewTasks) {
   EXPECT_EQ(settings.blackList[2].value, 9u);  // the settings' own entry stays
 
   tessel::cVulnerabilitiesScanSettings scan;
-  Legacy().CustomizeSettings("ohv_scan_vulnerabilities", scan, 0, tessel::kSettingsDefaults, nullptr);
+  Legacy().CustomizeSettings("ohv_scan_vulnerabilities", scan, 0, tessel::kSettingsDefaults,
+                             nullptr);
   ASSERT_EQ(scan.scripts.size(), 90u);
   EXPECT_EQ(scan.scripts[64].name, u"bt.ohv");
 }

@@ -6,6 +6,7 @@
 #include "wud_platform/bl/interfaces/alert_decider.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/legacy_event_sink.h"
+#include "wud_platform/bl/interfaces/notification_reporter.h"
 #include "wud_platform/bl/interfaces/os_upgrade.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/reboot_counters.h"
@@ -24,6 +25,7 @@ const InterfaceDefault kAskedByTheCore[] = {
     DefaultOf<IAlertDecider>(),
     DefaultOf<IEula>(),
     DefaultOf<ILegacyEventSink>(),
+    DefaultOf<INotificationReporter>(),
     DefaultOf<IOsUpgrade>(),
     DefaultOf<IPersistentStorage>(),
     DefaultOf<IRebootCounters>(),

@@ -208,7 +208,12 @@ qon::result_t BlCore::MsgReceive(const tessel::Message& message) {
   InFlightGate::Pass pass(m_gate);
   if (!pass) return 0;
   const auto blImpl = GetBlImpl();
-  return blImpl ? blImpl->MsgReceive(message) : qon::eUnexpected;
+  if (!blImpl) return qon::eUnexpected;
+  try {
+    return blImpl->MsgReceive(message);
+  } catch (...) {
+    return qon::ManageException(Tracer(), "Message of the host failed: ");
+  }
 }
 
 qon::result_t BlCore::AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) {

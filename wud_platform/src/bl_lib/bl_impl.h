@@ -86,7 +86,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void CheckRestoreAfterRefresh();
   void SetHostProcessName();
   result_t Startup();
-  result_t ApplyFirstSettings();
+  void ApplyFirstSettings();
   void AcquireApplicationControl();
   void RunFirstSteps(qon::IMigrationService* migration);
   void UpgradeSettings();
@@ -124,7 +124,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
 
   std::atomic<bool> m_stopping{false};
   std::recursive_mutex m_startupLock;
-  std::mutex m_notificationLock;  // held while the delayed work starts; never with the other
+  // Held while the delayed work starts; never with the other.
+  std::recursive_mutex m_notificationLock;
   std::atomic<bool> m_startedUp{false};
   bool m_delayedEventReceived = false;
   std::atomic<SettingsState> m_settingsState{SettingsState::kNone};

@@ -10,6 +10,7 @@
 #include "qon/filesystem.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"
+#include "startup_snapshot.h"
 #include "startup_task_data.h"
 #include "upgrade/settings_upgrader.h"
 #include "wud_platform/bl/interfaces/os_upgrade.h"
@@ -173,10 +174,7 @@ result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
-  if (m_settingsState == SettingsState::kNone) {
-    const result_t result = ApplyFirstSettings();
-    if (!qon::QON_SUCCEEDED(result)) return result;
-  }
+  if (m_settingsState == SettingsState::kNone) ApplyFirstSettings();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = Core().QueryService<qon::IMigrationService>();
@@ -196,6 +194,7 @@ result_t BlImpl::Startup() {
     QON_TRACE(Tracer(), 700) << "startup already completed";
     return qon::eAlreadyDone;
   }
+  SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
   m_startedUp = true;
   Signals().OnStartup(m_startKind != StartKind::kOrdinary);
@@ -205,7 +204,7 @@ result_t BlImpl::Startup() {
 }
 
 // Components get the settings that the product has, as if they had just been set.
-result_t BlImpl::ApplyFirstSettings() {
+void BlImpl::ApplyFirstSettings() {
   tessel::cProductSettings settings;
   {
     ProductSyncDataAccessor data(&Core(), false);
@@ -214,17 +213,18 @@ result_t BlImpl::ApplyFirstSettings() {
   m_settingsState = SettingsState::kApplyingFirst;
   SetSettings(settings);
   m_settingsState = SettingsState::kApplied;
-  return qon::sOk;
 }
 
 void BlImpl::AcquireApplicationControl() {
-  std::scoped_lock lock(m_processMonitorLock);
   const auto acquire = [this]<class I>(qon::objptr_t<I>& held, const char* name,
                                        const char* description) {
     if (held) return;
     QON_TRACE(Tracer(), 700) << "Acquiring " << name << "...";
-    const result_t result = GetServiceLocator()->GetService(I::iid, 0, held.RefVoid());
+    qon::objptr_t<I> service;
+    const result_t result = GetServiceLocator()->GetService(I::iid, 0, service.RefVoid());
     if (qon::QON_SUCCEEDED(result)) {
+      std::scoped_lock lock(m_processMonitorLock);
+      held = std::move(service);
       QON_TRACE(Tracer(), 700) << name << " acquired";
     } else {
       QON_TRACE(Tracer(), 500) << "Failed to get " << description << " interface with result "

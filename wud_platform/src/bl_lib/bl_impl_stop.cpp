@@ -62,7 +62,7 @@ void BlImpl::StopProduct() {
     session->OnProductStop();
   }
   // Taken before the components go, stopped after them: they may still have work under way.
-  const auto threadPool = Core().GetService<IThreadPool>();
+  const auto threadPool = Core().QueryService<IThreadPool>();
   Signals().OnStop();
   ReleaseComponents();
   if (const auto pool = qon::TryQueryInterface<IStoppable>(threadPool.Get())) pool->Stop();

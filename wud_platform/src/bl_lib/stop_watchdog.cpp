@@ -42,7 +42,12 @@ bool IsWanted(qon::IServiceLocator* locator) {
 
 StopWatchdog::StopWatchdog(std::chrono::milliseconds timeout, qon::IServiceLocator* locator)
     : m_locator(locator) {
-  if (IsWanted(locator)) m_thread = std::thread([this, timeout] { Watch(timeout); });
+  try {
+    if (IsWanted(locator)) m_thread = std::thread([this, timeout] { Watch(timeout); });
+  } catch (...) {
+    // The product stops without a watchdog, too.
+    qon::ManageException(ModuleTracer().Get(), "Stop watchdog failed: ");
+  }
 }
 
 StopWatchdog::~StopWatchdog() {

@@ -1,20 +1,17 @@
 #include "test_product.h"
 
 #include "platform/tessel/property.h"
-#include "wud_platform/src/bl_lib/exports.h"
-#include "wud_platform/src/bl_lib/plugin_entry.h"
 
 namespace bl {
 namespace {
 constexpr std::uint32_t kLifeCycle = 0xA4094CA0;
 }  // namespace
 
-TestProduct::TestProduct() { SetModule(&qonGetObjectFactory); }
-
 TestProduct::~TestProduct() { Unload(); }
 
 qon::result_t TestProduct::Load() {
-  tessel.Attach(&TesselPluginEntry);
+  SetModule(module.getObjectFactory);
+  tessel.Attach(module.entry);
   m_core = tessel.Root().CreateObject(BlCore::kClassId);
   tessel::SetValue(*m_core, BlCore::kTaskManager, static_cast<tessel::ITaskManager*>(&tasks));
   tessel::SetValue(*m_core, BlCore::kMessageSource, &m_messageSource);
@@ -31,7 +28,8 @@ void TestProduct::Unload() {
   if (!m_core) return;
   tasks.SetCore(nullptr);
   tessel.Destroy(std::move(m_core));
-  tessel.Detach(&TesselPluginEntry);
+  tessel.Detach(module.entry);
+  SetModule(nullptr);
 }
 
 }  // namespace bl

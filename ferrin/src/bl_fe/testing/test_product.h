@@ -4,18 +4,21 @@
 //   product.Load();
 //   product.SendStartup();
 //   product.Unload();
+//
+// It runs the code that is linked into the test, unless `module` names that of a loaded library.
 #pragma once
 
 #include <memory>
 
 #include "platform/testing/product_host.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/src/bl_lib/exports.h"
+#include "wud_platform/src/bl_lib/plugin_entry.h"
 
 namespace bl {
 
 class TestProduct : public fake::ProductHost {
  public:
-  TestProduct();
   ~TestProduct();
 
   // The host's steps. Results are the core's.
@@ -24,6 +27,12 @@ class TestProduct : public fake::ProductHost {
   qon::result_t SendPrepareToStop();
   void Unload();
 
+  struct {
+    tessel::PluginEntry entry = &TesselPluginEntry;
+    qon::GetObjectFactory getObjectFactory = &qonGetObjectFactory;
+  } module;
+
+  // Of the linked code only.
   BlCore& Core() const { return *static_cast<BlCore*>(m_core.get()); }
 
  private:
