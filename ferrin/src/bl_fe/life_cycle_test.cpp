@@ -4,6 +4,7 @@
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/life_cycle.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
@@ -153,6 +154,35 @@ TEST_F(LifeCycle, AlwaysCompletesItsStop) {
   EXPECT_THAT(product.tracer->Text(), HasSubstr("prepare_to_stop done"));
   product.Unload();
   EXPECT_EQ(qonCanUnloadModule(), 0);
+}
+
+TEST_F(LifeCycle, EndsWhileThreadsStillCall) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  const auto call = [](std::function<void()> action) {
+    return std::thread([action = std::move(action)] {
+      for (int i = 0; i < 200; ++i) action();
+    });
+  };
+  std::thread threads[] = {
+      call([this] { product.SendStartup(); }),
+      call([this] {
+        cProfileBase task;
+        task.state = tessel::kTaskFailed;
+        product.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged,
+                            qon::RecordRef(task));
+      }),
+      call([this] {
+        cProfileBase task;
+        Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, 0, nullptr);
+      }),
+      call([this] { Legacy().SetSettings(tessel::cProductSettings()); }),
+  };
+  product.SendPrepareToStop();
+  product.tessel.Send(tessel::kLifeCycleClass, tessel::kDeinitialise);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(Legacy().SetSettings(tessel::cProductSettings()), qon::eUnexpected);
+  product.Unload();
+  EXPECT_EQ(qonCanUnloadModule(), qon::sOk);
 }
 
 TEST_F(LifeCycle, EndsInOrderWhenAComponentCannotBeMade) {

@@ -18,7 +18,8 @@ class LegacyServiceEntry final : public tessel::ILegacyBlService {
                                   std::uint32_t value,
                                   tessel::enCustomizeSettingsDirection direction,
                                   std::uint32_t* extra) override {
-    return Call(&ILegacyBlService::CustomizeSettings, profile, settings, value, direction, extra);
+    return Call<qon::sOk>(&ILegacyBlService::CustomizeSettings, profile, settings, value, direction,
+                          extra);
   }
   qon::result_t GetStatistics(qon::RecordRef statistics) override {
     return Call(&ILegacyBlService::GetStatistics, statistics);
@@ -35,19 +36,20 @@ class LegacyServiceEntry final : public tessel::ILegacyBlService {
   qon::result_t FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
                                   std::uint32_t messageClass, std::uint32_t messageId,
                                   qon::RecordRef data) override {
-    return Call(&ILegacyBlService::FilterTaskMessage, taskId, session, messageClass, messageId,
-                data);
+    return Call<qon::sOk>(&ILegacyBlService::FilterTaskMessage, taskId, session, messageClass,
+                          messageId, data);
   }
   qon::result_t GetSettings(qon::RecordRef settings) override {
     return Call(&ILegacyBlService::GetSettings, settings);
   }
 
  private:
-  template <class... Parameters, class... Arguments>
+  // What only passes by gets a success while the core ends; questions and requests do not.
+  template <qon::result_t whileStopping = qon::eUnexpected, class... Parameters, class... Arguments>
   qon::result_t Call(qon::result_t (ILegacyBlService::*operation)(Parameters...),
                      Arguments&&... arguments) {
     InFlightGate::Pass pass(m_core.m_gate);
-    if (!pass) return 0;
+    if (!pass) return whileStopping;
     const auto blImpl = m_core.GetBlImpl();
     if (!blImpl) return qon::eUnexpected;
     try {

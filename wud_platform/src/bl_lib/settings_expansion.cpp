@@ -22,9 +22,9 @@ void ExpandText(const qon::ValueType& type, void* value) {
     const std::u16string text =
         Expand({reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2});
     type.assign(value, {reinterpret_cast<const std::uint8_t*>(text.data()), 2 * text.size()});
-  } else {
-    const std::string text = qon::ToUtf8(
-        Expand(qon::FromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()})));
+  } else if (auto wide =
+                 qon::TryFromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()})) {
+    const std::string text = qon::ToUtf8(Expand(std::move(*wide)));
     type.assign(value, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
   }
 }
