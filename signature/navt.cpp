@@ -93,6 +93,8 @@ navt_context navt_init(navt_allocate allocate, navt_release release, navt_files*
 }
 
 navt_result navt_done(navt_context context, bool unregisterTrees) {
+  // A set-up that failed holds no registration; the one at hand is somebody else's.
+  if (!context) return NAVT_OK;
   delete context;
   if (unregisterTrees) UnregisterTrees();
   return NAVT_OK;

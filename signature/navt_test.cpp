@@ -382,6 +382,7 @@ TEST_F(Navt, RefusesWhatItCannotWorkWith) {
   EXPECT_EQ(navt_init([](std::size_t) -> void* { return nullptr; }, std::free, nullptr, true),
             nullptr);
   EXPECT_EQ(navt_init(nullptr, std::free, nullptr, true), nullptr);
+  EXPECT_EQ(navt_done(nullptr, true), NAVT_OK);  // takes nothing from the context that is there
   EXPECT_EQ(navt_list_create(nullptr), NAVT_ERR_INVALID_PARAM);
   EXPECT_EQ(navt_list_destroy(nullptr), NAVT_ERR_NO_MEMORY);
 

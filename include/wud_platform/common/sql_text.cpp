@@ -1,15 +1,33 @@
 #include "wud_platform/common/sql_text.h"
 
+#include "qon/trace.h"
+#include "wud_platform/bl/module_tracer.h"
+
 namespace bl::sqlite_wrappers {
 namespace {
 
+// Without an operator SQLite refuses the statement.
+const char* OperatorOf(ConditionType type) {
+  switch (type) {
+    case ConditionType::Equal:
+      return " = ";
+    case ConditionType::NotEqual:
+      return " != ";
+    case ConditionType::Less:
+      return " < ";
+    case ConditionType::Greater:
+      return " > ";
+  }
+  QON_TRACE(ModuleTracer(), 300) << "Unsupported condition type: " << type;
+  return "";
+}
+
 std::string BuildWhereClause(const std::vector<Condition>& conditions) {
-  static constexpr const char* kOperators[] = {" = ", " != ", " < ", " > "};
   std::string text;
   for (const Condition& condition : conditions) {
     text += text.empty() ? " where " : " AND ";
     text += QuoteIdentifier(condition.column);
-    text += kOperators[static_cast<std::size_t>(condition.type)];
+    text += OperatorOf(condition.type);
     text += '?';
   }
   return text;

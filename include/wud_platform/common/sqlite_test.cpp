@@ -3,6 +3,8 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/tracer.h"
+#include "platform/windows/file.h"
+#include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/common/table_schema.h"
 
 namespace bl::sqlite_wrappers {
@@ -58,6 +60,17 @@ TEST_F(SqliteTest, ErrorsCarryTheExtendedCode) {
   EXPECT_EQ(CodeOf([&] { db.Prepare("select v from a").StepDone(); }), SQLITE_ROW);
   EXPECT_EQ(CodeOf([] { SqliteDb(u"C:\\no such folder\\a.db", nullptr); }), SQLITE_CANTOPEN);
   EXPECT_EQ(CodeOf([] { SqliteDb(u"Q:\\a.db", nullptr); }), SQLITE_CANTOPEN);
+}
+
+TEST_F(SqliteTest, AFileThatIsNoDatabaseStaysAsItIs) {
+  const std::string text(5000, 'x');
+  drives.Write(u"C:\\notes.txt", text);
+  {
+    SqliteDb notes(u"C:\\notes.txt", nullptr);
+    EXPECT_EQ(CodeOf([&] { notes.Exec("create table a(v);"); }), SQLITE_NOTADB);
+    EXPECT_EQ(CodeOf([&] { notes.Prepare("select 1 from sqlite_master"); }), SQLITE_NOTADB);
+  }
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\notes.txt"), text);
 }
 
 TEST_F(SqliteTest, AClosedConnectionRefusesEverything) {
@@ -154,6 +167,22 @@ TEST_F(TableSchemaTest, FindsReplacesAndDeletesByKey) {
   EXPECT_EQ(db.GetChanges(), 1);
   EXPECT_TRUE(schema.SelectByKey(db, qon::Blob{1}).empty());
   EXPECT_EQ(schema.CountRows(db), 1u);
+}
+
+TEST_F(TableSchemaTest, ConditionsOfAnUnknownTypeAreRefused) {
+  Insert(1, 10);
+  const auto count = [this](ConditionType type) {
+    Statement rows = db.Prepare(SelectText("Data", {"key"}, {{"insertionTime", type}}));
+    return rows.Bind(10).Step().HasRow();
+  };
+  EXPECT_TRUE(count(ConditionType::Equal));
+  EXPECT_FALSE(count(ConditionType::NotEqual));
+  EXPECT_FALSE(count(ConditionType::Less));
+  EXPECT_FALSE(count(ConditionType::Greater));
+  SetModuleTracer(tracer);
+  EXPECT_EQ(CodeOf([&] { count(static_cast<ConditionType>(4)); }), SQLITE_ERROR);
+  SetModuleTracer(nullptr);
+  EXPECT_TRUE(tracer->Text().ends_with("300 Unsupported condition type: 4\n")) << tracer->Text();
 }
 
 TEST_F(TableSchemaTest, LimitsRemoveTheOldestFirst) {
