@@ -81,9 +81,7 @@ void ThreatsState::OnScanFinished() {
     if (m_runningScans == 0 || --m_runningScans != 0) return;
     before = m_beforeScans;
   }
-  product::ThreatStatistics statistics;
-  if (!qon::QON_SUCCEEDED(ReadStatistics(statistics)) || statistics == before) return;
-  SetItems(statistics, NotifyAlways);
+  UpdateItems(NotifyAlways, &before);
 }
 
 result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) const {
@@ -97,19 +95,27 @@ result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) con
                                 source->GetInfo(0, statistics), "Failed to get threats::StatInfo");
 }
 
-void ThreatsState::UpdateItems(ItemNotificationMode mode) {
-  product::ThreatStatistics statistics;
-  if (qon::QON_SUCCEEDED(ReadStatistics(statistics))) SetItems(statistics, mode);
+void ThreatsState::UpdateItems(ItemNotificationMode mode, const product::ThreatStatistics* before) {
+  for (bool isShown = false; !isShown;) {
+    const std::uint64_t turn = ++m_lastTurn;
+    product::ThreatStatistics statistics;
+    if (!qon::QON_SUCCEEDED(ReadStatistics(statistics))) return;
+    if (before && statistics == *before) return;
+    isShown = SetItems(statistics, mode, turn);
+  }
 }
 
-void ThreatsState::SetItems(const product::ThreatStatistics& statistics,
-                            ItemNotificationMode mode) {
+bool ThreatsState::SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,
+                            std::uint64_t turn) {
   const char* item = WorstUntreated(statistics);
   ProductStateWriterGuard writer(m_productStates.Get());
+  if (turn < m_shownTurn) return false;
+  m_shownTurn = turn;
   for (const char* other : {kMalware, kRiskware, kSuspicious}) {
     if (other != item) writer->RemoveItem(other);
   }
   if (item) writer->AddItem(item, mode);
+  return true;
 }
 
 }  // namespace bl

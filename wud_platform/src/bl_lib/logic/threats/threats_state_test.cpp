@@ -104,6 +104,40 @@ TEST_F(ThreatsStateTest, LeavesTheItemsWhenThereAreNoStatistics) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get threats::IStatistics"));
 }
 
+// Has more threats reported while it answers.
+struct SlowStatistics final : qon::Object<product::IThreatStatistics> {
+  result_t GetInfo(std::uint32_t, ThreatStatistics& statistics) override {
+    statistics = current;
+    if (onAsked) std::exchange(onAsked, nullptr)();
+    return qon::sOk;
+  }
+  ThreatStatistics current;
+  std::function<void()> onAsked;
+};
+
+TEST_F(ThreatsStateTest, DoesNotGoBackToStatisticsThatAreOutOfDate) {
+  const auto statistics = qon::MakeObject<SlowStatistics>();
+  core.Remove<product::IThreatStatistics>();
+  core.Register<product::IThreatStatistics>(statistics);
+  const auto reportMeanwhile = [&](const ThreatStatistics& threats) {
+    statistics->onAsked = [&, threats] {
+      statistics->current = threats;
+      threatsState->OnThreatsChanged({});
+    };
+  };
+  reportMeanwhile({.untreated = 1, .untreatedRiskware = 1});
+  threatsState->OnThreatsChanged({});
+  EXPECT_THAT(Items(), ElementsAre("ThreatsRiskwareUntreated"));
+
+  // The end of a scan is told all the same.
+  ReportScan(tessel::kTaskStarting);
+  statistics->current = {.untreated = 2, .untreatedRiskware = 2};
+  reportMeanwhile({.untreated = 3, .untreatedRiskware = 3});
+  core.Take();
+  ReportScan(tessel::kTaskCompleted);
+  EXPECT_THAT(core.Take(), ElementsAre("notifications", "report ThreatsRiskwareUntreated"));
+}
+
 TEST_F(ThreatsStateTest, IsNotCreatedWithoutItsEvents) {
   core.threatsEvents->Refuse(qon::eNotReady);
   EXPECT_THROW(MakeLogic<ThreatsState>(core.Environment(), states),
