@@ -1,35 +1,29 @@
 #include "wud_platform/bl/module_tracer.h"
 
 #include <mutex>
+#include <utility>
 
 #include "qon/exception.h"
 
 namespace bl {
 namespace {
 
-// Never destroyed: threads of the host may still trace while the process ends.
-struct Holder {
-  std::mutex lock;
-  qon::objptr_t<qon::ITracer> tracer;
-};
-Holder& TheHolder() {
-  static auto* holder = new Holder;
-  return *holder;
-}
+// Never destroyed, but given back with the core: threads of the host may still trace while the
+// process ends, and the module may be unloaded long before.
+std::mutex g_lock;
+qon::ITracer* g_tracer = nullptr;  // with one reference
 
 }  // namespace
 
 qon::objptr_t<qon::ITracer> ModuleTracer() {
-  Holder& holder = TheHolder();
-  std::scoped_lock lock(holder.lock);
-  return holder.tracer;
+  std::scoped_lock lock(g_lock);
+  return g_tracer;
 }
 
 void SetModuleTracer(qon::objptr_t<qon::ITracer> tracer) {
-  Holder& holder = TheHolder();
   {
-    std::scoped_lock lock(holder.lock);
-    std::swap(holder.tracer, tracer);
+    std::scoped_lock lock(g_lock);
+    tracer = qon::objptr_t<qon::ITracer>::Adopt(std::exchange(g_tracer, tracer.Detach()));
   }
   // The former tracer is released here, outside the lock.
 }
