@@ -188,6 +188,22 @@ TEST_F(Navt, RefusesForgedRegistries) {
   }
 }
 
+// Neither at once nor when the context knows the registry already.
+TEST_F(Navt, LetsNoIntermediateKeySignIntermediateRegistries) {
+  const signing::PrivateKey stranger = signing::MakeKey();
+  const std::string delegating =
+      SignFile(KeyRegistry(kIntermediateRegistry,
+                           {{PublicKeyOf(signing::kTestDataKey), kIntermediateRegistry}}),
+               signing::kTestRootKey);
+  const std::string delegated = SignFile(
+      KeyRegistry(kIntermediateRegistry, {{PublicKeyOf(stranger), 0x300}}), signing::kTestDataKey);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(Prepare({root, delegating, delegated}),
+              (Outcome{NAVT_OK, {NAVT_OK, NAVT_OK, NAVT_ERR_SIGNATURE_INVALID}}));
+    EXPECT_EQ(Check({SignFile("x", stranger)}).result, NAVT_ERR_NOT_TRUSTED);
+  }
+}
+
 TEST_F(Navt, KeepsTheRegistriesItHas) {
   const std::string catalogue = signing::TestCatalogue({"digest"});
   const std::string older = signing::TestCatalogue({"older digest"});

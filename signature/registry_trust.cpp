@@ -63,6 +63,13 @@ void AddToIndex(Node& index, const Node& key) {
   if (!entry->Properties().empty()) index.FirstChild()->Link(entry);
 }
 
+// These are never object registries, whatever an intermediate key claims: once verified as such,
+// they would pass for a part of the chain in the context's next call.
+bool HasFixedRole(std::uint32_t id) {
+  return id == kAnchorRegistry || id == kRootRegistry || id == kIntermediateRegistry ||
+         id == kIndexRegistry;
+}
+
 Node& ChildOf(Node& node, Identifier id) {
   Node* const child = node.FindChild(id);
   return child ? *child : *node.CreateChild(id);
@@ -195,7 +202,9 @@ class Preparation {
   navt_result AcceptObjectRegistries(std::uint32_t wanted) {
     const Vector<std::uint32_t> needed = FindNeededRegistries(m_context, m_list, wanted);
     if (needed.empty()) return NAVT_ERR_REGISTRY_REJECTED;
-    for (const std::uint32_t id : needed) AcceptObjectRegistriesOf(id);
+    for (const std::uint32_t id : needed) {
+      if (!HasFixedRole(id)) AcceptObjectRegistriesOf(id);
+    }
     return NAVT_OK;
   }
 
