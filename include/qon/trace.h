@@ -97,7 +97,7 @@ class TraceStream {
   // Characters are written as such, other numbers of 8 and 16 bits as numbers.
   TraceStream& operator<<(char character) { return *this << std::string_view(&character, 1); }
   TraceStream& operator<<(char16_t unit) { return *this << std::u16string_view(&unit, 1); }
-  TraceStream& operator<<(bool value) { return *this << (value ? "yes" : "no"); }
+  TraceStream& operator<<(bool value) { return *this << (value ? "true" : "false"); }
   template <TraceNumber Number>
   TraceStream& operator<<(Number value) {
     if constexpr (std::is_enum_v<Number>) {

@@ -20,7 +20,7 @@ std::string Written(const Values&... values) {
 TEST(Trace, FormatsNumbers) {
   EXPECT_EQ(Written(-5, " ", std::hex, -5, " ", std::showbase, -5, " ", 0),
             "-5 fffffffb 0xfffffffb 0x0");
-  EXPECT_EQ(Written(std::int8_t{-1}, " ", std::uint8_t{200}, " ", true), "-1 200 yes");
+  EXPECT_EQ(Written(std::int8_t{-1}, " ", std::uint8_t{200}, " ", true), "-1 200 true");
   EXPECT_EQ(Written('A', char16_t{0x416}, std::uint16_t{65}),
             "A\xD0\x96"
             "65");

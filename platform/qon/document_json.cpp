@@ -55,6 +55,7 @@ class Builder {
   bool number_unsigned(std::uint64_t value) {
     if (m_key == kTypeMember && !m_open.empty()) {
       m_open.back()->type = static_cast<qon::SerialId>(value);
+      m_key.clear();
       return true;
     }
     return Add(value);

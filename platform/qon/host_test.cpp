@@ -77,8 +77,10 @@ TEST(RootLocator, AsksItsOwnThenOthersThenTheModuleThenLocators) {
   EXPECT_EQ(NameOfShop(host, 0x72), "located");
 
   const auto services = GetInterface<qon::IServiceRegistry>(host.Locator());
-  services->Register(0x73, {IShop::iid}, qon::MakeObject<Shop>("registered").Get());
+  services->Register(0x73, {IShop::iid, qon::IServiceRegistry::iid},
+                     qon::MakeObject<Shop>("registered").Get());
   EXPECT_EQ(NameOfShop(host), "registered");
+  EXPECT_EQ(GetInterface<qon::IServiceRegistry>(host.Locator()), services);
   host.Register(qon::MakeObject<Shop>("host's"));
   EXPECT_EQ(NameOfShop(host), "host's");
 

@@ -4,6 +4,7 @@
 // types of their own. Nodes are keys. The default value of a key says what it holds, when that is a
 // list or the record of a known type; the members of a list are named by their places.
 #include <charconv>
+#include <set>
 
 #include "platform/qon/document.h"
 #include "platform/qon/storage_factories.h"
@@ -101,35 +102,49 @@ result_t ReadKey(const RegistryKey& key, StorageContent& content, int depth) {
   return Win32Result(error);
 }
 
-std::uint32_t Clear(RegistryKey& key) {
-  std::vector<std::u16string> values, keys;
-  std::uint32_t error = key.GetValueNames(values);
-  if (error == 0) error = key.GetKeyNames(keys);
-  for (std::size_t i = 0; i < values.size() && error == 0; ++i) error = key.DeleteValue(values[i]);
-  for (std::size_t i = 0; i < keys.size() && error == 0; ++i) error = key.DeleteTree(keys[i]);
+using Names = std::set<std::u16string, windows::LessNoCase>;
+
+std::uint32_t RemoveOthers(RegistryKey& key, const Names& values, const Names& nodes) {
+  std::vector<std::u16string> oldValues, oldNodes;
+  std::uint32_t error = key.GetValueNames(oldValues);
+  if (error == 0) error = key.GetKeyNames(oldNodes);
+  for (std::size_t i = 0; i < oldValues.size() && error == 0; ++i) {
+    if (!values.contains(oldValues[i])) error = key.DeleteValue(oldValues[i]);
+  }
+  for (std::size_t i = 0; i < oldNodes.size() && error == 0; ++i) {
+    if (!nodes.contains(oldNodes[i])) error = key.DeleteTree(oldNodes[i]);
+  }
   return error;
 }
 
+// What the key held is taken away last: whoever stops on the way leaves old values, never none.
 std::uint32_t WriteKey(RegistryKey& key, const StorageContent& content) {
+  Names values, nodes;
   std::uint32_t error = 0;
-  if (content.isList) error = key.SetValue(u"", RegistryValue::Text(kList));
+  const auto setValue = [&](const std::u16string& name, const RegistryValue& value) {
+    values.insert(name);
+    error = key.SetValue(name, value);
+  };
   if (content.type != 0) {
     char type[8];
     const auto end = std::to_chars(type, std::end(type), content.type, 16).ptr;
-    error = key.SetValue(u"", RegistryValue::Text(Wide({type, end})));
+    setValue(u"", RegistryValue::Text(Wide({type, end})));
+  } else if (content.isList) {
+    setValue(u"", RegistryValue::Text(kList));
   }
   for (std::size_t i = 0; i < content.members.size() && error == 0; ++i) {
     const auto& member = content.members[i];
     const std::u16string name = Wide(content.isList ? std::to_string(i) : member.name);
     if (!member.node) {
-      error = key.SetValue(name, ToRegistry(member.value));
+      setValue(name, ToRegistry(member.value));
       continue;
     }
     RegistryKey child;
+    nodes.insert(name);
     error = child.Create(key, name);
     if (error == 0) error = WriteKey(child, *member.node);
   }
-  return error;
+  return error ? error : RemoveOthers(key, values, nodes);
 }
 
 class RegistryStorage final : public qon::Object<IStorage> {
@@ -189,8 +204,7 @@ class RegistryStorage final : public qon::Object<IStorage> {
   }
 
   result_t SetContent(const StorageContent& content) override {
-    const std::uint32_t error = Clear(m_key);
-    return Win32Result(error ? error : WriteKey(m_key, content));
+    return Win32Result(WriteKey(m_key, content));
   }
 
   // The registry keeps every change at once.

@@ -81,11 +81,11 @@ result_t RootLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void**
   {
     std::scoped_lock lock(m_lock);
     service = Find(m_registered.ownServices, id, clsid);
+    if (!service && id != 0 && clsid == 0 && QueryInterface(id, out) == qon::sOk) return qon::sOk;
     if (!service) service = Find(m_registered.othersServices, id, clsid);
     if (!service) locators = m_registered.locators;
   }
   return Guard([&] {
-    if (!service && id != 0 && clsid == 0 && QueryInterface(id, out) == qon::sOk) return qon::sOk;
     if (service) return service->QueryInterface(id, out);
     if (clsid != 0 && QON_SUCCEEDED(CreateInModule(id, clsid, out))) return qon::sOk;
     for (const auto& locator : locators) {

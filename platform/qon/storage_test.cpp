@@ -5,6 +5,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/registry.h"
 #include "qon/exception.h"
 
@@ -186,6 +187,25 @@ TEST(Storage, KeepsARecordInTheRegistry) {
   EXPECT_EQ(storage->GetValue("broken", value), qon::eInvalidType);
 }
 
+TEST(Storage, LosesNothingWhenTheRegistryRefusesANewRecord) {
+  Machine machine;
+  Host host;
+  const auto serializer = GetInterface<qon::IStorageSerializer>(host.Locator());
+  objptr_t<IStorage> storage;
+  ASSERT_EQ(GetInterface<qon::IRegistryStorageFactory>(host.Locator())
+                ->OpenStorage("hklm\\Software\\Scan", storage.Ref(), true),
+            sOk);
+  ASSERT_EQ(serializer->Serialize(storage.Get(), MakeSettings()), sOk);
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software\\Scan\\worst"] =
+      windows::ERROR_ACCESS_DENIED;
+  EXPECT_EQ(serializer->Serialize(storage.Get(), MakeSettings()), qon::eAccessDenied);
+
+  machine->registryErrors.clear();
+  ScanSettings read;
+  ASSERT_EQ(serializer->Deserialize(storage.Get(), read), sOk);
+  EXPECT_TRUE(IsSame(host, read, MakeSettings()));
+}
+
 TEST(Storage, KeepsARecordInBytes) {
   Host host;
   objptr_t<qon::IBinarySerializer> serializer;
@@ -228,6 +248,7 @@ TEST(Storage, TakesWhatFitsARecordAndRefusesTheRest) {
       {R"({"worst":5})", qon::eInvalidType, "Field name: worst"},
       {R"({"days":[1,2]})", qon::eUnexpected, "Field name: days"},
       {R"({"days":[1,2,"x"]})", qon::eInvalidType, "Field name: days, Index: 2"},
+      {R"({"days":[{"$type":1},2,3]})", qon::eInvalidType, "Field name: days, Index: 0"},
       {R"({"threats":[{},{"name":1}]})", qon::eInvalidType,
        "Object name: Threat, Field name: name"},
       {R"({"extension":{"$type":1}})", qon::eMetaInformationNotFound, "Field name: extension"},
