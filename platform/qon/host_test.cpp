@@ -90,6 +90,25 @@ TEST(RootLocator, AsksItsOwnThenOthersThenTheModuleThenLocators) {
   EXPECT_EQ(NameOfShop(host), "none");
 }
 
+class ClosingShop final : public qon::Object<IShop> {
+ public:
+  explicit ClosingShop(const Host& host) : m_host(host) {}
+  ~ClosingShop() override { EXPECT_EQ(NameOfShop(m_host), "none"); }
+
+ private:
+  const Host& m_host;
+};
+
+TEST(RootLocator, AnswersObjectsThatItLetsGo) {
+  Host host;
+  const auto services = GetInterface<qon::IServiceRegistry>(host.Locator());
+  services->Register(0x73, {IShop::iid}, qon::MakeObject<ClosingShop>(host).Get());
+  EXPECT_EQ(services->Withdraw(0x73), qon::sOk);
+  const auto registration = GetInterface<qon::IServiceRegistration>(host.Locator());
+  registration->RegisterService(IShop::iid, qon::MakeObject<ClosingShop>(host).Get());
+  EXPECT_EQ(registration->RegisterService(IShop::iid, nullptr), qon::sOk);
+}
+
 TEST(RootLocator, AnswersCodesForWhatOthersThrow) {
   Host host;
   GetInterface<qon::IServiceLocatorRegistrar>(host.Locator())

@@ -107,8 +107,11 @@ result_t RootLocator::CreateInModule(qon::InterfaceId id, qon::ClassId clsid, vo
   return QON_SUCCEEDED(result) ? factory->CreateInstance(this, id, out) : result;
 }
 
+// What goes is released after the lock: an object may ask for services while it ends.
 result_t RootLocator::RegisterService(qon::InterfaceId id, qon::IObject* service) {
+  Services before;
   std::scoped_lock lock(m_lock);
+  before = m_registered.othersServices;
   Set(m_registered.othersServices, id, 0, service);
   return qon::sOk;
 }
@@ -135,7 +138,9 @@ result_t RootLocator::Register(qon::ClassId id, const std::vector<qon::Interface
 }
 
 result_t RootLocator::Withdraw(qon::ClassId id) {
+  Services before;
   std::scoped_lock lock(m_lock);
+  before = m_registered.othersServices;
   return std::erase_if(m_registered.othersServices,
                        [id](const auto& row) { return row.first.second == id; })
              ? qon::sOk
