@@ -5,6 +5,7 @@
 #include "platform/tessel/root.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
+#include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
 namespace {
@@ -21,7 +22,9 @@ qon::TraceStream& operator<<(qon::TraceStream& stream, ProcessText process) {
 
 }  // namespace
 
-UiLoadControl::UiLoadControl(LogicEnvironment& environment) : Logic(environment, "UiLoadControl") {
+UiLoadControl::UiLoadControl(LogicEnvironment& environment)
+    : Logic(environment, "UiLoadControl"),
+      m_timerCallback(MakeTask(MakeTrackedHandler(&UiLoadControl::FireOnReadyBootCompleted))) {
   const auto initialize = [this](auto...) { Initialize(); };
   AddConnection(Signals().OnPostInstall.Connect(GetTrackingPtr(), initialize));
   AddConnection(Signals().OnPostOsUpgrade.Connect(GetTrackingPtr(), initialize));
@@ -171,7 +174,7 @@ void UiLoadControl::StartTimer(std::uint32_t seconds) {
   std::scoped_lock lock(Lock());
   if (m_isStopped) return;
   if (!m_timer) qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_timer), kSource, 301);
-  qon::CheckResult(m_timer->RunOnce(this, seconds * 1000), kSource, 303);
+  qon::CheckResult(m_timer->RunOnce(m_timerCallback.Get(), seconds * 1000), kSource, 303);
 }
 
 // This waits for a call that is running, which needs the lock.
@@ -182,7 +185,7 @@ void UiLoadControl::StopTimer() {
     m_isStopped = true;
     std::swap(timer, m_timer);
   }
-  if (timer) timer->Stop(this);
+  if (timer) timer->Stop(m_timerCallback.Get());
 }
 
 result_t UiLoadControl::Run() {
@@ -198,7 +201,7 @@ void UiLoadControl::FireOnReadyBootCompleted() {
     wasCompleted = std::exchange(m_isBootCompleted, true);
     // Some may be held although it was completed: IsBootInProgress completes it without a word.
     readyProcesses.swap(m_heldProcesses);
-    if (!wasCompleted && m_timer) std::exchange(m_timer, nullptr)->Cancel(this);
+    if (!wasCompleted && m_timer) std::exchange(m_timer, nullptr)->Cancel(m_timerCallback.Get());
   }
   if (!wasCompleted) {
     QON_TRACE(Tracer(), 100) << "FireOnReadyBootCompleted";

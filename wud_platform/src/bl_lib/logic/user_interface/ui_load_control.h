@@ -19,7 +19,7 @@ class UiLoadControl final
   explicit UiLoadControl(LogicEnvironment& environment);
 
   bool IsBootInProgress() override;
-  // The timer's call.
+  // Ends the wait.
   result_t Run() override;
 
  private:
@@ -41,6 +41,9 @@ class UiLoadControl final
   void StopTimer();
   void FireOnReadyBootCompleted();
 
+  // Not the component itself: a timer that was never stopped would keep it beyond the product's
+  // end.
+  const qon::objptr_t<qon::ITask> m_timerCallback;
   std::atomic<bool> m_isInitialised{false};
 
   // The component's lock guards these.
