@@ -99,6 +99,7 @@ TEST_F(UIServiceLocatorRegistryTest, KeepsTheLatestLocatorOfASession) {
   const auto latest = Register(1);
   core.WaitForTasks();
   EXPECT_THAT(listener->sessions, ElementsAre(1, 1));
+  registry->Unsubscribe(listener.Get());
   qon::objptr_t<qon::IServiceLocator> found;
   EXPECT_TRUE(qon::QON_SUCCEEDED(registry->GetServiceLocator(1, found.Ref())));
   EXPECT_EQ(found, latest);
