@@ -15,20 +15,23 @@ result_t Give(T& out, Value value) {
 
 class Image final : public qon::Object<IImage> {
  public:
-  explicit Image(std::u16string path) : m_path(std::move(path)) {}
-  result_t GetPath(std::u16string& path) override { return Give(path, m_path); }
+  explicit Image(windows::Process process) : m_process(std::move(process)) {}
+  result_t GetPath(std::u16string& path) override { return Give(path, m_process.imagePath); }
+  result_t GetVersionTexts(VersionTexts& texts) override {
+    if (m_process.description.empty() && m_process.productName.empty()) return qon::eNotFound;
+    texts = {.description = m_process.description, .productName = m_process.productName};
+    return qon::sOk;
+  }
 
  private:
-  std::u16string m_path;
+  windows::Process m_process;
 };
 
 class Application final : public qon::Object<IApplication> {
  public:
   explicit Application(windows::Process process) : m_process(std::move(process)) {}
   result_t GetId(std::uint32_t& id) override { return Give(id, m_process.applicationId); }
-  result_t GetImage(IImage** image) override {
-    return Give(*image, new Image(m_process.imagePath));
-  }
+  result_t GetImage(IImage** image) override { return Give(*image, new Image(m_process)); }
 
  private:
   windows::Process m_process;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/product/application_info.h"
 #include "qon/object.h"
 
 namespace product {
@@ -17,6 +18,7 @@ struct IImage : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2F;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
   virtual result_t GetPath(std::u16string& path) { return qon::eNotImplemented; }
+  virtual result_t GetVersionTexts(VersionTexts& texts) { return qon::eNotImplemented; }
 };
 struct IApplication : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2E;

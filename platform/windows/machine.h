@@ -50,6 +50,8 @@ struct Process {
   std::uint64_t uniqueId = 0;       // never given again; the application control's
   std::uint32_t applicationId = 0;  // the application control's, too
   std::u16string imagePath;
+  std::u16string description;  // these two stand in the image
+  std::u16string productName;
   std::uint32_t sessionId = 0;
   Sid user;
   bool is64Bit = false;

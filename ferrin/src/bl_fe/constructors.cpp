@@ -1,4 +1,5 @@
 #include "registration_table.h"
+#include "reporting/writer/reports_writer.h"
 #include "wud_platform/src/bl_lib/logic/host/thread_pool_logic.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_exit_locker.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_state_watcher.h"
@@ -29,6 +30,7 @@ const Constructor kConstructors[] = {
     Constructs<ProtectionStartController>(0x4E38775D),
     Constructs<ProtectionState, ILegacyEventSink, IProductStates, IProtectionTaskFilter>(
         0x4DDB0CA9),
+    Constructs<reporting::ReportsWriter>(0x3F3D3F61),
     Constructs<ThreadPool>(0x792B8838),
     Constructs<ThreatsState, IProductStates>(0x0DD4BC40),
     Constructs<UiLoadControl>(0xAE3DD5CF),

@@ -92,7 +92,6 @@ const qon::ClassId kPlaceholders[] = {
     0x02457276,  // CustomBuildInfo
     0x0E19CF29,  // ResetSettings
     0xFAED4DDE,  // SelfProtectedProcesses
-    0x3F3D3F61,  // reporting::ReportsWriter
     0xAB2D6279,  // reporting::LegacyEventSink
     0x45276F6E,  // UpdateController
     0x6C6AFF2D,  // UserInteractionLinkInfo

@@ -1,0 +1,271 @@
+#include "reporting/writer/reports_database.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/trace.h"
+#include "reporting/writer/folder_access.h"
+
+namespace bl::reporting {
+
+using sqlite_wrappers::Savepoint;
+using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::SqliteError;
+using sqlite_wrappers::Statement;
+
+namespace {
+
+constexpr const char* kSource = "reporting\\reports_writer";
+constexpr std::uint64_t kBytesPerRow = 200;
+constexpr std::uint64_t kFewestRows = 512;
+constexpr std::uint32_t kStatisticsDays = 32;
+constexpr qon::FileTime kDay = 864'000'000'000;
+
+template <class... Codes>
+bool HasCode(const SqliteError& error, Codes... codes) {
+  return (... || (error.PrimaryCode() == codes));
+}
+
+qon::FileTime DaysAgo(std::uint32_t days) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  return now - std::min(now, days * kDay);
+}
+
+// Deleting an event makes SQLite look for its row in each of the tables that refer to events. Who
+// has deleted the row does without. Has no effect inside a transaction.
+class ForeignKeysOff {
+ public:
+  explicit ForeignKeysOff(SqliteDb& db) : m_db(db) { m_db.Exec("pragma foreign_keys=OFF;"); }
+  ~ForeignKeysOff() {
+    try {
+      m_db.Exec("pragma foreign_keys=ON;");
+    } catch (const std::exception&) {
+    }
+  }
+  ForeignKeysOff(const ForeignKeysOff&) = delete;
+
+ private:
+  SqliteDb& m_db;
+};
+
+}  // namespace
+
+ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string path,
+                                 qon::ITracer* tracer, ProtectFile protectFile, qon::Event& stop)
+    : m_model(model),
+      m_path(std::move(path)),
+      m_walPath(m_path + u"-wal"),
+      m_shmPath(m_path + u"-shm"),
+      m_tracer(tracer),
+      m_protectFile(std::move(protectFile)),
+      m_stop(stop) {
+  for (const auto& table : model.EventTables()) {
+    m_eventTables.emplace(GetTableId(table->Name()), table->Name());
+  }
+}
+
+void ReportsDatabase::Start() {
+  PrepareFolder();
+  try {
+    if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
+      OpenExisting();
+    } else {
+      QON_TRACE(m_tracer, 700) << "Creating new reports database: " << m_path;
+      Create();
+    }
+  } catch (const SqliteError& error) {
+    if (!HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_CANTOPEN,
+                 SQLITE_NOTADB)) {
+      throw;
+    }
+    QON_TRACE(m_tracer, 300) << "Cannot create db for reports, trying to repair" << error;
+    Replace();
+  }
+}
+
+void ReportsDatabase::PrepareFolder() const {
+  const std::u16string folder(qon::filesystem::GetParentPath(m_path));
+  if (qon::filesystem::CheckExists(folder) == qon::sOk) return;
+  QON_TRACE(m_tracer, 700) << folder << " not exists";
+  const qon::result_t created = qon::filesystem::CreateDirectories(folder);
+  if (!qon::QON_SUCCEEDED(created)) {
+    throw qon::ResultCodeException(kSource, 0, created, u"Cannot create folder for reports");
+  }
+  if (!SetFolderAccess(folder, m_tracer.Get())) {
+    QON_TRACE(m_tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
+                                "may be inaccessible";
+  }
+}
+
+void ReportsDatabase::Create() {
+  Open();
+  m_model.CreateSchema(*m_db);
+  m_protectFile(m_walPath);
+}
+
+void ReportsDatabase::OpenExisting() {
+  QON_TRACE(m_tracer, 700) << "Opening existing reports database: " << m_path;
+  Open();
+  if (!m_model.IsSchemaCurrent(*m_db) && !Upgrade()) {
+    QON_TRACE(m_tracer, 700) << "Version is incompatible, recovering: " << m_path;
+    Replace();
+  }
+  m_protectFile(m_walPath);
+  FixInterruptedTaskStates(*m_db);
+}
+
+bool ReportsDatabase::Upgrade() {
+  QON_TRACE(m_tracer, 700) << "Version is incompatible, converting: " << m_path;
+  try {
+    const bool upgraded = m_model.UpgradeSchema(*m_db);
+    Open();
+    return upgraded;
+  } catch (const std::exception& error) {
+    QON_TRACE(m_tracer, 300) << "Cannot convert db for reports " << error;
+    // With these nothing is wrong with the file: the next start may succeed.
+    const auto* sqlite = dynamic_cast<const SqliteError*>(&error);
+    if (sqlite && HasCode(*sqlite, SQLITE_BUSY, SQLITE_FULL, SQLITE_NOMEM)) throw;
+    return false;
+  }
+}
+
+std::unique_ptr<SqliteDb> ReportsDatabase::Connect() const {
+  auto db = std::make_unique<SqliteDb>(m_path, m_tracer);
+  ApplyConnectionPragmas(*db);
+  return db;
+}
+
+void ReportsDatabase::Open() {
+  constexpr int kAttempts = 10;
+  constexpr std::uint32_t kPause = 1000;
+  m_db.reset();
+  for (int attempt = 1; !m_db; ++attempt) {
+    try {
+      m_db = Connect();
+    } catch (const SqliteError& error) {
+      QON_TRACE(m_tracer, 300) << "Failed to open connection: " << error;
+      if (!HasCode(error, SQLITE_BUSY) || attempt == kAttempts) throw;
+      QON_TRACE(m_tracer, 500) << "Waiting next try";
+      if (m_stop.Wait(kPause) == windows::WaitResult::kSignalled) throw;
+    }
+  }
+  m_protectFile(m_path);
+}
+
+void ReportsDatabase::Replace() {
+  m_db.reset();
+  const qon::result_t removed = qon::filesystem::DeleteFile(m_path);
+  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) {
+    QON_TRACE(m_tracer, 500) << "Failed to remove database, error = " << qon::ResultText{removed};
+    Open();
+    throw qon::ResultCodeException(kSource, 0, removed, u"Failed to remove database");
+  }
+  qon::filesystem::DeleteFile(m_shmPath);
+  qon::filesystem::DeleteFile(m_walPath);
+  QON_TRACE(m_tracer, 700) << "Database file removed";
+  Create();
+}
+
+void ReportsDatabase::Clear() {
+  const auto drop = [this](const TableModel& table) {
+    m_db->Exec("drop table " + table.Name() + ";");
+  };
+  Savepoint changes(*m_db);
+  for (const auto& table : m_model.PlainTables()) drop(*table);
+  for (const auto& table : m_model.EventTables()) drop(*table);
+  drop(m_model.BaseTable());
+  m_db->Exec("PRAGMA incremental_vacuum;");
+  m_model.CreateSchema(*m_db);
+  changes.Release();
+}
+
+void ReportsDatabase::ApplyLimits(const ReportsLimits& limits) {
+  if (!m_db) return;
+  try {
+    try {
+      DeleteOldRows(limits);
+    } catch (const SqliteError& error) {
+      if (!HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_NOTADB)) throw;
+      QON_TRACE(m_tracer, 300) << "Cannot vacuum db for reports, trying to repair: " << error;
+      Replace();
+    }
+  } catch (...) {
+    qon::ManageException(m_tracer.Get(), "Cannot vacuum db for reports");
+  }
+}
+
+void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
+  const std::int64_t tooMany = limits.megabytes ? CountRowsOverLimit(*limits.megabytes) : 0;
+  std::int64_t events = 0, others = 0;
+  if (limits.days) {
+    const qon::FileTime oldest = DaysAgo(*limits.days);
+    events = DeleteEvents("timestamp<?", static_cast<std::int64_t>(oldest));
+    for (const auto& table : m_model.PlainTables()) others += DeleteRowsBefore(*table, oldest);
+  }
+  if (tooMany > events) {
+    events +=
+        DeleteEvents("id in (select id from TaskEvent order by id limit ?)", tooMany - events);
+  }
+  others += DeleteRowsBefore(m_model.DailyStatisticsTable(),
+                             DaysAgo(std::min(limits.days.value_or(~0u), kStatisticsDays)));
+  if (events + others > 0) m_db->Exec("PRAGMA incremental_vacuum;");
+}
+
+// The newest reports lie in a file of their own, and so do the traces of what was deleted. Only the
+// size without them says how many reports there are. While somebody reads, it can't be told.
+std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const {
+  const std::uint64_t limit = megabytes << 20;
+  if (GetSize() <= limit) return 0;
+  const bool isBusy = m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step().GetInt64(0) != 0;
+  const std::uint64_t size = GetSize();
+  if (isBusy || size <= limit) return 0;
+  return std::max((size - limit) / kBytesPerRow, kFewestRows);
+}
+
+// Each event has its row in the one table that it names.
+std::int64_t ReportsDatabase::DeleteEvents(const std::string& condition, std::int64_t value) {
+  const ForeignKeysOff foreignKeysOff(*m_db);
+  Savepoint changes(*m_db);
+  {
+    Statement events = m_db->Prepare("select id,tableId from TaskEvent where " + condition);
+    events.Bind(value);
+    while (events.Step().HasRow()) {
+      const auto table = m_eventTables.find(events.GetInt64(1));
+      if (table == m_eventTables.end()) continue;
+      m_db->Prepare("delete from " + table->second + " where TaskEvent_id=?;")
+          .Bind(events.GetInt64(0))
+          .StepDone();
+    }
+  }
+  m_db->Prepare("delete from TaskEvent where " + condition).Bind(value).StepDone();
+  const std::int64_t deleted = m_db->GetChanges();
+  changes.Release();
+  return deleted;
+}
+
+std::int64_t ReportsDatabase::DeleteRowsBefore(const TableModel& table, qon::FileTime time) {
+  if (table.TimeColumn().empty()) return 0;
+  m_db->Prepare("delete from " + table.Name() + " where " + table.TimeColumn() + "<?;")
+      .Bind(time)
+      .StepDone();
+  return m_db->GetChanges();
+}
+
+std::uint64_t ReportsDatabase::GetSize() const {
+  std::uint64_t total = 0;
+  for (const std::u16string* path : {&m_path, &m_walPath, &m_shmPath}) {
+    std::uint64_t size = 0;
+    if (qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(*path, size))) total += size;
+  }
+  return total;
+}
+
+void ReportsDatabase::Protect() const {
+  m_protectFile(m_path);
+  m_protectFile(m_walPath);
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,73 @@
+// The file of the reports and the connection that writes to it. It is created, upgraded, kept small
+// and, when SQLite finds it damaged, replaced by an empty one. One thread uses it at a time.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+#include "qon/sync.h"
+#include "reporting/model/reports_db_model.h"
+
+namespace bl::reporting {
+
+struct ReportsLimits {
+  std::optional<std::uint32_t> megabytes;
+  std::optional<std::uint32_t> days;
+};
+
+class ReportsDatabase {
+ public:
+  // Tells the self-defence of a file.
+  using ProtectFile = std::function<void(const std::u16string& path)>;
+
+  // Waits for other users of the file end with the event `stop`.
+  ReportsDatabase(const ReportsDbModel& model, std::u16string path, qon::ITracer* tracer,
+                  ProtectFile protectFile, qon::Event& stop);
+
+  // Makes the file ready for writing. What it throws ends the reporting.
+  void Start();
+  void Close() { m_db.reset(); }
+  // Null before the start, and when the file could not be opened again.
+  sqlite_wrappers::SqliteDb* Connection() const { return m_db.get(); }
+
+  // Another connection, for whoever reads reports.
+  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const;
+
+  // Stands outside of transactions. Never fails a caller.
+  void ApplyLimits(const ReportsLimits& limits);
+  // Removes all reports.
+  void Clear();
+  // Starts a new file. The old one stays in use, and this throws, when it cannot be removed.
+  void Replace();
+
+  // What the file and SQLite's files beside it take on the disk, in bytes. Any thread may ask.
+  std::uint64_t GetSize() const;
+  // The file itself and the one beside it that holds the newest reports.
+  void Protect() const;
+
+ private:
+  void Open();
+  void Create();
+  void OpenExisting();
+  void PrepareFolder() const;
+  bool Upgrade();
+
+  void DeleteOldRows(const ReportsLimits& limits);
+  std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
+  std::int64_t DeleteEvents(const std::string& condition, std::int64_t value);
+  std::int64_t DeleteRowsBefore(const TableModel& table, qon::FileTime time);
+
+  const ReportsDbModel& m_model;
+  const std::u16string m_path;
+  const std::u16string m_walPath;
+  const std::u16string m_shmPath;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+  const ProtectFile m_protectFile;
+  qon::Event& m_stop;
+  std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
+  std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
+};
+
+}  // namespace bl::reporting

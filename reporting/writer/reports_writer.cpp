@@ -1,0 +1,383 @@
+#include "reporting/writer/reports_writer.h"
+
+#include <sqlite3.h>
+
+#include "platform/tessel/records/product_settings.h"
+#include "reporting/model/records/antispam.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/bl/thread_pool.h"
+
+namespace bl::reporting {
+
+using sqlite_wrappers::Savepoint;
+using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::SqliteError;
+
+namespace {
+
+constexpr const char* kSource = "reporting\\reports_writer";
+constexpr std::size_t kManyJobs = 1000;
+constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
+constexpr std::uint32_t kFirstLimitsDelay = 5 * 60 * 1000;
+constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
+constexpr std::uint32_t kStatisticsPeriod = 15 * 60 * 1000;
+
+std::u16string RequireVersion(std::u16string version) {
+  if (version.empty()) throw qon::CheckFailedException(kSource, 0, u"Empty product version");
+  return version;
+}
+
+ApplicationLookups MakeLookups(ApplicationFinder& applications) {
+  return {[&applications](std::uint64_t id) { return applications.OfProcess(id); },
+          [&applications](std::uint64_t id) { return applications.OfApplication(id); },
+          [&applications](const std::u16string& path) { return applications.OfPath(path); }};
+}
+
+// What the user has declared to be no spam leaves no report, not even that he has done it.
+DbOperation MakeTrainingCleanup(qon::RecordRef event) {
+  const auto* message = event.As<AntispamMessageProcessedEvent>();
+  if (!message || message->messageId.empty()) return {};
+  if (message->category != AntispamMessageCategoryEnum::NotSpam) return {};
+  switch (message->algorithm) {
+    case AntispamAlgorithmEnum::Training:
+    case AntispamAlgorithmEnum::HasBeenTrained:
+    case AntispamAlgorithmEnum::AddedToWhiteRecipient:
+      return [id = message->messageId](SqliteDb& db) {
+        db.Prepare(
+              "delete from TaskEvent where id in "
+              "(select TaskEvent_id from AntispamMessageProcessedEvent where messageId=?)")
+            .Bind(id)
+            .StepDone();
+      };
+    default:
+      return {};
+  }
+}
+
+// Whether the failure is the event's own and says nothing about the database.
+bool IsRefusal(const std::exception& error) {
+  const auto* sqlite = dynamic_cast<const SqliteError*>(&error);
+  return !sqlite || sqlite->PrimaryCode() == SQLITE_CONSTRAINT ||
+         sqlite->PrimaryCode() == SQLITE_TOOBIG;
+}
+
+ReportsLimits LimitsOf(qon::RecordRef settings) {
+  ReportsLimits limits;
+  if (const auto* product = settings.As<tessel::cBLBaseSettings>()) {
+    if (product->LimitReportsSize) limits.megabytes = product->ReportsMegabytes;
+    if (product->LimitReportsTime) limits.days = product->ReportsDays;
+  }
+  return limits;
+}
+
+bool AreSame(const ReportsLimits& a, const ReportsLimits& b) {
+  return a.megabytes.value_or(0) == b.megabytes.value_or(0) &&
+         a.days.value_or(0) == b.days.value_or(0);
+}
+
+}  // namespace
+
+ReportsWriter::ReportsWriter(LogicEnvironment& environment)
+    : Logic(environment, "ReportsWriter"),
+      m_applications(GetServiceLocator(), Tracer()),
+      m_model(RequireVersion(GetEnvironmentString(u"ProductVersion")), MakeLookups(m_applications)),
+      m_timer(qon::GetInterface<qon::ITimer>(GetServiceLocator())),
+      m_selfDefence(qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator())),
+      m_database(
+          m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
+          [this](const std::u16string& path) { ProtectFile(path); }, m_stopEvent),
+      m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
+      m_dailyLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
+      m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::WriteStatistics))) {
+  if (!m_selfDefence) QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl";
+  qon::CheckResult(m_stopEvent.Create(false), kSource, 0);
+  qon::CheckResult(m_queueEvent.Create(true), kSource, 0);
+  qon::CheckResult(m_forceEvent.Create(true), kSource, 0);
+  Connect(Signals().OnSettingsApplied, &ReportsWriter::OnSettingsApplied);
+  Connect(Signals().OnStartup, &ReportsWriter::OnStartup);
+  Connect(Signals().OnSettingsChanged, &ReportsWriter::OnSettingsChanged);
+  Connect(Signals().OnStop, &ReportsWriter::OnStop);
+}
+
+ReportsWriter::~ReportsWriter() { EndWriting(); }
+
+void ReportsWriter::OnStartup(bool) {
+  QON_TRACE(Tracer(), 500) << "Starting reports";
+  std::scoped_lock lock(m_databaseLock);
+  try {
+    m_database.Start();
+  } catch (...) {
+    qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
+    m_database.Close();
+    m_isOff = true;
+    std::scoped_lock queueLock(m_queueLock);
+    m_queue.clear();
+    return;
+  }
+  m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
+  m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
+  m_thread = std::thread([this] { WriteAsEventsCome(); });
+  QON_TRACE(Tracer(), 500) << "Reports started";
+}
+
+// Counts are written, what is queued is not.
+void ReportsWriter::OnStop() {
+  QON_TRACE(Tracer(), 500) << "Stopping reports";
+  WriteStatistics();
+  EndWriting();
+  QON_TRACE(Tracer(), 500) << "Reports stopped";
+}
+
+void ReportsWriter::EndWriting() {
+  m_isStopped = true;
+  for (qon::Event* event : {&m_stopEvent, &m_queueEvent, &m_forceEvent}) event->Set();
+  if (m_thread.joinable()) m_thread.join();
+  for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics}) {
+    m_timer->Stop(task.Get());
+  }
+}
+
+Connection ReportsWriter::ConnectShouldWriteReport(ShouldWriteReport predicate) {
+  return m_shouldWriteReport.Connect(std::move(predicate));
+}
+
+result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event) {
+  const qon::Hex id(event ? event.Type()->serid : 0);
+  QON_TRACE(Tracer(), 700) << "Publish event: " << id << " from taskName: " << task.taskName
+                           << " taskType: " << task.taskType
+                           << " sessionId: " << qon::Hex(task.taskId);
+  if (m_isStopped) {
+    QON_TRACE(Tracer(), 700) << "Logic stopped";
+    return qon::eCancelled;
+  }
+  try {
+    m_model.AccumulateStatistics(task, event);
+    Event operations;
+    if (m_shouldWriteReport(task, event)) {
+      operations = m_model.MakeOperations(task, event);
+    } else {
+      QON_TRACE(Tracer(), 700) << "Report with id = " << id << " disabled by shouldWriteReport";
+    }
+    if (auto cleanup = MakeTrainingCleanup(event)) operations.push_back(std::move(cleanup));
+    Enqueue(std::move(operations));
+    return qon::sOk;
+  } catch (const std::exception& error) {
+    QON_TRACE(Tracer(), 300) << "Publish error: " << error;
+    return qon::ManageException(Tracer(), "Cannot write event to reports:");
+  }
+}
+
+void ReportsWriter::Enqueue(Event event) {
+  if (event.empty() || m_isOff) return;
+  std::size_t jobs;
+  {
+    std::scoped_lock lock(m_queueLock);
+    jobs = m_queuedJobs += event.size();
+    m_queue.push_back(std::move(event));
+  }
+  m_queueEvent.Set();
+  if (jobs > kManyJobs) {
+    QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << jobs;
+    m_forceEvent.Set();
+  }
+}
+
+void ReportsWriter::WriteAsEventsCome() {
+  while (qon::WaitForObject(m_queueEvent) == qon::sOk && !m_isStopped) {
+    m_forceEvent.Wait(kLongestDelay);
+    WriteQueue();
+  }
+}
+
+void ReportsWriter::WriteQueue() {
+  Batch batch;
+  {
+    std::scoped_lock lock(m_queueLock);
+    batch.swap(m_queue);
+    m_queuedJobs = 0;
+  }
+  if (batch.empty()) return;
+  try {
+    if (!WriteOrRepair(batch)) return;
+  } catch (...) {
+    qon::ManageException(Tracer(), "Cannot write to reports");
+    return;
+  }
+  NotifySinks(&IReportsWriterEventsSink::OnReportsChanged);
+  NotifySinks(&IReportsWriterEventsSink::OnStatisticsChanged);
+}
+
+bool ReportsWriter::WriteOrRepair(const Batch& batch) {
+  try {
+    return Write(batch) == qon::sOk;
+  } catch (const SqliteError& error) {
+    switch (error.PrimaryCode()) {
+      case SQLITE_ERROR:
+      case SQLITE_CORRUPT:
+      case SQLITE_NOTADB: {
+        QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
+        std::scoped_lock lock(m_databaseLock);
+        m_database.Replace();
+        return false;
+      }
+      case SQLITE_FULL:
+        QON_TRACE(Tracer(), 300) << "Disk or database is full";
+        return false;
+      case SQLITE_IOERR:
+        QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
+    }
+    throw;
+  }
+}
+
+void ReportsWriter::WriteStatistics() {
+  try {
+    if (Write({}) != qon::sOk) return;
+  } catch (...) {
+    qon::ManageException(Tracer(), "Cannot write stats");
+    return;
+  }
+  NotifySinks(&IReportsWriterEventsSink::OnStatisticsChanged);
+}
+
+result_t ReportsWriter::CheckReady() const {
+  if (m_isStopped) {
+    QON_TRACE(Tracer(), 500) << "Logic stopped, transaction lost";
+    return qon::eCancelled;
+  }
+  if (!m_database.Connection()) {
+    QON_TRACE(Tracer(), 500) << "Logic not properly initialized, transaction lost";
+    return qon::eNotInitialized;
+  }
+  return qon::sOk;
+}
+
+result_t ReportsWriter::Write(const Batch& batch) {
+  std::scoped_lock lock(m_databaseLock);
+  if (const result_t notReady = CheckReady()) return notReady;
+  try {
+    WriteBatch(batch, false);
+  } catch (const std::exception& error) {
+    // This is rare, so only a batch in which it happens pays for keeping its events apart.
+    if (!IsRefusal(error)) throw;
+    WriteBatch(batch, true);
+  }
+  m_model.ForgetWrittenStatistics();
+
+  constexpr std::uint32_t kJobsBetweenLimits = 256;
+  const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
+  for (const Event& event : batch) m_writtenJobs += event.size();
+  if (before < m_writtenJobs / kJobsBetweenLimits) m_database.ApplyLimits(m_limits);
+  return qon::sOk;
+}
+
+void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
+  SqliteDb& db = *m_database.Connection();
+  const auto write = [&](const auto& work) {
+    if (!onItsOwn) return work();
+    try {
+      Savepoint own(db);
+      work();
+      own.Release();
+    } catch (const std::exception& error) {
+      if (!IsRefusal(error)) throw;
+      QON_TRACE(Tracer(), 300) << "Cannot write event to reports: " << error;
+    }
+  };
+  Savepoint transaction(db);
+  for (const Event& event : batch) {
+    write([&] {
+      for (const DbOperation& operation : event) operation(db);
+    });
+  }
+  write([&] { m_model.WriteStatistics(db); });
+  transaction.Release();
+}
+
+result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {
+  QON_TRACE(Tracer(), 700) << "Externally opening database";
+  out.reset();
+  try {
+    std::scoped_lock lock(m_databaseLock);
+    out = m_database.Connect();
+    return qon::sOk;
+  } catch (...) {
+    return qon::ManageException(Tracer(), "Cannot create database connection:");
+  }
+}
+
+result_t ReportsWriter::GetDatabaseSize(std::uint64_t& bytes) {
+  bytes = m_database.GetSize();
+  return qon::sOk;
+}
+
+result_t ReportsWriter::ClearReports() {
+  try {
+    std::scoped_lock lock(m_databaseLock);
+    if (const result_t notReady = CheckReady()) return notReady;
+    try {
+      m_database.Clear();
+    } catch (const SqliteError& error) {
+      if (error.PrimaryCode() != SQLITE_CORRUPT) throw;
+      QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
+      m_database.Replace();
+    }
+  } catch (...) {
+    return qon::ManageException(Tracer(), "Cannot clear reports");
+  }
+  NotifySinks(&IReportsWriterEventsSink::OnReportsChanged);
+  return qon::sOk;
+}
+
+void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
+  if (m_isStopped) return;
+  SetLimits(LimitsOf(settings));
+  m_timer->RunOnce(m_firstLimits.Get(), kFirstLimitsDelay);
+}
+
+void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {
+  const ReportsLimits limits = LimitsOf(after);
+  if (!AreSame(LimitsOf(before), limits)) {
+    SetLimits(limits);
+    ApplyLimits();
+  }
+  const auto* old = before.As<tessel::cBLBaseSettings>();
+  const auto* now = after.As<tessel::cBLBaseSettings>();
+  if (old && now && !old->EnableSelfProtection != !now->EnableSelfProtection) {
+    QON_TRACE(Tracer(), 700) << "Self defence status changed: current state is "
+                             << (now->EnableSelfProtection ? "on" : "off");
+    m_database.Protect();
+  }
+}
+
+void ReportsWriter::SetLimits(const ReportsLimits& limits) {
+  if (limits.megabytes) {
+    QON_TRACE(Tracer(), 700) << "Reports file size limited to " << *limits.megabytes << "Mb";
+  } else {
+    QON_TRACE(Tracer(), 700) << "Reports file size has no limits";
+  }
+  if (limits.days) {
+    QON_TRACE(Tracer(), 700) << "Reports age limited to " << *limits.days << " days";
+  } else {
+    QON_TRACE(Tracer(), 700) << "Reports age has no limits";
+  }
+  std::scoped_lock lock(m_databaseLock);
+  m_limits = limits;
+}
+
+void ReportsWriter::ApplyLimits() {
+  std::scoped_lock lock(m_databaseLock);
+  if (!m_isStopped) m_database.ApplyLimits(m_limits);
+}
+
+void ReportsWriter::ProtectFile(const std::u16string& path) const {
+  if (!m_selfDefence) return;
+  bool isOn;
+  {
+    ProductSyncDataAccessor data(Environment().Core(), false);
+    isOn = data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+  }
+  m_selfDefence->SetFileProtection(path, isOn);
+}
+
+}  // namespace bl::reporting

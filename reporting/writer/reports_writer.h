@@ -1,0 +1,89 @@
+// Stores the reports of all components in the reports database.
+//
+// Publishers only make the rows of an event and put them into a queue. One thread writes the queue,
+// at most a second later, all that has come together in one transaction. Counts of events that have
+// no row each are kept in memory and written along with it. The database is a file that anybody may
+// damage, fill up or lock: what cannot be written is lost, and the writer goes on.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <thread>
+
+#include "platform/product/self_defence.h"
+#include "reporting/writer/application_finder.h"
+#include "reporting/writer/reports_database.h"
+#include "wud_platform/bl/interfaces/reports_writer.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl::reporting {
+
+class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
+                                         EventsSubscriptionImpl<IReportsWriterEvents>> {
+ public:
+  explicit ReportsWriter(LogicEnvironment& environment);
+  ~ReportsWriter() override;
+
+  Connection ConnectShouldWriteReport(ShouldWriteReport predicate) override;
+  result_t Publish(const ReportTaskInfo& task, qon::RecordRef event) override;
+  result_t OpenExternalConnection(std::shared_ptr<sqlite_wrappers::SqliteDb>& out) override;
+
+  result_t GetDatabaseSize(std::uint64_t& bytes) override;
+  result_t ClearReports() override;
+
+ private:
+  using Event = std::vector<DbOperation>;
+  using Batch = std::deque<Event>;
+
+  void OnSettingsApplied(qon::RecordRef settings);
+  void OnStartup(bool);
+  void OnSettingsChanged(qon::RecordRef before, qon::RecordRef after);
+  void OnStop();
+
+  void SetLimits(const ReportsLimits& limits);
+  void ApplyLimits();
+  void ProtectFile(const std::u16string& path) const;
+
+  void Enqueue(Event event);
+  void WriteAsEventsCome();
+  void WriteQueue();
+  void WriteStatistics();
+  // Whether the batch was written.
+  bool WriteOrRepair(const Batch& batch);
+  result_t Write(const Batch& batch);
+  // In one transaction, together with the statistics. An event that the database refuses ends it,
+  // unless each event is written on its own.
+  void WriteBatch(const Batch& batch, bool onItsOwn);
+  // Why nothing can be written now; 0 if it can.
+  result_t CheckReady() const;
+  void EndWriting();
+
+  ApplicationFinder m_applications;
+  const ReportsDbModel m_model;
+  const qon::objptr_t<qon::ITimer> m_timer;
+  const qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // may be absent
+  Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
+
+  qon::Event m_stopEvent;
+  qon::Event m_queueEvent;  // there is something to write
+  qon::Event m_forceEvent;  // it has to be written now
+  std::atomic<bool> m_isStopped{false};
+  std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
+
+  std::mutex m_queueLock;
+  Batch m_queue;
+  std::size_t m_queuedJobs = 0;
+
+  // Held while something is written. Publishers never wait for it.
+  std::mutex m_databaseLock;
+  ReportsDatabase m_database;
+  ReportsLimits m_limits;
+  std::uint32_t m_writtenJobs = 0;
+
+  const qon::objptr_t<qon::ITask> m_firstLimits;
+  const qon::objptr_t<qon::ITask> m_dailyLimits;
+  const qon::objptr_t<qon::ITask> m_regularStatistics;
+  std::thread m_thread;
+};
+
+}  // namespace bl::reporting

@@ -1,0 +1,350 @@
+#include "reporting/writer/reports_writer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <fstream>
+
+#include "platform/tessel/records/product_settings.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/path.h"
+#include "reporting/model/records/antispam.h"
+#include "reporting/model/records/network.h"
+#include "reporting/model/records/protection_statistics.h"
+#include "reporting/model/records/pupware.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl::reporting {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+constexpr const char16_t* kPath =
+    u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db";
+
+// What another program reads: columns separated by a bar, rows by a blank.
+std::string Read(const std::string& sql) {
+  const auto addRow = [](void* text, int count, char** values, char**) {
+    auto& rows = *static_cast<std::string*>(text);
+    for (int i = 0; i < count; ++i) {
+      if (!rows.empty()) rows += i == 0 ? ' ' : '|';
+      rows += values[i] ? values[i] : "NULL";
+    }
+    return 0;
+  };
+  sqlite3* reader = nullptr;
+  std::string text;
+  char* error = nullptr;
+  sqlite3_open_v2(windows::NativePath(kPath).c_str(), &reader, SQLITE_OPEN_READWRITE, nullptr);
+  sqlite3_exec(reader, sql.c_str(), addRow, &text, &error);
+  if (error) text = error;
+  sqlite3_free(error);
+  sqlite3_close(reader);
+  return text;
+}
+
+class Listener final : public qon::Object<IReportsWriterEventsSink> {
+ public:
+  explicit Listener(std::function<void()> onReports = {}) : m_onReports(std::move(onReports)) {}
+
+  result_t OnReportsChanged() override {
+    if (m_onReports) m_onReports();
+    return Count(reports);
+  }
+  result_t OnStatisticsChanged() override { return Count(statistics); }
+
+  // Lets the writer's second pass until it has told of what it wrote.
+  void AwaitStatistics(fake::StoppedClock& clock, int count) {
+    std::unique_lock lock(m_lock);
+    while (statistics < count) {
+      lock.unlock();
+      clock.Advance(1000);
+      lock.lock();
+      m_changed.wait_for(lock, std::chrono::milliseconds(20), [&] { return statistics >= count; });
+    }
+  }
+
+  int reports = 0;
+  int statistics = 0;
+
+ private:
+  result_t Count(int& events) {
+    std::scoped_lock lock(m_lock);
+    ++events;
+    m_changed.notify_all();
+    return qon::sOk;
+  }
+
+  const std::function<void()> m_onReports;
+  std::mutex m_lock;
+  std::condition_variable m_changed;
+};
+
+class ReportsWriterThreadsTest : public testing::Test {
+ protected:
+  ReportsWriterThreadsTest() { writer->Subscribe(listener.Get()); }
+  ~ReportsWriterThreadsTest() override { writer->Unsubscribe(listener.Get()); }
+
+  void Start() { core.Signals().OnStartup(false); }
+  result_t Publish(qon::RecordRef event) { return writer->Publish(task, event); }
+  // Returns when all that is published so far is written, or lost.
+  void Flush() {
+    const int before = listener->statistics;
+    Publish(FirewallStartupActivityNotControlledEvent());
+    listener->AwaitStatistics(clock, before + 1);
+  }
+  static NetworkAttackEvent Attack(std::u16string description) {
+    NetworkAttackEvent attack;
+    attack.attackDescription = std::move(description);
+    return attack;
+  }
+
+  const ReportTaskInfo task{u"Name$1", u"type", 7};
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  fake::StoppedClock clock;
+  TestCore core;
+  const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+  const qon::objptr_t<ReportsWriter> writer = MakeLogic<ReportsWriter>(core.Environment());
+};
+
+TEST_F(ReportsWriterThreadsTest, WritesWhatIsPublishedBeforeAndAfterTheStart) {
+  EXPECT_EQ(Publish(Attack(u"early")), qon::sOk);
+  Start();
+  EXPECT_EQ(Publish(Attack(u"late")), qon::sOk);
+  OnDemandScanStatistics scanned;
+  scanned.threats = 3;
+  Publish(scanned);
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "early late");
+  EXPECT_EQ(Read("select threats from ProtectionStatistics"), "3");
+  EXPECT_EQ(listener->reports, 1);
+  std::uint64_t size = 0;
+  writer->GetDatabaseSize(size);
+  EXPECT_GT(size, 100'000u);
+}
+
+TEST_F(ReportsWriterThreadsTest, ManyReportsAreWrittenAtOnce) {
+  Start();
+  std::vector<std::thread> publishers;
+  for (int i = 0; i < 4; ++i) {
+    publishers.emplace_back([this] {
+      for (int j = 0; j < 300; ++j) Publish(Attack(u""));
+    });
+  }
+  for (auto& publisher : publishers) publisher.join();
+  // The clock stands still: only their number makes the writer begin.
+  while (std::stoi(Read("select count(*) from NetworkAttackEvent")) <= 1'000) {
+  }
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Force writing of reports, queue size is 1001"));
+}
+
+// A program whose second advert breaks the unique index must not get rid of its own detection.
+TEST_F(ReportsWriterThreadsTest, ARefusedEventTakesNoOtherWithIt) {
+  machine->processes.push_back({.id = 88, .imagePath = u"C:\\a.exe"});
+  AdvertisingBlockedEvent advert;
+  advert.uniquePid = 88;
+  Start();
+  Publish(Attack(u"first"));
+  Publish(advert);
+  Publish(advert);
+  Publish(Attack(u"second"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  EXPECT_EQ(Read("select count(*) from InstallationAssistantAdvertisingBlockedEvent"), "1");
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "4");
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("UNIQUE constraint failed"));
+}
+
+TEST_F(ReportsWriterThreadsTest, RefusesBadEventsAtOnce) {
+  Start();
+  NetworkAttackEvent attack;
+  attack.reaction = static_cast<NetworkAttackBlockerReaction>(99);
+  EXPECT_LT(Publish(attack), 0);
+  EXPECT_LT(Publish({}), 0);
+  EXPECT_LT(Publish(AdvertisingBlockedEvent()), 0);
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Publish error: "));
+  Flush();
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "1");
+}
+
+TEST_F(ReportsWriterThreadsTest, APredicateKeepsRowsBackButNoCounts) {
+  Start();
+  const auto connection = writer->ConnectShouldWriteReport(
+      [](const ReportTaskInfo&, qon::RecordRef event) { return !event.As<NetworkAttackEvent>(); });
+  Publish(Attack(u"unwanted"));
+  NetworkAttackStatistics blocked;
+  blocked.blocked = 5;
+  Publish(blocked);
+  Flush();
+  connection.disconnect();
+  Publish(Attack(u"wanted"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "wanted");
+  EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
+}
+
+TEST_F(ReportsWriterThreadsTest, MailThatWasTrainedAsHarmlessLeavesNoReport) {
+  using enum AntispamAlgorithmEnum;
+  using enum AntispamMessageCategoryEnum;
+  Start();
+  const auto publish = [&](AntispamMessageCategoryEnum category, AntispamAlgorithmEnum algorithm,
+                           const char16_t* messageId) {
+    AntispamMessageProcessedEvent message;
+    message.category = category;
+    message.algorithm = algorithm;
+    message.messageId = messageId;
+    message.processId = 4;
+    EXPECT_EQ(Publish(message), qon::sOk);
+  };
+  publish(Spam, GSG, u"a");
+  publish(Spam, GSG, u"b");
+  publish(Spam, GSG, u"c");
+  publish(NotSpam, HasBeenTrained, u"a");
+  publish(NotSpam, NeedTraining, u"b");
+  publish(Spam, HasBeenTrained, u"c");
+  publish(NotSpam, HasBeenTrained, u"");
+  // Nor does a predicate keep the old reports.
+  publish(Spam, GSG, u"d");
+  writer->ConnectShouldWriteReport([](const ReportTaskInfo&, qon::RecordRef) { return false; });
+  publish(NotSpam, Training, u"d");
+  while (Read("select count(*) from TaskEvent") != "5") clock.Advance(1000);
+  EXPECT_EQ(Read("select messageId from AntispamMessageProcessedEvent order by 1"), "b b c c");
+}
+
+TEST_F(ReportsWriterThreadsTest, LivesOnWithALockedAndADamagedFile) {
+  Start();
+  {
+    sqlite3* owner = nullptr;
+    sqlite3_open(windows::NativePath(kPath).c_str(), &owner);
+    sqlite3_exec(owner, "begin immediate", nullptr, nullptr, nullptr);
+    Publish(Attack(u"lost"));
+    while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
+      clock.Advance(1000);
+    }
+    sqlite3_close(owner);
+  }
+  Publish(Attack(u"first"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first");
+
+  Read("drop table NetworkAttackEvent");
+  Publish(Attack(u"lost"));
+  while (core.tracer->Text().find("Database file removed") == std::string::npos) {
+    clock.Advance(1000);
+  }
+  Publish(Attack(u"second"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "second");
+}
+
+TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {
+  machine->fileErrors[u"C:\\ProgramData"] = 5;
+  Start();
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("turning off reporting"));
+  EXPECT_EQ(Publish(Attack(u"")), qon::sOk);
+  EXPECT_EQ(writer->ClearReports(), qon::eNotInitialized);
+  std::shared_ptr<sqlite_wrappers::SqliteDb> db;
+  EXPECT_LT(writer->OpenExternalConnection(db), 0);
+}
+
+TEST_F(ReportsWriterThreadsTest, StopWritesTheCountsAndEndsTheReporting) {
+  Start();
+  NetworkAttackStatistics blocked;
+  blocked.blocked = 5;
+  Publish(blocked);
+  core.Signals().OnStop();
+  EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
+  EXPECT_EQ(Publish(Attack(u"")), qon::eCancelled);
+  EXPECT_EQ(writer->ClearReports(), qon::eCancelled);
+  EXPECT_EQ(listener->reports, 0);
+}
+
+TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
+  Start();
+  Publish(Attack(u"old"));
+  Flush();
+  std::shared_ptr<sqlite_wrappers::SqliteDb> reader;
+  ASSERT_EQ(writer->OpenExternalConnection(reader), qon::sOk);
+  EXPECT_EQ(writer->ClearReports(), qon::sOk);
+  EXPECT_EQ(listener->reports, 2);
+  EXPECT_EQ(reader->Prepare("select count(*) from TaskEvent").Step().GetInt64(0), 0);
+  Publish(Attack(u"new"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
+}
+
+TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
+  tessel::cProductSettings settings, changed;
+  settings.ReportsDays = 10;
+  changed.ReportsDays = 2;
+  changed.EnableSelfProtection = 0;
+  core.Signals().OnSettingsApplied(settings);
+  Start();
+  const auto addOld = [&](int days) {
+    Read("insert into TaskEvent values (NULL, 1, 2, " +
+         std::to_string(qon::GetCurrentUtcTime() - days * 864'000'000'000) + ")");
+  };
+  addOld(11);
+  addOld(9);
+  clock.Advance(5 * 60 * 1000);
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "1");
+  core.calls->Take();
+  core.Signals().OnSettingsChanged(settings, changed);
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
+  EXPECT_EQ(core.calls->Take().size(), 2u);  // the protection of two files
+  addOld(1);
+  clock.Advance(2 * 86'400'000);
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
+}
+
+// What the writer has told of is there for the next start, whenever the process is killed.
+TEST(ReportsWriterKilledThreadsTest, NoReportIsLostThatWasWritten) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  int told[2];
+  ASSERT_EQ(pipe(told), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    TestCore core;
+    core.tracer->SetLevel(0);
+    const auto writer = MakeLogic<ReportsWriter>(core.Environment());
+    std::atomic<int> count{0};
+    const auto listener = qon::MakeObject<Listener>([&] {
+      count = std::stoi(Read("select count(*) from NetworkAttackEvent"));
+      if (write(told[1], &count, sizeof(count)) < 0) _exit(1);
+    });
+    writer->Subscribe(listener.Get());
+    core.Signals().OnStartup(false);
+    for (int published = 0;;) {
+      if (published - count < 5'000) published += writer->Publish({}, NetworkAttackEvent()) == 0;
+    }
+  }
+  int written = 0;
+  for (int i = 0; i < 5; ++i) ASSERT_EQ(read(told[0], &written, sizeof(written)), 4);
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  close(told[0]);
+  close(told[1]);
+
+  TestCore core;
+  const auto writer = MakeLogic<ReportsWriter>(core.Environment());
+  core.Signals().OnStartup(false);
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("repair")));
+  EXPECT_GE(std::stoi(Read("select count(*) from NetworkAttackEvent")), written);
+  EXPECT_EQ(Read("pragma integrity_check"), "ok");
+  EXPECT_EQ(Read("select count(*) from TaskEvent where id not in "
+                 "(select TaskEvent_id from NetworkAttackEvent)"),
+            "0");
+}
+
+}  // namespace
+}  // namespace bl::reporting
