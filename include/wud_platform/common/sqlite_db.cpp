@@ -29,7 +29,9 @@ SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> trace
   const std::string file = windows::NativePath(path);
   // SQLite takes an empty name for a database in memory.
   if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
-  if (const int result = sqlite3_open(file.c_str(), &m_handle)) {
+  // Locks of SQLite's own would only repeat the order that the owner keeps.
+  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+  if (const int result = sqlite3_open_v2(file.c_str(), &m_handle, kFlags, nullptr)) {
     const SqliteError error(m_handle ? sqlite3_errmsg(m_handle) : sqlite3_errstr(result), result);
     sqlite3_close(m_handle);
     throw error;
