@@ -11,6 +11,7 @@
 #include <sstream>
 #include <string>
 
+#include "host/reports.h"
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/life_cycle.h"
 #include "platform/tessel/property.h"
@@ -81,7 +82,7 @@ std::string ReadFile(const std::filesystem::path& path) {
 }
 
 int Run(const std::filesystem::path& library, const std::filesystem::path& data) {
-  std::filesystem::create_directories(data);
+  std::filesystem::create_directories(data / "C");
   windows::SetDriveRoot(data.string());
   const std::filesystem::path profiles = data / "profiles";
   const bool isFirstStart = !exists(profiles);
@@ -129,6 +130,8 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   std::printf("  protection is in state 0x%x; %d of %d components are real\n",
               tasks.State("Protection"), traces.Components() - traces.Placeholders(),
               traces.Components());
+  succeeded = succeeded &&
+              Step("publish reports, read them again", [&] { return ShowReports(host.Locator()); });
 
   Step("prepare to stop",
        [&] { return tessel.Send(tessel::kLifeCycleClass, tessel::kPrepareToStop); });
