@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
@@ -92,7 +93,9 @@ void ReportsDatabase::PrepareFolder() const {
   QON_TRACE(m_tracer, 700) << folder << " not exists";
   const qon::result_t created = qon::filesystem::CreateDirectories(folder);
   if (!qon::QON_SUCCEEDED(created)) {
-    throw qon::ResultCodeException(kSource, 0, created, u"Cannot create folder for reports");
+    throw qon::ResultCodeException(kSource, 0, created,
+                                   u"Cannot create folder for reports, error: " +
+                                       qon::FromUtf8(std::to_string(windows::GetLastError())));
   }
   if (!SetFolderAccess(folder, m_tracer.Get())) {
     QON_TRACE(m_tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
@@ -211,18 +214,22 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
   }
   others += DeleteRowsBefore(m_model.DailyStatisticsTable(),
                              DaysAgo(std::min(limits.days.value_or(~0u), kStatisticsDays)));
-  if (events + others > 0) m_db->Exec("PRAGMA incremental_vacuum;");
+  if (events + others == 0) return;
+  m_db->Exec("PRAGMA incremental_vacuum;");
+  MoveNewRowsToFile();
 }
 
-// The newest reports lie in a file of their own, and so do the traces of what was deleted. Only the
-// size without them says how many reports there are. While somebody reads, it can't be told.
+// Only the size without the file of new rows, where deleting leaves its traces too, says how many
+// reports there are. While somebody reads, it can't be told.
 std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const {
   const std::uint64_t limit = megabytes << 20;
-  if (GetSize() <= limit) return 0;
-  const bool isBusy = m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step().GetInt64(0) != 0;
+  if (GetSize() <= limit || !MoveNewRowsToFile()) return 0;
   const std::uint64_t size = GetSize();
-  if (isBusy || size <= limit) return 0;
-  return std::max((size - limit) / kBytesPerRow, kFewestRows);
+  return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
+}
+
+bool ReportsDatabase::MoveNewRowsToFile() const {
+  return m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step().GetInt64(0) == 0;
 }
 
 // Each event has its row in the one table that it names.

@@ -56,6 +56,8 @@ class ReportsDatabase {
 
   void DeleteOldRows(const ReportsLimits& limits);
   std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
+  // SQLite writes to a file beside the database first. False while a reader needs that file.
+  bool MoveNewRowsToFile() const;
   std::int64_t DeleteEvents(const std::string& condition, std::int64_t value);
   std::int64_t DeleteRowsBefore(const TableModel& table, qon::FileTime time);
 

@@ -82,14 +82,18 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
       m_applications(GetServiceLocator(), Tracer()),
       m_model(RequireVersion(GetEnvironmentString(u"ProductVersion")), MakeLookups(m_applications)),
       m_timer(qon::GetInterface<qon::ITimer>(GetServiceLocator())),
-      m_selfDefence(qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator())),
       m_database(
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
           [this](const std::u16string& path) { ProtectFile(path); }, m_stopEvent),
       m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
       m_dailyLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
       m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::WriteStatistics))) {
-  if (!m_selfDefence) QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl";
+  const result_t found = GetServiceLocator()->GetService(product::ISelfDefenceControl::iid, 0,
+                                                         m_selfDefence.RefVoid());
+  if (!qon::QON_SUCCEEDED(found)) {
+    QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
+                             << qon::Hex(found);
+  }
   qon::CheckResult(m_stopEvent.Create(false), kSource, 0);
   qon::CheckResult(m_queueEvent.Create(true), kSource, 0);
   qon::CheckResult(m_forceEvent.Create(true), kSource, 0);
@@ -233,6 +237,9 @@ bool ReportsWriter::WriteOrRepair(const Batch& batch) {
 void ReportsWriter::WriteStatistics() {
   try {
     if (Write({}) != qon::sOk) return;
+  } catch (const SqliteError& error) {
+    QON_TRACE(Tracer(), 300) << "Cannot write statistics, error: " << error.Code();
+    return;
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot write stats");
     return;
@@ -330,14 +337,18 @@ result_t ReportsWriter::ClearReports() {
 }
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
+  QON_TRACE(Tracer(), 700) << "OnInitDbLimit";
   if (m_isStopped) return;
   SetLimits(LimitsOf(settings));
   m_timer->RunOnce(m_firstLimits.Get(), kFirstLimitsDelay);
 }
 
 void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {
+  QON_TRACE(Tracer(), 700) << "OnChangeDbLimit";
   const ReportsLimits limits = LimitsOf(after);
-  if (!AreSame(LimitsOf(before), limits)) {
+  if (AreSame(LimitsOf(before), limits)) {
+    QON_TRACE(Tracer(), 700) << "Settings not changed";
+  } else {
     SetLimits(limits);
     ApplyLimits();
   }

@@ -61,7 +61,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   ApplicationFinder m_applications;
   const ReportsDbModel m_model;
   const qon::objptr_t<qon::ITimer> m_timer;
-  const qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // may be absent
+  qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // may be absent
   Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
 
   qon::Event m_stopEvent;

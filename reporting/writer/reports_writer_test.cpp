@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sqlite3.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -244,6 +245,28 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithALockedAndADamagedFile) {
   Publish(Attack(u"second"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "second");
+}
+
+TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
+  signal(SIGXFSZ, SIG_IGN);
+  Start();
+  Publish(Attack(u"first"));
+  Flush();
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full{1, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  NetworkAttackStatistics blocked;
+  blocked.blocked = 5;
+  Publish(blocked);
+  for (int i = 0; i < 1'001; ++i) Publish(Attack(u"lost"));
+  while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
+  }
+  setrlimit(RLIMIT_FSIZE, &before);
+  Publish(Attack(u"second"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
 }
 
 TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {

@@ -69,6 +69,11 @@ void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
 
 void SqliteDb::Throw(int code) const { throw SqliteError(GetErrorMessage(), code); }
 
+bool SqliteDb::IsInTransaction() const {
+  if (!m_handle) throw std::logic_error("database already closed");
+  return !sqlite3_get_autocommit(m_handle);
+}
+
 const char* SqliteDb::GetErrorMessage() const {
   if (!m_handle) throw std::logic_error("database already closed");
   return sqlite3_errmsg(m_handle);
@@ -180,10 +185,15 @@ qon::Blob Statement::GetBlob(int column) const {
   return qon::Blob(data, data + sqlite3_column_bytes(m_stmt, column));
 }
 
+Savepoint::Savepoint(SqliteDb& db) : m_db(db), m_isInside(db.IsInTransaction()) {
+  m_db.Exec("savepoint work;");
+}
+
+// Releasing the outermost savepoint would be a commit, which can fail in its turn.
 Savepoint::~Savepoint() {
   if (m_released) return;
   try {
-    m_db.Exec("rollback to work; release work;");
+    m_db.Exec(m_isInside ? "rollback to work; release work;" : "rollback;");
   } catch (const std::exception&) {
     // Some errors end the whole transaction; there is nothing left to undo then.
   }

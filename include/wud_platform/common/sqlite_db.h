@@ -67,6 +67,8 @@ class SqliteDb {
   std::int64_t GetLastInsertRowId() const;
   const char* GetErrorMessage() const;
 
+  bool IsInTransaction() const;
+
   // Statements have to be gone before.
   void Close();
 
@@ -133,7 +135,7 @@ class Statement {
 // Undoes what follows it unless it is released. Stands inside a transaction or in place of one.
 class Savepoint {
  public:
-  explicit Savepoint(SqliteDb& db) : m_db(db) { m_db.Exec("savepoint work;"); }
+  explicit Savepoint(SqliteDb& db);
   ~Savepoint();
   Savepoint(const Savepoint&) = delete;
   Savepoint& operator=(const Savepoint&) = delete;
@@ -145,6 +147,7 @@ class Savepoint {
 
  private:
   SqliteDb& m_db;
+  const bool m_isInside;
   bool m_released = false;
 };
 
