@@ -329,6 +329,20 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
 }
 
+TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
+  tessel::cProductSettings settings;
+  settings.ReportsDays = 1;
+  core.Signals().OnSettingsApplied(settings);
+  Start();
+  Read("insert into TaskEvent values (NULL, 1, 2, 0)");
+  const auto countOld = [] { return Read("select count(*) from TaskEvent where timestamp=0"); };
+  for (int i = 0; i < 254; ++i) Publish(Attack(u""));
+  Flush();
+  EXPECT_EQ(countOld(), "1");
+  Flush();
+  EXPECT_EQ(countOld(), "0");
+}
+
 // What the writer has told of is there for the next start, whenever the process is killed.
 TEST(ReportsWriterKilledThreadsTest, NoReportIsLostThatWasWritten) {
   fake::Machine machine;
