@@ -75,9 +75,7 @@ class Placeholder final : public Logic<> {
 }  // namespace
 
 LogicFactory::Instance MakePlaceholder(LogicEnvironment& environment, const LogicRow& row) {
-  const auto placeholder = MakeLogic<Placeholder>(environment, row);
-  return LogicFactory::Instance(
-      static_cast<qon::IObject*>(static_cast<logic_impl::LogicBase*>(placeholder.Get())));
+  return AsObject(MakeLogic<Placeholder>(environment, row));
 }
 
 }  // namespace bl

@@ -67,10 +67,8 @@ Constructor Constructs(qon::ClassId clsid) {
   return {clsid,
           [](LogicEnvironment& environment, const Dependencies& needed) {
             return [&]<std::size_t... i>(std::index_sequence<i...>) {
-              const auto component = MakeLogic<Component>(
-                  environment, qon::query_interface_cast<Needed>(needed[i])...);
-              return LogicFactory::Instance(
-                  static_cast<qon::IObject*>(static_cast<logic_impl::LogicBase*>(component.Get())));
+              return AsObject(MakeLogic<Component>(
+                  environment, qon::query_interface_cast<Needed>(needed[i])...));
             }
             (std::index_sequence_for<Needed...>());
           },

@@ -27,6 +27,7 @@ class LogicFactory;
 class ProductSyncData;
 class TestFacadeLoader;
 struct IMessageDispatcher;
+struct ISubscriptionHolder;
 struct SignalHub;
 
 // The object that runs the life cycle on the host's messages, as the core sees it.
@@ -105,10 +106,13 @@ class BlCore : public tessel::Object {
   std::shared_ptr<SignalHub> m_signals;
   std::shared_ptr<ProductSyncData> m_syncData;
 
-  std::mutex m_lock;  // guards the next four
-  std::shared_ptr<LogicFactory> m_factory;
-  qon::objptr_t<LogicEnvironment> m_environment;
+  // Made by the initialisation and kept to the end.
   std::shared_ptr<IMessageDispatcher> m_dispatcher;
+  std::shared_ptr<ISubscriptionHolder> m_lifeCycleMessages;
+  qon::objptr_t<LogicEnvironment> m_environment;
+
+  std::mutex m_lock;  // guards the next two
+  std::shared_ptr<LogicFactory> m_factory;
   qon::objptr_t<IBlImpl> m_blImpl;
 
   qon::objptr_t<BlServiceLocator> m_serviceLocator;

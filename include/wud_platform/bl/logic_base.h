@@ -50,6 +50,9 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   std::uint32_t ReleaseInternal();
 
  protected:
+  template <class Source, class Sink>
+  static std::type_identity<Sink> SinkOf(result_t (Source::*subscribe)(Sink*));
+
   // The records of the component begin with "bl<TAB>[traceName]<TAB>", or with the tag that the
   // name brings along before a tab of its own. Without a name they begin with nothing.
   LogicBase(LogicEnvironment& environment, const char* traceName);
@@ -85,10 +88,10 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
                          IMessageDispatcher::Handler handler,
                          tessel::ReceiverKind kind = tessel::ReceiverKind::kOrdinary);
 
-  // Subscribes `sink` to the events that the host's service `Source` offers, until the component is
-  // disconnected.
-  template <class Source, class Sink>
-  result_t SubscribeEvents(Sink* sink, int* cookie = nullptr) {
+  // Subscribes the component to the events that the host's service `Source` offers, until it is
+  // disconnected: SubscribeEvents<IEngineEventsSubscription>(this).
+  template <class Source, class Sink = typename decltype(SinkOf(&Source::Subscribe))::type>
+  result_t SubscribeEvents(std::type_identity_t<Sink>* sink, int* cookie = nullptr) {
     auto source = std::make_shared<qon::objptr_t<Source>>();
     return SubscribeEvents(
         [this, sink, source] {
@@ -97,7 +100,8 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
         },
         [sink, source] { return (*source)->Unsubscribe(sink); }, Source::iid, cookie, Sink::iid);
   }
-  // The general form. The cookie is -1 after a failure. `extra` is kept with the subscription.
+  // The general form. The cookie is -1 after a failure. `extra` is kept with the subscription. Once
+  // the component is disconnected, the subscription is taken back at once and refused.
   result_t SubscribeEvents(const Action& subscribe, Action unsubscribe, qon::InterfaceId events,
                            int* cookie = nullptr, std::uint32_t extra = 0);
   // The cookie is -1 afterwards, whatever the result.
@@ -215,6 +219,12 @@ class Logic : public logic_impl::LogicBase, public Interfaces... {
  protected:
   using LogicBase::LogicBase;
 };
+
+// A component as the factory keeps it.
+template <class Component>
+qon::objptr_t<qon::IObject> AsObject(const qon::objptr_t<Component>& component) {
+  return static_cast<qon::IObject*>(static_cast<logic_impl::LogicBase*>(component.Get()));
+}
 
 // Makes a component outside the factory, as tests do. Components with events of their own are
 // completed like those of the factory.

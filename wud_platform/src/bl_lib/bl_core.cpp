@@ -26,6 +26,13 @@ qon::objptr_t<qon::ITracer> CoreTracer() {
   return host ? qon::CreatePrefixedTracer(host, "blCore") : nullptr;
 }
 
+// A service of the host for the caller to release; the host may be gone already.
+template <class I>
+qon::result_t FindHostService(qon::objptr_t<I>& service) {
+  qon::IServiceLocator* host = ts_qon::GetSL();
+  return host ? host->GetService(I::iid, 0, service.RefVoid()) : qon::eNotInitialized;
+}
+
 }  // namespace
 
 namespace detail {
@@ -52,9 +59,10 @@ BlCore::BlCore()
       m_legacyService(std::make_unique<LegacyServiceEntry>(*this)) {}
 
 BlCore::~BlCore() {
-  // Also for a core that was never closed: nothing may reach it any more.
-  Deinit();
-  if (m_environment) m_environment->ForgetCore();
+  // Also for a core that was never closed.
+  BlCore::Close();
+  // The dispatcher lives as long as a component that somebody has kept.
+  if (m_lifeCycleMessages) m_lifeCycleMessages->UnsubscribeAll();
   SetModuleTracer(nullptr);
 }
 
@@ -67,7 +75,8 @@ qon::result_t BlCore::Init() {
     qon::CheckResult(InitCore(), kSource, 251);
     qon::CheckResult(InitServiceLocator(), kSource, 252);
     InitSettingsHook();
-    return GetBlImpl()->ObjectInitDone();
+    const auto blImpl = GetBlImpl();
+    return blImpl ? blImpl->ObjectInitDone() : qon::eUnexpected;
   } catch (...) {
     return ts_qon::QonResultToTesselError(qon::ManageException(Tracer(), ""));
   }
@@ -75,8 +84,8 @@ qon::result_t BlCore::Init() {
 
 qon::result_t BlCore::InitCore() {
   try {
-    auto dispatcher = CreateMessageDispatcher(m_messageSource);
-    dispatcher->Subscribe(
+    m_dispatcher = CreateMessageDispatcher(m_messageSource);
+    m_lifeCycleMessages = m_dispatcher->Subscribe(
         tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, tessel::kLifeCycleClass,
         [this](const tessel::Message& message) {
           if (message.messageId == tessel::kDeinitialise) Deinit();
@@ -85,21 +94,19 @@ qon::result_t BlCore::InitCore() {
         std::nullopt);
 
     auto factory = std::make_shared<LogicFactory>();
-    auto environment =
-        qon::MakeObject<LogicEnvironment>(ts_qon::GetSL(), m_signals, this, dispatcher);
+    m_environment =
+        qon::MakeObject<LogicEnvironment>(ts_qon::GetSL(), m_signals, this, m_dispatcher);
     factory->RegisterLogic(
         LogicEnvironment::clsid, {ILogicEnvironment::iid}, {},
-        [environment](LogicFactory&) { return LogicFactory::Instance(environment.Get()); }, false);
+        [environment = m_environment](LogicFactory&) { return environment; }, false);
     {
       std::scoped_lock lock(m_lock);
-      m_dispatcher = std::move(dispatcher);
       m_factory = factory;
-      m_environment = environment;
     }
     m_testFacade->Initialize(*factory, g_root);
     RegisterLogics(*factory);
     GetLogic<ILogicEnvironment>(*factory);
-    auto blImpl = CreateBlImpl(*environment);
+    auto blImpl = CreateBlImpl(*m_environment);
     std::scoped_lock lock(m_lock);
     m_blImpl = std::move(blImpl);
     SetClassRegistry(factory);
@@ -114,9 +121,7 @@ qon::result_t BlCore::InitServiceLocator() {
   try {
     auto locator = qon::MakeObject<BlServiceLocator>(ts_qon::GetSL(), this);
     qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
-    qon::CheckResult(
-        ts_qon::GetSL()->GetService(qon::IServiceLocatorRegistrar::iid, 0, registrar.RefVoid()),
-        kSource, 441);
+    qon::CheckResult(FindHostService(registrar), kSource, 441);
     qon::CheckResult(registrar->Register(locator.Get()), kSource, 442);
     m_serviceLocator = std::move(locator);
     return qon::sOk;
@@ -127,16 +132,13 @@ qon::result_t BlCore::InitServiceLocator() {
 
 void BlCore::InitSettingsHook() {
   qon::objptr_t<qon::IServiceRegistration> registration;
-  qon::CheckResult(
-      ts_qon::GetSL()->GetService(qon::IServiceRegistration::iid, 0, registration.RefVoid()),
-      kSource, 257);
+  qon::CheckResult(FindHostService(registration), kSource, 257);
   qon::objptr_t<qon::ISettingsHookRegistrar> registrar;
   qon::CheckResult(
       registration->QueryInterface(qon::ISettingsHookRegistrar::iid, registrar.RefVoid()), kSource,
       259);
   qon::objptr_t<qon::ISettingsHook> hook;
-  qon::CheckResult(ts_qon::GetSL()->GetService(qon::ISettingsHook::iid, 0, hook.RefVoid()), kSource,
-                   260);
+  qon::CheckResult(FindHostService(hook), kSource, 260);
   m_settingsHookRegistrar = std::move(registrar);
   m_settingsHook = std::move(hook);
   qon::CheckResult(m_settingsHookRegistrar->Register(m_settingsHook.Get()), kSource, 261);
@@ -170,11 +172,13 @@ void BlCore::Deinit() {
     factory.swap(m_factory);
     std::swap(blImpl, m_blImpl);
   }
-  // A factory that the host still holds finds no core from here on.
-  if (m_environment) m_environment->ForgetCore();
+  // The host may hold the factory longer; no component may go on working because of that.
+  if (factory) factory->ReleaseAllLogics();
   factory.reset();
   FreeUnusedServices();
   blImpl = nullptr;
+  // What somebody has kept all the same finds no core from here on.
+  if (m_environment) m_environment->ForgetCore();
 }
 
 void BlCore::ShutdownServiceLocator() {
@@ -182,9 +186,9 @@ void BlCore::ShutdownServiceLocator() {
   qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
   const qon::result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 460, "qon::GetInterface(ts_qon::GetSL(), registrator.Ref())",
-      ts_qon::GetSL()->GetService(qon::IServiceLocatorRegistrar::iid, 0, registrar.RefVoid()));
-  if (!qon::QON_SUCCEEDED(found)) return;
-  registrar->Unregister(m_serviceLocator.Get());
+      FindHostService(registrar));
+  if (qon::QON_SUCCEEDED(found)) registrar->Unregister(m_serviceLocator.Get());
+  // Also without the registrar: the host still asks a locator that it could not be told to forget.
   const qon::result_t stopped = m_serviceLocator->Stop();
   if (!qon::QON_SUCCEEDED(stopped)) {
     QON_TRACE(m_tracer, 300) << "Cannot shutdown service locator, err = " << qon::Hex(stopped);
@@ -195,8 +199,7 @@ void BlCore::ShutdownServiceLocator() {
 void BlCore::FreeUnusedServices() {
   QON_TRACE(m_tracer, 700) << "Before FreeUnusedServices";
   qon::objptr_t<qon::IUnusedServiceCollector> collector;
-  const qon::result_t result =
-      ts_qon::GetSL()->GetService(qon::IUnusedServiceCollector::iid, 0, collector.RefVoid());
+  const qon::result_t result = FindHostService(collector);
   if (qon::QON_SUCCEEDED(result)) {
     collector->FreeUnusedServices();
   } else {
@@ -225,7 +228,7 @@ qon::result_t BlCore::AccessProperty(tessel::PropertyId id, tessel::PropertyAcce
     case kProductStates:
       return AccessValue(m_productStatesHost, access);
     default:
-      return qon::ePropertyNotFound;
+      return kUnknownProperty;
   }
 }
 

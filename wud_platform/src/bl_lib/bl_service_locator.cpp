@@ -23,6 +23,9 @@ BlServiceLocator::BlServiceLocator(qon::IServiceLocator* root, BlCore* core)
                                         result);
 }
 
+// The host may have refused it after it took the service.
+BlServiceLocator::~BlServiceLocator() { Stop(); }
+
 qon::result_t BlServiceLocator::RegisterGuiService() {
   if (!m_core) return qon::eInvalidArgument;
   const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get());
@@ -70,8 +73,10 @@ void BlServiceLocator::TraceOutcome(qon::InterfaceId id, qon::ClassId clsid, qon
 }
 
 qon::result_t BlServiceLocator::Stop() {
-  std::scoped_lock lock(m_lock);
-  m_core = nullptr;
+  {
+    std::scoped_lock lock(m_lock);
+    if (!std::exchange(m_core, nullptr)) return qon::sOk;
+  }
   if (const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get())) {
     registry->Withdraw(kGuiService);
   }

@@ -19,6 +19,7 @@ class BlServiceLocator final : public qon::Object<qon::IServiceLocator, IStoppab
   // Also registers the module's service for user interfaces with the host; throws when the host
   // refuses it.
   BlServiceLocator(qon::IServiceLocator* root, BlCore* core);
+  ~BlServiceLocator() override;
 
   qon::result_t GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) override;
   // Nothing is answered afterwards.

@@ -48,12 +48,10 @@ LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
 }
 
 LogicBase::~LogicBase() {
-  // A constructor of the component threw: its construction reference is still counted.
-  if (m_count != 0) {
-    DisconnectAll();
-    // Somebody holds an object whose construction failed; going on would let him use freed memory.
-    if (--m_count != 0) std::terminate();
-  }
+  // One reference is left: the object's own, or that of a constructor of the component which threw.
+  DisconnectAll();
+  // Somebody holds what is about to go; going on would let him use freed memory.
+  if (--m_count != 0) std::terminate();
   --qon::g_objectCount;
 }
 
@@ -79,6 +77,9 @@ std::uint32_t LogicBase::ReleaseInternal() {
 
 std::uint32_t LogicBase::Left(std::uint64_t count) {
   if (count != 0) return Outside(count);
+  // It holds itself while it ends: whoever takes a reference on the way and drops it again must not
+  // end it a second time.
+  m_count = kOutside;
   RunCleanupActions();
   delete this;
   return 0;
@@ -111,13 +112,21 @@ int LogicBase::NextCookie() const { return m_events.empty() ? 0 : m_events.back(
 
 result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
                                     qon::InterfaceId events, int* cookie, std::uint32_t extra) {
-  const result_t result = subscribe();
+  result_t result = subscribe();
   int newCookie = -1;
   if (qon::QON_SUCCEEDED(result)) {
-    std::scoped_lock lock(m_lock);
-    newCookie = NextCookie();
-    m_events.push_back({newCookie, events, std::move(unsubscribe), extra});
-  } else {
+    std::unique_lock lock(m_lock);
+    if (!m_disconnected) {
+      newCookie = NextCookie();
+      m_events.push_back({newCookie, events, std::move(unsubscribe), extra});
+    } else {
+      // Nobody would take it back later, and the source would call an object that is gone.
+      lock.unlock();
+      Run(unsubscribe);
+      result = qon::eInvalidState;
+    }
+  }
+  if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to subscribe events " << qon::Hex(events)
                              << ", error = " << qon::Hex(result);
   }

@@ -15,8 +15,7 @@ LogicEnvironment& EnvironmentOf(LogicFactory& factory) {
 }
 
 LogicFactory::Instance MakeThreadPool(LogicFactory& factory) {
-  const auto pool = MakeLogic<ThreadPool>(EnvironmentOf(factory));
-  return LogicFactory::Instance(static_cast<logic_impl::LogicBase*>(pool.Get()));
+  return AsObject(MakeLogic<ThreadPool>(EnvironmentOf(factory)));
 }
 
 class ToyCore final : public BlCore {

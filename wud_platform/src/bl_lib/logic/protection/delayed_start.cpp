@@ -8,12 +8,8 @@ constexpr const char* kSource = "logic\\delayed_start";
 DelayedStart::DelayedStart(LogicEnvironment& environment,
                            const qon::objptr_t<IAvEngineStartupMonitor>& engineMonitor)
     : Logic(environment, "DelayedStart"), m_engineMonitor(engineMonitor) {
-  qon::CheckResult(
-      SubscribeEvents<IAvEngineStartupEventsSubscription, IAvEngineStartupEvents>(this), kSource,
-      23);
-  qon::CheckResult(
-      SubscribeEvents<IProtectionStageEventsSubscription, IProtectionStageEvents>(this), kSource,
-      24);
+  qon::CheckResult(SubscribeEvents<IAvEngineStartupEventsSubscription>(this), kSource, 23);
+  qon::CheckResult(SubscribeEvents<IProtectionStageEventsSubscription>(this), kSource, 24);
   SubscribeMessage(0x2937151D, 0x484F9C0F, &DelayedStart::OnStartDelayedTasks);
 }
 

@@ -28,7 +28,7 @@ ThreatsState::ThreatsState(LogicEnvironment& environment,
 }
 
 result_t ThreatsState::FinalConstruct() {
-  return SubscribeEvents<product::IThreatsEventsSource, product::IThreatsEvents>(this);
+  return SubscribeEvents<product::IThreatsEventsSource>(this);
 }
 
 void ThreatsState::OnStartup(bool) {
