@@ -143,6 +143,31 @@ TEST(LogicBase, IsDisconnectedWithItsLastOutsideReferenceAndLivesOnForItsCallbac
   EXPECT_THAT(order, ElementsAre("unsubscribed", "clean-up", "second clean-up"));
 }
 
+TEST(LogicBase, TakesNoSubscriptionAlongIntoItsEnd) {
+  TestEnvironment host;
+  auto logic = MakeLogic<Bare>(host.Environment());
+  Bare* const self = logic.Get();
+  const auto callback = logic->GetTrackingPtr().lock();
+  logic = nullptr;
+  int subscribed = 0;
+  EXPECT_EQ(self->SubscribeEvents([&] { return ++subscribed, qon::sOk; },
+                                  [&] { return --subscribed, qon::sOk; }, 0x51),
+            qon::eInvalidState);
+  EXPECT_EQ(subscribed, 0);
+}
+
+TEST(LogicBase, EndsOnceWhoeverTakesAReferenceMeanwhile) {
+  TestEnvironment host;
+  int ends = 0;
+  auto logic = MakeLogic<Bare>(host.Environment());
+  logic->AddCleanupAction([&ends, self = logic.Get()] {
+    qon::objptr_t<Bare> reference(self);
+    return ++ends, qon::sOk;
+  });
+  logic = nullptr;
+  EXPECT_EQ(ends, 1);
+}
+
 TEST(LogicBase, KeepsEventSubscriptionsByCookie) {
   TestEnvironment host;
   const auto logic = MakeLogic<Bare>(host.Environment());

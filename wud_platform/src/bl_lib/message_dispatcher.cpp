@@ -47,8 +47,11 @@ class MessageReceiver final : public tessel::IMessageReceiver {
                         const std::optional<std::weak_ptr<void>>& tracked) {
     std::unique_lock lock(m_lock);
     auto& list = m_lists[messageClass];
-    if (!list) list = std::make_shared<HandlerList>();
-    if (list->IsEmpty()) Register(messageClass);
+    // A list whose handlers have all gone still stands with the host, until it is dropped.
+    if (!list) {
+      list = std::make_shared<HandlerList>();
+      Register(messageClass);
+    }
     const auto connect = [&](auto& signal, auto call) {
       return tracked ? signal.Connect(*tracked, std::move(call)) : signal.Connect(std::move(call));
     };

@@ -31,6 +31,20 @@ TEST(MessageDispatcher, DeliversOnlyWhileSomebodyListens) {
   EXPECT_EQ(host.tessel.CountReceivers(kClass), 1u);
 }
 
+TEST(MessageDispatcher, StandsOnceForAClassWhoseListenersComeAndGo) {
+  TestEnvironment host;
+  int calls = 0;
+  for (int i = 0; i < 3; ++i) {
+    const auto listener = std::make_shared<int>();
+    host.dispatcher->Subscribe(
+        ReceiverKind::kOrdinary, MessageTarget::kRoot, kClass,
+        [&](const Message&) { return ++calls, 0; }, std::weak_ptr<void>(listener));
+    EXPECT_EQ(host.tessel.CountReceivers(kClass), 1u);
+    host.tessel.Send(kClass, 1);
+  }
+  EXPECT_EQ(calls, 3);
+}
+
 TEST(MessageDispatcher, AsksDecidersUntilOneHandlesTheMessage) {
   const struct {
     std::vector<result_t> answers;
