@@ -16,7 +16,10 @@ using bl::LogicFactory;
 
 constexpr int kClasses = 158;
 
-struct Component final : qon::Object<qon::IObject> {};
+// As large as the smallest real one.
+struct Component final : qon::Object<qon::IObject> {
+  char members[sizeof(bl::Logic<>)];
+};
 
 struct FactoryFixture {
   FactoryFixture() {
@@ -40,33 +43,50 @@ FactoryFixture& Fixture() {
   return *fixture;
 }
 
-// Threads ask for different components, as events of different kinds do.
+// The components that a thread asks for, one after another: a share of its own, as events of
+// different kinds do, or all of them. Then the threads meet in the components' reference counts.
+class Round {
+ public:
+  explicit Round(const benchmark::State& state)
+      : m_begin(state.range(0) ? 0 : state.thread_index() * kShare),
+        m_end(state.range(0) ? kClasses : m_begin + kShare),
+        m_next(state.thread_index() * kShare) {}
+  std::size_t Next() {
+    const std::size_t next = m_next++;
+    if (m_next == m_end) m_next = m_begin;
+    return next;
+  }
+
+ private:
+  static constexpr std::size_t kShare = kClasses / 8;
+  const std::size_t m_begin, m_end;
+  std::size_t m_next;
+};
+
 void InterfaceLookup(benchmark::State& state) {
   auto& fixture = Fixture();
-  std::size_t i = state.thread_index() * 19;
+  Round round(state);
   for (auto _ : state) {
-    benchmark::DoNotOptimize(fixture.factory.GetInterface(fixture.ids[i]));
-    i = (i + 1) % kClasses;
+    benchmark::DoNotOptimize(fixture.factory.GetInterface(fixture.ids[round.Next()]));
   }
   state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(InterfaceLookup)->ThreadRange(1, 8)->UseRealTime();
+BENCHMARK(InterfaceLookup)->ArgName("all")->Arg(0)->Arg(1)->ThreadRange(1, 8)->UseRealTime();
 
 void MutexAndMapLookup(benchmark::State& state) {
   auto& fixture = Fixture();
-  std::size_t i = state.thread_index() * 19;
+  Round round(state);
   for (auto _ : state) {
     qon::objptr_t<qon::IObject> found;
     {
       std::scoped_lock lock(fixture.lock);
-      found = fixture.plain.find(fixture.ids[i])->second;
+      found = fixture.plain.find(fixture.ids[round.Next()])->second;
     }
     benchmark::DoNotOptimize(found);
-    i = (i + 1) % kClasses;
   }
   state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(MutexAndMapLookup)->ThreadRange(1, 8)->UseRealTime();
+BENCHMARK(MutexAndMapLookup)->ArgName("all")->Arg(0)->Arg(1)->ThreadRange(1, 8)->UseRealTime();
 
 // 60 message classes, of which four have a handler.
 void MessageDispatch(benchmark::State& state) {
