@@ -3,6 +3,7 @@
 #include <new>
 
 #include "qon/exception.h"
+#include "qon/tessel_result.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -65,6 +66,16 @@ qon::result_t SubmitTask(BlCore* core, qon::ITask* task) {
   }
   const auto pool = core->QueryService<IThreadPool>();
   return pool ? pool->RunAsync(task, 0) : qon::eInvalidState;
+}
+
+qon::result_t RunAndWait(IWaitableTask* task, BlCore* core, std::uint32_t milliseconds) {
+  const qon::result_t submitted = SubmitTask(core, task);
+  if (!qon::QON_SUCCEEDED(submitted)) return ts_qon::QonResultToTesselError(submitted);
+  const qon::result_t waited = task->Wait(milliseconds);
+  if (waited != qon::sOk) return waited;
+  const qon::result_t result = task->GetResult();
+  if (qon::QON_SUCCEEDED(result)) task->HandOverOutput();
+  return result;
 }
 
 }  // namespace bl
