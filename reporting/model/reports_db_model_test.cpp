@@ -153,6 +153,14 @@ TEST_F(ReportsDbModelTest, AnEventBecomesARowOfItsTableAndOfTheBaseTable) {
       "-2147352572|SelfSigned|NULL");
 }
 
+TEST_F(ReportsDbModelTest, AnEventsRowCanBeInsertedWithAConflictClause) {
+  const NetworkAttackEvent attack;
+  const TableModel& table = model.FindTable("NetworkAttackEvent");
+  const RowContext row{task, &attack, 10, EventSeverityEnum::Hi, 1};
+  table.MakeInsert(row, sqlite_wrappers::InsertConflict::Ignore)(db);
+  EXPECT_EQ(Query("select id from TaskEvent join NetworkAttackEvent on id=TaskEvent_id"), "1");
+}
+
 TEST_F(ReportsDbModelTest, TheScannedObjectDecidesWhichScannersTableGetsADetection) {
   InfectedObjectFoundEvent event;
   event.detectName = u"Virus";
@@ -223,6 +231,9 @@ TEST_F(ReportsDbModelTest, EventsWithBadValuesAreRefusedWhole) {
 
 TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
   const ReportTaskInfo scan{u"Scan_Objects$5", u"ods", 5};
+  // Counted while the start of the scan is still queued.
+  model.AccumulateStatistics(scan, OnDemandScanStatistics{1, 0, 0, 0, 0, 1});
+  WriteStatistics();
   Publish(scan, ScanStartedEvent{ODSScanTypeEnum::CustomScan,
                                  {100},
                                  BasesTypeEnum::Reduced,
@@ -234,7 +245,7 @@ TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
   Publish(scan, ScanStateChangedEvent{OnDemandTaskStateEnum::TaskResumed, {}, 0});
   WriteStatistics();
   EXPECT_EQ(Query("select * from ODSTaskStatisticsEvent"),
-            "1|5|Scan_Objects|200|100|5|0|2|2|3|4|5|9|12|1");
+            "1|5|Scan_Objects|200|100|5|0|3|2|3|4|5|9|13|1");
   EXPECT_EQ(Query("select * from CustomScanObjects"), "5|C:\\|0 5|D:\\a.zip|4");
 
   FixInterruptedTaskStates(db);

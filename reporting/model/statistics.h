@@ -3,6 +3,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "reporting/model/reports_db_model.h"
 
@@ -30,15 +31,29 @@ class CountsByKey final : public StatisticsWriter {
       counted.swap(m_counted);
     }
     for (const auto& [key, counts] : counted) m_written[key] += counts;
-    for (const auto& [key, counts] : m_written) m_write(db, key, counts);
+    m_withoutRow.clear();
+    for (const auto& [key, counts] : m_written) {
+      m_write(db, key, counts);
+      if (db.GetChanges() == 0) m_withoutRow.insert(key);
+    }
   }
-  void Forget() override { m_written.clear(); }
+  // The event that makes a row may still be queued, so that counts without one are written a second
+  // time. Some rows never come.
+  void Forget() override {
+    std::erase_if(m_written, [this](const auto& written) {
+      return !m_withoutRow.contains(written.first) || m_secondTime.contains(written.first);
+    });
+    m_secondTime = std::move(m_withoutRow);
+  }
 
  private:
   const WriteCounts m_write;
   std::mutex m_lock;
   std::map<Key, Counts> m_counted;
-  std::map<Key, Counts> m_written;  // only of interest to the writer's thread
+  // Only of interest to the writer's thread.
+  std::map<Key, Counts> m_written;
+  std::set<Key> m_withoutRow;
+  std::set<Key> m_secondTime;
 };
 
 // The start of the quarter of an hour or of the day (UTC) that a time lies in.

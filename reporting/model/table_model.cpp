@@ -58,9 +58,9 @@ DbOperation TableModel::MakeInsert(const RowContext& context, InsertConflict con
   return [this, conflict, insertParent = std::move(insertParent),
           values = std::move(values)](SqliteDb& db) {
     if (insertParent) insertParent(db);
-    Statement insert =
-        db.Prepare(conflict == InsertConflict::None ? m_insertText
-                                                    : InsertText(m_name, values.size(), conflict));
+    const std::size_t count = (m_parent != nullptr) + values.size();
+    Statement insert = db.Prepare(
+        conflict == InsertConflict::None ? m_insertText : InsertText(m_name, count, conflict));
     if (insertParent) insert.Bind(db.GetLastInsertRowId());
     for (const ColumnValue& value : values) BindValue(insert, value);
     insert.StepDone();
