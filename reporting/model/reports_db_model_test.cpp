@@ -1,12 +1,11 @@
 #include "reporting/model/reports_db_model.h"
 
 #include <gtest/gtest.h>
-#include <sqlite3.h>
 
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
-#include "platform/windows/path.h"
 #include "qon/text.h"
 #include "reporting/model/records/antibanner.h"
 #include "reporting/model/records/antimalware.h"
@@ -61,25 +60,8 @@ struct ReportsDbModelTest : testing::Test {
     model.ForgetWrittenStatistics();
   }
 
-  // What another program reads: columns separated by a bar, rows by a blank.
   static std::string Query(const std::string& sql) {
-    const auto addRow = [](void* text, int count, char** values, char**) {
-      auto& rows = *static_cast<std::string*>(text);
-      for (int i = 0; i < count; ++i) {
-        if (!rows.empty()) rows += i == 0 ? ' ' : '|';
-        rows += values[i] ? values[i] : "NULL";
-      }
-      return 0;
-    };
-    sqlite3* reader = nullptr;
-    std::string text;
-    char* error = nullptr;
-    sqlite3_open(windows::NativePath(u"C:\\reports.db").c_str(), &reader);
-    sqlite3_exec(reader, sql.c_str(), addRow, &text, &error);
-    if (error) text = error;
-    sqlite3_free(error);
-    sqlite3_close(reader);
-    return text;
+    return fake::QueryDatabase(u"C:\\reports.db", sql);
   }
 
   const ReportTaskInfo task{u"Name$1", u"type", 7};

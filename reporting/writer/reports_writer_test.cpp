@@ -13,6 +13,7 @@
 
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/path.h"
@@ -31,26 +32,7 @@ using ::testing::Not;
 constexpr const char16_t* kPath =
     u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db";
 
-// What another program reads: columns separated by a bar, rows by a blank.
-std::string Read(const std::string& sql) {
-  const auto addRow = [](void* text, int count, char** values, char**) {
-    auto& rows = *static_cast<std::string*>(text);
-    for (int i = 0; i < count; ++i) {
-      if (!rows.empty()) rows += i == 0 ? ' ' : '|';
-      rows += values[i] ? values[i] : "NULL";
-    }
-    return 0;
-  };
-  sqlite3* reader = nullptr;
-  std::string text;
-  char* error = nullptr;
-  sqlite3_open_v2(windows::NativePath(kPath).c_str(), &reader, SQLITE_OPEN_READWRITE, nullptr);
-  sqlite3_exec(reader, sql.c_str(), addRow, &text, &error);
-  if (error) text = error;
-  sqlite3_free(error);
-  sqlite3_close(reader);
-  return text;
-}
+std::string Read(const std::string& sql) { return fake::QueryDatabase(kPath, sql); }
 
 class Listener final : public qon::Object<IReportsWriterEventsSink> {
  public:

@@ -84,22 +84,6 @@ struct LifeCycle final : qon::Object<IBlImpl>, tessel::ILegacyBlService {
   }
 };
 
-class ToyCore final : public BlCore {
- public:
-  ToyCore(TestCore::RegisterLogics registerLogics, qon::objptr_t<IBlImpl> lifeCycle)
-      : m_registerLogics(std::move(registerLogics)), m_lifeCycle(std::move(lifeCycle)) {}
-
- private:
-  std::shared_ptr<ProductSyncData> CreateProductStates() override {
-    return std::make_shared<ProductSyncData>();
-  }
-  void RegisterLogics(LogicFactory& factory) override { m_registerLogics(factory); }
-  qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
-
-  const TestCore::RegisterLogics m_registerLogics;
-  const qon::objptr_t<IBlImpl> m_lifeCycle;
-};
-
 class BlCoreTest : public ::testing::Test {
  protected:
   qon::result_t Init(std::initializer_list<tessel::PropertyId> properties = {

@@ -18,30 +18,18 @@ LogicFactory::Instance MakeThreadPool(LogicFactory& factory) {
   return AsObject(MakeLogic<ThreadPool>(EnvironmentOf(factory)));
 }
 
-class ToyCore final : public BlCore {
- public:
-  ToyCore(TestCore::RegisterLogics registerLogics, qon::objptr_t<IBlImpl> lifeCycle)
-      : m_registerLogics(std::move(registerLogics)), m_lifeCycle(std::move(lifeCycle)) {}
-
- private:
-  std::shared_ptr<ProductSyncData> CreateProductStates() override {
-    return std::make_shared<ProductSyncData>();
-  }
-  void RegisterLogics(LogicFactory& factory) override { m_registerLogics(factory); }
-  qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
-
-  const TestCore::RegisterLogics m_registerLogics;
-  const qon::objptr_t<IBlImpl> m_lifeCycle;
-};
-
 }  // namespace
+
+std::shared_ptr<ProductSyncData> ToyCore::CreateProductStates() {
+  return std::make_shared<ProductSyncData>();
+}
 
 void RegisterThreadPool(LogicFactory& factory) {
   factory.RegisterLogic(0x792B8838, {IThreadPool::iid, IStoppable::iid}, {}, &MakeThreadPool,
                         false);
 }
 
-TestCore::TestCore(RegisterLogics registerLogics)
+TestCore::TestCore(ToyCore::RegisterLogicsFunction registerLogics)
     : m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
   static tessel::Object messageSource;
   tessel::SetValue(*m_core, BlCore::kMessageSource, &messageSource);

@@ -45,13 +45,28 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   } m_legacyService;
 };
 
+// A core of a test's own components and life cycle.
+class ToyCore final : public BlCore {
+ public:
+  using RegisterLogicsFunction = std::function<void(LogicFactory&)>;
+
+  ToyCore(RegisterLogicsFunction registerLogics, qon::objptr_t<IBlImpl> lifeCycle)
+      : m_registerLogics(std::move(registerLogics)), m_lifeCycle(std::move(lifeCycle)) {}
+
+ private:
+  std::shared_ptr<ProductSyncData> CreateProductStates() override;
+  void RegisterLogics(LogicFactory& factory) override { m_registerLogics(factory); }
+  qon::objptr_t<IBlImpl> CreateBlImpl(LogicEnvironment&) override { return m_lifeCycle; }
+
+  const RegisterLogicsFunction m_registerLogics;
+  const qon::objptr_t<IBlImpl> m_lifeCycle;
+};
+
 void RegisterThreadPool(LogicFactory& factory);
 
 class TestCore : public fake::Host {
  public:
-  using RegisterLogics = std::function<void(LogicFactory&)>;
-
-  explicit TestCore(RegisterLogics registerLogics = &RegisterThreadPool);
+  explicit TestCore(ToyCore::RegisterLogicsFunction registerLogics = &RegisterThreadPool);
   ~TestCore();
 
   BlCore* Core() const { return m_core.get(); }
