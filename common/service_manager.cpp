@@ -33,7 +33,8 @@ void ServiceManager::GetServiceSettings(const std::u16string& service,
                                         qon::RecordRef settings) const {
   qon::anyptr_t stored;
   const qon::result_t result = m_manager->GetServiceSettings(service, stored);
-  if (!qon::QON_SUCCEEDED(result)) {
+  // A service that is not alive has no settings to give, and the result is no failure.
+  if (!qon::QON_SUCCEEDED(result) || !stored) {
     throw NamedObjectError(kSource, 80, u"Can't get service settings", service, result);
   }
   AssignSameType(settings, stored);

@@ -84,6 +84,8 @@ TEST(ServiceManager, NamesTheServiceThatFailed) {
   }
   Options options;
   EXPECT_THROW(manager.GetServiceSettings(u"Unknown", options), NamedObjectError);
+  host.settings->Refuse(u"Updater", 0x06440001);  // "not alive" is no failure, but gives nothing
+  EXPECT_THROW(manager.GetServiceSettings(u"Updater", options), NamedObjectError);
   EXPECT_EQ(NamedObjectError("", 0, u"", u"").Result(), qon::eUnspecified);
 }
 

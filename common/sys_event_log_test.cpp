@@ -49,9 +49,11 @@ TEST_F(SysEventLog, RegistersItsSourceAndWritesEntries) {
 TEST_F(SysEventLog, TracesWhatFailsAndGoesOn) {
   machine->registryErrors[u"HKEY_LOCAL_MACHINE\\SYSTEM"] = windows::ERROR_ACCESS_DENIED;
   SystemEventLog log(host.Locator(), u"QIV", u"C:\\bl.dll");
-  EXPECT_THAT(host.tracer->Text(),
-              HasSubstr("300 SystemEventLog creation failed, winErr: 5, sourceName = QIV, "
-                        "messageMapModule = C:\\bl.dll\n300 CheckFailedException"));
+  EXPECT_THAT(
+      host.tracer->Text(),
+      HasSubstr(
+          "300 SystemEventLog creation failed, winErr: 5, sourceName = QIV, "
+          "messageMapModule = C:\\bl.dll\n300 CheckFailedException - . At sys_event_log(51)"));
   log.Write(Kind::kInformation, 1, u"accepted");
   EXPECT_EQ(windows::ReadEvents().size(), 1u);
 

@@ -2,7 +2,6 @@
 
 #include <limits>
 #include <mutex>
-#include <source_location>
 
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -18,19 +17,18 @@ using qon::result_t;
 
 constexpr const char* kSource = "check_navt_signature";
 
-// A failed check is traced by the expression that support tools know it by, then a message.
-result_t Checked(qon::ITracer* tracer, const char* expression, result_t result,
-                 std::string_view message = {}, std::u16string_view detail = {},
-                 std::source_location place = std::source_location::current()) {
+// A failed check is traced by the place and expression that support tools know it by, then a
+// message.
+result_t Checked(qon::ITracer* tracer, std::uint32_t line, const char* expression, result_t result,
+                 std::string_view message = {}, std::u16string_view detail = {}) {
   if (QON_SUCCEEDED(result)) return result;
-  return qon::TraceFailedResult(tracer, kSource, place.line(), expression, result,
+  return qon::TraceFailedResult(tracer, kSource, line, expression, result,
                                 std::string(message) + qon::ToUtf8(detail));
 }
 
-bool Checked(qon::ITracer* tracer, const char* expression, bool condition,
-             std::string_view message = {},
-             std::source_location place = std::source_location::current()) {
-  return qon::TraceFailedCheck(tracer, kSource, place.line(), expression, condition, message);
+bool Checked(qon::ITracer* tracer, std::uint32_t line, const char* expression, bool condition,
+             std::string_view message = {}) {
+  return qon::TraceFailedCheck(tracer, kSource, line, expression, condition, message);
 }
 
 // The library counts in 32 bits.
@@ -66,14 +64,14 @@ result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) 
   std::scoped_lock lock(oneReader);
   qon::File file;
   result_t result = Checked(
-      tracer,
+      tracer, 64,
       "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
       "qon::file_flags::Normal)",
       file.Open(path, qon::File::kRead, qon::File::kOpenExisting, windows::FILE_ATTRIBUTE_NORMAL),
       "signcheck\tCan not open file ", path);
   if (!QON_SUCCEEDED(result)) return result;
   std::uint64_t size = 0;
-  result = Checked(tracer, "file.GetSize(size)", file.GetSize(size),
+  result = Checked(tracer, 72, "file.GetSize(size)", file.GetSize(size),
                    "signcheck\tCan determine file size ", path);
   if (!QON_SUCCEEDED(result)) return result;
   result = Resize(tracer, data, size, "signcheck\tInvalid file size");
@@ -85,11 +83,12 @@ result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) 
 }
 
 result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data) {
-  result_t result = Checked(tracer, "storage->Seek(qon::io_seek_method::Begin, 0, nullptr)",
+  if (!storage) return qon::eInvalidArgument;
+  result_t result = Checked(tracer, 85, "storage->Seek(qon::io_seek_method::Begin, 0, nullptr)",
                             storage->Seek(qon::IStream::kStart, 0, nullptr));
   if (!QON_SUCCEEDED(result)) return result;
   std::uint64_t size = 0;
-  result = Checked(tracer, "storage->GetSize(size)", storage->GetSize(&size),
+  result = Checked(tracer, 89, "storage->GetSize(size)", storage->GetSize(&size),
                    "signcheck\tCan determine storage size ");
   if (!QON_SUCCEEDED(result)) return result;
   result = Resize(tracer, data, size, "signcheck\tInvalid storage size");
@@ -125,35 +124,37 @@ bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFileP
                           std::u16string_view intermediateKeysFilePath,
                           std::u16string_view storageName, const Buffer& storage) {
   constexpr const char* kIsOk = "(!((navtResult)^0xe9ba5770))";
-  if (!Checked(tracer, "!storageName.empty()", !storageName.empty(),
+  if (!Checked(tracer, 125, "!storageName.empty()", !storageName.empty(),
                "signcheck\tInvalid storage name") ||
-      !Checked(tracer, "!storage.empty()", IsCheckable(storage.size()),
+      !Checked(tracer, 127, "!storage.empty()", IsCheckable(storage.size()),
                "signcheck\tInvalid storage size")) {
     return false;
   }
   // The buffers outlive the lists that refer to them.
   Buffer ztpbvBuffer, operpbvBuffer;
   const NavtSession navt;
-  if (!Checked(tracer, "navt.IsValid()", navt.IsValid(),
+  if (!Checked(tracer, 134, "navt.IsValid()", navt.IsValid(),
                "signcheck\tCan not initialize NAVT library")) {
     return false;
   }
   NavtList navtList;
-  if (!Checked(tracer, "navtList.IsValid()", navtList.IsValid(),
+  if (!Checked(tracer, 139, "navtList.IsValid()", navtList.IsValid(),
                "signcheck\tCan not create NAVT parameters list")) {
     return false;
   }
-  if (!QON_SUCCEEDED(
-          Checked(tracer, "AddBufferedRegistry(tracer, navtList, rootKeyFilePath, ztpbvBuffer)",
-                  AddBufferedRegistry(tracer, navtList.Get(), rootKeyFilePath, ztpbvBuffer))) ||
+  if (!QON_SUCCEEDED(Checked(
+          tracer, 144, "AddBufferedRegistry(tracer, navtList, rootKeyFilePath, ztpbvBuffer)",
+          AddBufferedRegistry(tracer, navtList.Get(), rootKeyFilePath, ztpbvBuffer))) ||
       !QON_SUCCEEDED(Checked(
-          tracer, "AddBufferedRegistry(tracer, navtList, intermediateKeysFilePath, operpbvBuffer)",
+          tracer, 146,
+          "AddBufferedRegistry(tracer, navtList, intermediateKeysFilePath, operpbvBuffer)",
           AddBufferedRegistry(tracer, navtList.Get(), intermediateKeysFilePath, operpbvBuffer)))) {
     return false;
   }
-  if (!Checked(tracer, kIsOk, navt_prepare_registries(navt.Get(), navtList.Get(), 0) == NAVT_OK,
+  if (!Checked(tracer, 151, kIsOk,
+               navt_prepare_registries(navt.Get(), navtList.Get(), 0) == NAVT_OK,
                "signcheck\tRegistries are incorrect") ||
-      !Checked(tracer, "navtList.Reset()", navtList.Reset(),
+      !Checked(tracer, 153, "navtList.Reset()", navtList.Reset(),
                "signcheck\tCan not recreate NAVT parameters list")) {
     return false;
   }
@@ -164,15 +165,15 @@ bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFileP
   const navt_result nameResult =
       navt_object_add_param(navtList.Get(), object, name.data(),
                             static_cast<std::uint32_t>(name.size() * sizeof(char16_t)));
-  return Checked(tracer, kIsOk, nameResult == NAVT_OK) &&
-         Checked(tracer, kIsOk, navt_check_objects(navt.Get(), navtList.Get(), 0) == NAVT_OK);
+  return Checked(tracer, 164, kIsOk, nameResult == NAVT_OK) &&
+         Checked(tracer, 165, kIsOk, navt_check_objects(navt.Get(), navtList.Get(), 0) == NAVT_OK);
 }
 
 bool CheckFileSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                         std::u16string_view intermediateKeysFilePath,
                         std::u16string_view targetFilePath) {
   Buffer fileData;
-  return QON_SUCCEEDED(Checked(tracer, "ReadFile(tracer, targetFilePath, fileData)",
+  return QON_SUCCEEDED(Checked(tracer, 172, "ReadFile(tracer, targetFilePath, fileData)",
                                ReadFile(tracer, targetFilePath, fileData), "Failed read file ",
                                targetFilePath)) &&
          CheckBufferSignature(tracer, rootKeyFilePath, intermediateKeysFilePath, targetFilePath,
@@ -183,7 +184,7 @@ bool CheckStorageSignature(qon::ITracer* tracer, std::u16string_view rootKeyFile
                            std::u16string_view intermediateKeysFilePath,
                            std::u16string_view storageName, qon::IStream* storage) {
   Buffer storageData;
-  return QON_SUCCEEDED(Checked(tracer, "ReadStorage(tracer, storage, storageData)",
+  return QON_SUCCEEDED(Checked(tracer, 183, "ReadStorage(tracer, storage, storageData)",
                                ReadStorage(tracer, storage, storageData), "Failed read storage ",
                                storageName)) &&
          CheckBufferSignature(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName,

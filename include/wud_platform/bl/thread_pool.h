@@ -5,6 +5,7 @@
 
 #include "platform/qon/thread_pool.h"
 #include "qon/object.h"
+#include "qon/sync.h"
 
 namespace bl {
 
@@ -27,15 +28,27 @@ qon::result_t RunAsync(IThreadPool* pool, std::function<void()> action);
 qon::result_t RunAsync(BlCore* core, std::function<void()> action);
 qon::result_t SubmitTask(BlCore* core, qon::ITask* task);
 
-// A task that its caller waits for. It keeps its result, and hands out what it made when asked.
-struct IWaitableTask : qon::ITask {
-  // 0 when the task has run. A task that could not make its event answers why.
-  virtual qon::result_t Wait(std::uint32_t milliseconds) = 0;
-  virtual qon::result_t GetResult() = 0;
-  virtual void HandOverOutput() = 0;
+// A task that its caller may wait for. The caller may give up, so the task keeps copies of what it
+// needs and makes.
+class WaitableTask : public qon::Object<qon::ITask> {
+ public:
+  WaitableTask() : m_created(m_done.Create(false)) {}
+  qon::result_t Run() final;
+  // The result of the work, or why there is none.
+  qon::result_t WaitForResult(std::uint32_t milliseconds);
+
+ protected:
+  virtual qon::result_t Work() = 0;
+  // Gives the caller what a successful work has made.
+  virtual void HandOverOutput() {}
+
+ private:
+  qon::Event m_done;
+  const qon::result_t m_created;
+  qon::result_t m_result = qon::eUnexpected;  // read once m_done is set
 };
-// For callers of the older framework: answers with its codes. After a time-out the task may still
-// run, so it must not lean on the caller's memory.
-qon::result_t RunAndWait(IWaitableTask* task, BlCore* core, std::uint32_t milliseconds);
+
+// For callers of the older framework: answers with its codes.
+qon::result_t RunAndWait(WaitableTask* task, BlCore* core, std::uint32_t milliseconds);
 
 }  // namespace bl

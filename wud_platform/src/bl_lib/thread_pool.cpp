@@ -68,14 +68,29 @@ qon::result_t SubmitTask(BlCore* core, qon::ITask* task) {
   return pool ? pool->RunAsync(task, 0) : qon::eInvalidState;
 }
 
-qon::result_t RunAndWait(IWaitableTask* task, BlCore* core, std::uint32_t milliseconds) {
+qon::result_t WaitableTask::Run() {
+  if (!qon::QON_SUCCEEDED(m_created)) return m_created;
+  try {
+    m_result = Work();
+  } catch (...) {
+    m_result = qon::ManageException(ModuleTracer().Get(), "Asynchronous task failed: ");
+  }
+  return m_done.Set();
+}
+
+qon::result_t WaitableTask::WaitForResult(std::uint32_t milliseconds) {
+  if (!qon::QON_SUCCEEDED(m_created)) return m_created;
+  const qon::result_t waited = qon::WaitForHandle(m_done, milliseconds);
+  // "False" says that the time is over; callers would take it for a success.
+  if (waited != qon::sOk) return waited == qon::sFalse ? qon::eTimeout : waited;
+  if (qon::QON_SUCCEEDED(m_result)) HandOverOutput();
+  return m_result;
+}
+
+qon::result_t RunAndWait(WaitableTask* task, BlCore* core, std::uint32_t milliseconds) {
   const qon::result_t submitted = SubmitTask(core, task);
-  if (!qon::QON_SUCCEEDED(submitted)) return ts_qon::QonResultToTesselError(submitted);
-  const qon::result_t waited = task->Wait(milliseconds);
-  if (waited != qon::sOk) return waited;
-  const qon::result_t result = task->GetResult();
-  if (qon::QON_SUCCEEDED(result)) task->HandOverOutput();
-  return result;
+  return qon::QON_SUCCEEDED(submitted) ? task->WaitForResult(milliseconds)
+                                       : ts_qon::QonResultToTesselError(submitted);
 }
 
 }  // namespace bl

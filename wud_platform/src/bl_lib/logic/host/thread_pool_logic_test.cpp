@@ -29,45 +29,40 @@ TEST(ThreadPool, IsNotCreatedWithoutTheHostsFactory) {
   host.Remove<qon::IThreadPoolFactory>();
   EXPECT_THROW(MakeLogic<ThreadPool>(host.Environment()), qon::CheckResultFailedException);
   EXPECT_EQ(RunAsync(static_cast<IThreadPool*>(nullptr), [] {}), qon::eInvalidArgument);
+  EXPECT_EQ(RunAsync(static_cast<BlCore*>(nullptr), [] {}), qon::eInvalidArgument);
+  EXPECT_EQ(host.tracer->Text(),
+            "300 logic\\thread_pool:81(!!threadPool),(bool) failed: result = 0\n"
+            "300 logic\\thread_pool:63(!!bl),(bool) failed: result = 0\n");
 }
 
-struct Question final : qon::Object<IWaitableTask> {
-  explicit Question(qon::result_t answer) : m_answer(answer) {}
-  qon::result_t Run() override {
-    m_done.count_down();
-    return qon::sOk;
-  }
-  qon::result_t Wait(std::uint32_t milliseconds) override {
-    if (milliseconds == 0) return qon::eTimeout;
-    m_done.wait();
-    return qon::sOk;
-  }
-  qon::result_t GetResult() override { return m_answer; }
+struct Question final : WaitableTask {
+  explicit Question(std::function<qon::result_t()> w) : work(std::move(w)) {}
+  qon::result_t Work() override { return work(); }
   void HandOverOutput() override { handedOver = true; }
-
+  const std::function<qon::result_t()> work;
   bool handedOver = false;
-
- private:
-  const qon::result_t m_answer;
-  std::latch m_done{1};
 };
 
 TEST(ThreadPoolThreads, AnswersCallersWhoWait) {
+  TestCore core;
+  std::latch goOn{1};
   const struct {
-    qon::result_t answer;
+    std::function<qon::result_t()> work;
     std::uint32_t milliseconds;
     qon::result_t result;
     bool handedOver;
-  } cases[] = {{1, 1000, 1, true},
-               {qon::eNotFound, 1000, qon::eNotFound, false},
-               {0, 0, qon::eTimeout, false}};
-  TestCore core;
+  } cases[] = {{[] { return 1; }, 60000, 1, true},
+               {[] { return qon::eNotFound; }, 60000, qon::eNotFound, false},
+               {[]() -> qon::result_t { throw std::bad_alloc(); }, 60000, qon::eOutOfMemory, false},
+               {[&] { return goOn.wait(), 0; }, 0, qon::eTimeout, false}};
   for (const auto& c : cases) {
-    const auto question = qon::MakeObject<Question>(c.answer);
+    const auto question = qon::MakeObject<Question>(c.work);
     EXPECT_EQ(RunAndWait(question.Get(), core.Core(), c.milliseconds), c.result);
     EXPECT_EQ(question->handedOver, c.handedOver);
   }
-  EXPECT_EQ(RunAndWait(qon::MakeObject<Question>(0).Get(), nullptr, 0), qon::eInvalidArgument);
+  goOn.count_down();
+  EXPECT_EQ(RunAndWait(qon::MakeObject<Question>(cases[0].work).Get(), nullptr, 0),
+            qon::eInvalidArgument);
 }
 
 }  // namespace

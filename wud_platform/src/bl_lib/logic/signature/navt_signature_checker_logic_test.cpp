@@ -40,6 +40,7 @@ TEST_F(NavtSignatureChecker, TrustsWhatTheProductsKeysVerify) {
   changed[0] ^= 1;
   EXPECT_EQ(Check(changed), qon::eInvalidSignature);
   EXPECT_EQ(Check(""), qon::eInvalidSignature);
+  EXPECT_EQ(checker->CheckStorage(u"settings", nullptr), qon::eInvalidSignature);
   EXPECT_THAT(host.tracer->Text(), HasSubstr("300 bl\t[NavtSignatureCheckerLogic]\tInvalid storage "
                                              "signature for settings"));
   windows::DeleteFile(u"C:\\Product\\zt.pbv");
