@@ -122,6 +122,12 @@ TEST_F(ReportsDbModelTest, AnEventBecomesARowOfItsTableAndOfTheBaseTable) {
   Publish(task, banner);
   EXPECT_EQ(Query("select TaskEvent_id,appName,site,localDate from AntiBannerUrlDetectedEvent"),
             "2|process5|https://Example.com:8080|130701276000000000");
+  // A day that starts at one o'clock, as the clocks go forward at midnight.
+  machine->timeZone = "America/Sao_Paulo";
+  clock.SetTime(130582044000000000);  // 2014-10-19 13:00
+  Publish(task, banner);
+  EXPECT_EQ(Query("select localDate from AntiBannerUrlDetectedEvent where TaskEvent_id=3"),
+            "130581612000000000");
 
   // Numbers above the signed range: those of enumerations are stored as negative ones.
   Publish({u"", u"", 0xFFFFFFFF}, UpdaterStageChangedEvent{StageTypeEnum::UpdatingFiles});
@@ -133,6 +139,46 @@ TEST_F(ReportsDbModelTest, AnEventBecomesARowOfItsTableAndOfTheBaseTable) {
       Query("select certificateStatus,name,appName from WebSslInvalidCertificateProcessedEvent "
             "join WebCertificateStatusEnum on value=certificateStatus"),
       "-2147352572|SelfSigned|NULL");
+}
+
+TEST_F(ReportsDbModelTest, SeveritiesFollowFromWhatWasDone) {
+  const auto severity = [this](const auto& event) {
+    Publish(task, event);
+    return Query(
+        "select name from TaskEvent join EventSeverityEnum on value=severity "
+        "order by id desc limit 1");
+  };
+  const std::u16string url = u"http://a.com/b";
+  using enum WevAVMonitorResultEnum;
+  EXPECT_EQ(severity(WebInfectedDownloadProcessedEvent{.result = Blocked, .url = url}), "Hi");
+  EXPECT_EQ(severity(WebInfectedDownloadProcessedEvent{.result = Allowed, .url = url}), "Medium");
+  EXPECT_EQ(severity(WebInfectedDownloadNotProcessedEvent{.result = Blocked, .url = url}),
+            "Medium");
+  EXPECT_EQ(severity(WebInfectedDownloadNotProcessedEvent{.result = Allowed, .url = url}), "Hi");
+
+  const auto control = [&](ApplicationControlApplicationActionEnum action, bool isAllowed) {
+    ApplicationControlActionProcessedEvent event;
+    event.action = action;
+    event.result =
+        isAllowed ? ApplicationControlResultEnum::Allowed : ApplicationControlResultEnum::Blocked;
+    event.processId = 0;  // as good as none
+    event.imagePath = u"C:\\a.exe";
+    return severity(event);
+  };
+  using enum ApplicationControlApplicationActionEnum;
+  EXPECT_EQ(control(OpenVideoCamera, false), "Normal");
+  EXPECT_EQ(control(OpenVideoCamera, true), "Medium");
+  EXPECT_EQ(control(CodeInject, false), "Hi");
+  EXPECT_EQ(Query("select distinct appName from ApplicationControlActionProcessedEvent"),
+            "C:\\a.exe");
+
+  const std::pair<std::uint32_t, const char*> parental[] = {
+      {0, "Hi"}, {1, "Medium"}, {2, "Normal"}, {7, "Hi"}};
+  for (const auto& [value, name] : parental) {
+    ParentalControlFileDownloadEvent event;
+    event.severity = static_cast<EventSeverityEnum>(value);
+    EXPECT_EQ(severity(event), name);
+  }
 }
 
 TEST_F(ReportsDbModelTest, AnEventsRowCanBeInsertedWithAConflictClause) {
@@ -337,10 +383,12 @@ TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
                   "from PupwareBrowserSettingsChangedEvent join TaskEvent on id=TaskEvent_id"),
             "\\dir\\a.exe|2|new|3|20000000|1 \\dir\\a.exe|3|bar|3|20000000|1");
 
-  // A bad value is refused once, not with every batch that follows.
-  event.browser = static_cast<PupwareBrowserTypeEnum>(99);
+  // A bad value is refused once, not with every batch that follows, and nothing of its event
+  // counts.
+  event.settings[1].settingsType = static_cast<PupwareBrowserSettingsTypeEnum>(99);
   EXPECT_THROW(model.AccumulateStatistics(task, event), std::logic_error);
   WriteStatistics();
+  EXPECT_EQ(Query("select eventsCount from PupwareBrowserSettingsChangedEvent"), "3 3");
 }
 
 TEST_F(ReportsDbModelTest, ProtectionIsCountedByQuarterOfAnHourByDayAndInAll) {

@@ -26,7 +26,7 @@ void SchemaDeclarer::DeclareSystemWatcher() {
       .AddMemberColumns(&Rollback::result, &Rollback::infectedObjectName, &Rollback::detectName,
                         &Rollback::rolledBackObjectName)
       .AddComputedColumn("appName", [name = ProgramName()](const Rollback& rollback) {
-        const bool isKnown = rollback.processId || !rollback.imagePath.empty();
+        const bool isKnown = HasProcess(rollback) || !rollback.imagePath.empty();
         return isKnown ? name(rollback) : rollback.infectedObjectName;
       });
   using Malware = SystemWatcherMalwareProcessedEvent;

@@ -203,16 +203,17 @@ class SchemaDeclarer {
     };
   }
   // For events with a process or, without one, the path of its image.
+  static bool HasProcess(const auto& event) { return event.processId.value_or(0) != 0; }
   auto ProgramName() const {
     return [&lookups = m_lookups](const auto& event) {
-      return (event.processId ? lookups.ofProcess(*event.processId)
-                              : lookups.ofPath(event.imagePath))
+      return (HasProcess(event) ? lookups.ofProcess(*event.processId)
+                                : lookups.ofPath(event.imagePath))
           .name;
     };
   }
   auto ProgramPath() const {
     return [&lookups = m_lookups](const auto& event) {
-      return event.processId ? lookups.ofProcess(*event.processId).path : event.imagePath;
+      return HasProcess(event) ? lookups.ofProcess(*event.processId).path : event.imagePath;
     };
   }
 

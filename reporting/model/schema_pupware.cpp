@@ -86,16 +86,18 @@ auto SchemaDeclarer::CountPupwareRows(Table<Row>& table, const char* update) {
         statement.StepDone();
         if (db.GetChanges() == 0) table.MakeEventInsert({}, row)(db);
       }));
-  return [&table, &lookups = m_lookups, rows](Row row) {
-    QON_TRACE(ModuleTracer(), 700) << "Updating pupware stats for pupware pid " << row.pupwarePid;
+  return [&table, &lookups = m_lookups, rows](std::vector<Row> changes) {
     const qon::FileTime now = qon::GetCurrentUtcTime();
-    row.eventsCount = 1;
-    row.interval = {QuarterOfHour(now)};
-    row.firstEventTimestamp = row.lastEventTimestamp = {now};
-    row.pupwareName = PathWithoutRootName(lookups.ofPath(row.pupwarePath).name);
-    // Refuses a bad value now, which would else spoil one batch after the other.
-    table.MakeEventInsert({}, row);
-    rows->Add(KeyOf(row), {row});
+    for (Row& row : changes) {
+      QON_TRACE(ModuleTracer(), 700) << "Updating pupware stats for pupware pid " << row.pupwarePid;
+      row.eventsCount = 1;
+      row.interval = {QuarterOfHour(now)};
+      row.firstEventTimestamp = row.lastEventTimestamp = {now};
+      row.pupwareName = PathWithoutRootName(lookups.ofPath(row.pupwarePath).name);
+      // Refuses a bad value now, which would else spoil one batch after the other.
+      table.MakeEventInsert({}, row);
+    }
+    for (const Row& row : changes) rows->Add(KeyOf(row), {row});
   };
 }
 
@@ -111,7 +113,7 @@ void SchemaDeclarer::DeclarePupware() {
                        " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
                        "where interval=?\tand pupwarePid=?\tand pupwarePath=?;");
   AddStatisticsAccumulator<Tracked>(
-      [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked(event); });
+      [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked({event}); });
 
   using Browser = PupwareBrowserSettingsChangedEvent;
   const auto countBrowser = CountPupwareRows(
@@ -125,14 +127,15 @@ void SchemaDeclarer::DeclarePupware() {
       "\tand pupwarePath=?\tand oldValue=?\tand newValue=?;");
   AddStatisticsAccumulator<BrowserSettingsChangedEvent>(
       [countBrowser](const ReportTaskInfo&, const BrowserSettingsChangedEvent& event) {
+        std::vector<Browser> rows;
         for (const BrowserSettingChange& change : event.settings) {
-          Browser row;
+          Browser& row = rows.emplace_back();
           static_cast<PupwareAction&>(row) = event;
           static_cast<BrowserSettingChange&>(row) = change;
           row.result = event.result;
           row.browser = event.browser;
-          countBrowser(std::move(row));
         }
+        countBrowser(std::move(rows));
       });
 
   using System = PupwareSystemSettingsChangedEvent;
@@ -145,7 +148,7 @@ void SchemaDeclarer::DeclarePupware() {
       "where result=?\tand interval=?\tand pupwarePid=?\tand changeType=?\tand pupwarePath=?"
       "\tand settingName=?\tand oldValue=?\tand newValue=?;");
   AddStatisticsAccumulator<System>(
-      [countSystem](const ReportTaskInfo&, const System& event) { countSystem(event); });
+      [countSystem](const ReportTaskInfo&, const System& event) { countSystem({event}); });
 
   using Installation = PupwareInstallationStartedEvent;
   AddPupwareColumns(DeclareEventTable<Installation>(Normal))

@@ -26,8 +26,12 @@ qon::datetime_t LocalDateOfEvent(qon::FileTime time) {
   qon::SystemTime local = qon::datetime::ToLocalSystemTime(time);
   local.hour = local.minute = local.second = local.milliseconds = 0;
   const qon::FileTime midnight = qon::datetime::detail::SystemTimeToFileTime(local);
-  bool daylight = true;
-  return {midnight + qon::GetLocalBias(midnight, local.year, false, daylight) * 600'000'000};
+  const auto toUtc = [&](bool daylight) {
+    return midnight + qon::GetLocalBias(midnight, local.year, false, daylight) * 600'000'000;
+  };
+  // Where clocks go forward at midnight, the day starts at one o'clock.
+  const qon::FileTime start = toUtc(true);
+  return {qon::datetime::ToLocalSystemTime(start).day == local.day ? start : toUtc(false)};
 }
 
 constexpr auto kHighUnlessAllowed = []<class Event>(const Event& event) {

@@ -35,10 +35,12 @@ struct PupwareStatistics {
 };
 
 struct BrowserSettingChange {
+  static constexpr qon::SerialId serid = 0xB5E77C01;
   PupwareBrowserSettingsTypeEnum settingsType{};
   std::u16string oldValue;
   std::u16string newValue;
   std::u16string extensionPath;
+  QON_FIELDS(BrowserSettingChange, settingsType, oldValue, newValue, extensionPath)
 };
 
 struct BrowserSettingsChangedEvent : PupwareAction {
@@ -47,7 +49,8 @@ struct BrowserSettingsChangedEvent : PupwareAction {
   PupwareSettingsChangeResultEnum result{};
   PupwareBrowserTypeEnum browser{};
   std::vector<BrowserSettingChange> settings;
-  QON_FIELDS(BrowserSettingsChangedEvent, pupwarePath, pupwarePid, reportAsNew, result, browser)
+  QON_FIELDS(BrowserSettingsChangedEvent, pupwarePath, pupwarePid, reportAsNew, result, browser,
+             settings)
 };
 
 struct PupwareSystemSettingsChangedEvent : PupwareAction, PupwareStatistics {
