@@ -9,18 +9,18 @@ using enum EventSeverityEnum;
 using sqlite_wrappers::SqliteDb;
 
 DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
-  return [=](SqliteDb& db) {
+  return [taskId, state = detail::ToStoredNumber(state)](SqliteDb& db) {
     db.Prepare("update MireBackupTaskStatisticsEvent set taskState=? where taskId=?;")
-        .Bind(static_cast<std::int32_t>(state))
+        .Bind(state)
         .Bind(taskId)
         .StepDone();
   };
 }
 
 DbOperation UpdateTaskStateAndResult(std::uint32_t taskId, const BackupFinishedEvent& event) {
-  std::optional<std::int32_t> result;
-  if (event.result) result = static_cast<std::int32_t>(*event.result);
-  return [=, state = static_cast<std::int32_t>(event.taskState)](SqliteDb& db) {
+  std::optional<std::int64_t> result;
+  if (event.result) result = detail::ToStoredNumber(*event.result);
+  return [=, state = detail::ToStoredNumber(event.taskState)](SqliteDb& db) {
     db.Prepare("update MireBackupTaskStatisticsEvent set\ttaskState=?,\tresult=? where taskId=?;")
         .Bind(state)
         .Bind(result)

@@ -229,8 +229,10 @@ void SchemaDeclarer::AddSessions(Table<Usage>& table) {
         IsRunning(event) ? sessions->Open(event.uuid) : !sessions->IsOpen(event.uuid);
     return isNew ? insert : DbOperation();
   });
-  AddEventHandler<End>([&table, sessions](const ReportTaskInfo& task, const End& event) {
-    sessions->Close(event.uuid);
+  // A session has ended, too, when the event is not written.
+  AddStatisticsAccumulator<End>(
+      [sessions](const ReportTaskInfo&, const End& event) { sessions->Close(event.uuid); });
+  AddEventHandler<End>([&table](const ReportTaskInfo& task, const End& event) {
     const auto usage = MakeUsage<Usage>(event);
     return UpdateSession(table, usage, table.MakeEventInsert(task, usage));
   });

@@ -124,6 +124,13 @@ void DefineColumn(sqlite_wrappers::CreateTableBuilder& builder, const char* name
   }
 }
 
+// For statements of one's own: the whole number that a row holds for the value. Refused like a
+// row's.
+template <class T>
+std::int64_t ToStoredNumber(const T& value) {
+  return std::get<std::int64_t>(ToColumnValue(value));
+}
+
 // The name that the record's field list gives a member.
 template <class Record, class Value, class Owner>
 const char* FieldName(Value Owner::*member) {

@@ -7,6 +7,7 @@
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
 #include "qon/trace.h"
 #include "reporting/writer/folder_access.h"
 
@@ -28,6 +29,19 @@ constexpr qon::FileTime kDay = 864'000'000'000;
 template <class... Codes>
 bool HasCode(const SqliteError& error, Codes... codes) {
   return (... || (error.PrimaryCode() == codes));
+}
+
+// Another user of the file or the machine is the reason, which may pass; the file must stay. Only
+// failed reads say that it is damaged.
+bool SparesTheFile(const SqliteError& error) {
+  switch (error.Code()) {
+    case SQLITE_IOERR_READ:
+    case SQLITE_IOERR_SHORT_READ:
+    case SQLITE_IOERR_DATA:
+    case SQLITE_IOERR_CORRUPTFS:
+      return false;
+  }
+  return HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL, SQLITE_IOERR);
 }
 
 qon::FileTime DaysAgo(std::uint32_t days) {
@@ -68,8 +82,23 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
   }
 }
 
-void ReportsDatabase::Start() {
-  PrepareFolder();
+bool ReportsDatabase::Start() {
+  try {
+    PrepareFolder();
+    OpenOrRepair();
+    return true;
+  } catch (const SqliteError& error) {
+    Close();
+    if (!SparesTheFile(error)) throw;
+    QON_TRACE(m_tracer, 300) << "Cannot open reports now: " << error;
+    return false;
+  } catch (...) {
+    Close();
+    throw;
+  }
+}
+
+void ReportsDatabase::OpenOrRepair() {
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
       OpenExisting();
@@ -78,10 +107,9 @@ void ReportsDatabase::Start() {
       Create();
     }
   } catch (const SqliteError& error) {
-    if (!HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_CANTOPEN,
-                 SQLITE_NOTADB)) {
-      throw;
-    }
+    const bool isDamaged =
+        HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_CANTOPEN, SQLITE_NOTADB);
+    if (!isDamaged || SparesTheFile(error)) throw;
     QON_TRACE(m_tracer, 300) << "Cannot create db for reports, trying to repair" << error;
     Replace();
   }
@@ -95,7 +123,8 @@ void ReportsDatabase::PrepareFolder() const {
   if (!qon::QON_SUCCEEDED(created)) {
     throw qon::ResultCodeException(kSource, 0, created,
                                    u"Cannot create folder for reports, error: " +
-                                       qon::FromUtf8(std::to_string(windows::GetLastError())));
+                                       qon::FromUtf8(std::to_string(windows::GetLastError())) +
+                                       u" code: " + qon::HexText16(created));
   }
   if (!SetFolderAccess(folder, m_tracer.Get())) {
     QON_TRACE(m_tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
@@ -128,9 +157,8 @@ bool ReportsDatabase::Upgrade() {
     return upgraded;
   } catch (const std::exception& error) {
     QON_TRACE(m_tracer, 300) << "Cannot convert db for reports " << error;
-    // With these nothing is wrong with the file: the next start may succeed.
     const auto* sqlite = dynamic_cast<const SqliteError*>(&error);
-    if (sqlite && HasCode(*sqlite, SQLITE_BUSY, SQLITE_FULL, SQLITE_NOMEM)) throw;
+    if (sqlite && SparesTheFile(*sqlite)) throw;
     return false;
   }
 }
@@ -183,6 +211,7 @@ void ReportsDatabase::Clear() {
   m_db->Exec("PRAGMA incremental_vacuum;");
   m_model.CreateSchema(*m_db);
   changes.Release();
+  MoveNewRowsToFile();
 }
 
 void ReportsDatabase::ApplyLimits(const ReportsLimits& limits) {
@@ -191,7 +220,9 @@ void ReportsDatabase::ApplyLimits(const ReportsLimits& limits) {
     try {
       DeleteOldRows(limits);
     } catch (const SqliteError& error) {
-      if (!HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_NOTADB)) throw;
+      const bool isDamaged =
+          HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_NOTADB);
+      if (!isDamaged || SparesTheFile(error)) throw;
       QON_TRACE(m_tracer, 300) << "Cannot vacuum db for reports, trying to repair: " << error;
       Replace();
     }
@@ -219,17 +250,22 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
   MoveNewRowsToFile();
 }
 
-// Only the size without the file of new rows, where deleting leaves its traces too, says how many
-// reports there are. While somebody reads, it can't be told.
+// The file of new rows, where deleting leaves its traces too, says nothing of how many reports
+// there are, and can't be emptied while somebody reads.
 std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const {
-  const std::uint64_t limit = megabytes << 20;
-  if (GetSize() <= limit || !MoveNewRowsToFile()) return 0;
-  const std::uint64_t size = GetSize();
+  constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
+  const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
+  if (GetSize() <= limit) return 0;
+  MoveNewRowsToFile();
+  const auto read = [this](const char* pragma) {
+    return static_cast<std::uint64_t>(m_db->Prepare(pragma).Step().GetInt64(0));
+  };
+  const std::uint64_t size = read("PRAGMA page_count;") * read("PRAGMA page_size;");
   return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
 }
 
-bool ReportsDatabase::MoveNewRowsToFile() const {
-  return m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step().GetInt64(0) == 0;
+void ReportsDatabase::MoveNewRowsToFile() const {
+  m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();
 }
 
 // Each event has its row in the one table that it names.

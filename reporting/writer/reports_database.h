@@ -15,6 +15,8 @@ namespace bl::reporting {
 struct ReportsLimits {
   std::optional<std::uint32_t> megabytes;
   std::optional<std::uint32_t> days;
+
+  bool operator==(const ReportsLimits&) const = default;
 };
 
 class ReportsDatabase {
@@ -26,10 +28,11 @@ class ReportsDatabase {
   ReportsDatabase(const ReportsDbModel& model, std::u16string path, qon::ITracer* tracer,
                   ProtectFile protectFile, qon::Event& stop);
 
-  // Makes the file ready for writing. What it throws ends the reporting.
-  void Start();
+  // Makes the file ready for writing. False when that fails for a reason that may pass: try again
+  // later. What it throws ends the reporting.
+  bool Start();
   void Close() { m_db.reset(); }
-  // Null before the start, and when the file could not be opened again.
+  // Null before the start, and when the file could not be opened.
   sqlite_wrappers::SqliteDb* Connection() const { return m_db.get(); }
 
   // Another connection, for whoever reads reports.
@@ -48,6 +51,7 @@ class ReportsDatabase {
   void Protect() const;
 
  private:
+  void OpenOrRepair();
   void Open();
   void Create();
   void OpenExisting();
@@ -56,8 +60,8 @@ class ReportsDatabase {
 
   void DeleteOldRows(const ReportsLimits& limits);
   std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
-  // SQLite writes to a file beside the database first. False while a reader needs that file.
-  bool MoveNewRowsToFile() const;
+  // SQLite writes to a file beside the database first, and keeps it while a reader needs it.
+  void MoveNewRowsToFile() const;
   std::int64_t DeleteEvents(const std::string& condition, std::int64_t value);
   std::int64_t DeleteRowsBefore(const TableModel& table, qon::FileTime time);
 

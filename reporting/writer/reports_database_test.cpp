@@ -10,6 +10,7 @@
 #include "qon/filesystem.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/updater.h"
+#include "reporting/writer/folder_access.h"
 
 namespace bl::reporting {
 namespace {
@@ -73,6 +74,11 @@ TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
   EXPECT_THAT(users(), ElementsAre());
 }
 
+TEST_F(ReportsDatabaseTest, AFolderThatIsNotThereCannotBeOpenedToUsers) {
+  EXPECT_FALSE(SetFolderAccess(kFolder, tracer.Get()));
+  EXPECT_THAT(tracer->Text(), testing::HasSubstr("300 Failed to open reports folder: 3"));
+}
+
 TEST_F(ReportsDatabaseTest, KeepsWhatItCanReadAndReplacesTheRest) {
   const std::pair<const char*, int> cases[] = {
       {"", 4},
@@ -106,9 +112,9 @@ TEST_F(ReportsDatabaseTest, ABusyFileStaysWhenTheProductStops) {
     SqliteDb owner(kPath, nullptr);
     owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
     stop.Set();
-    EXPECT_THROW(database.Start(), sqlite_wrappers::SqliteError);
+    EXPECT_FALSE(database.Start());
   }
-  database.Start();
+  EXPECT_TRUE(database.Start());
   EXPECT_EQ(Events(), 4);
 }
 
@@ -127,27 +133,24 @@ TEST_F(ReportsDatabaseTest, AFileThatCannotBeRemovedStaysInUse) {
 TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   database.Start();
   int events = 0;
-  const auto grow = [&](std::uint64_t size) {
-    for (; database.GetSize() <= size; events += 100) {
-      Add(100);
-      Query("pragma wal_checkpoint(truncate)");
-    }
+  const auto grow = [&](int size) {
+    const char* const fileSize =
+        "select page_count * page_size from pragma_page_count, pragma_page_size";
+    for (; std::stoi(Query(fileSize)) <= size; events += 100) Add(100);
   };
   grow((4 << 20) - 100'000);
   database.ApplyLimits({.megabytes = 4});
   EXPECT_EQ(Events(), events);
 
   grow(4 << 20);
-  // While somebody reads older reports, the size can't be told.
   {
+    // Somebody reads older reports all the time.
     SqliteDb reader(kPath, nullptr);
-    Add(2);
     reader.Exec("begin; select * from TaskEvent;");
-    Add(2);
     database.ApplyLimits({.megabytes = 4});
-    EXPECT_EQ(Events(), events += 4);
+    EXPECT_EQ(Events(), events - 512);
+    database.ApplyLimits({.megabytes = 4});
   }
-  database.ApplyLimits({.megabytes = 4});
   EXPECT_EQ(Events(), events - 512);
   EXPECT_EQ(Query("select min(id) from TaskEvent"), "513");
   const std::string half = std::to_string(events / 2 - 256);
@@ -161,6 +164,9 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   const int before = Events();
   database.ApplyLimits({.megabytes = 4});
   EXPECT_NEAR(before - Events(), 2'700, 100);
+  // A file without reports is larger than one megabyte.
+  database.ApplyLimits({.megabytes = 1});
+  EXPECT_GT(Events(), 0);
 }
 
 TEST_F(ReportsDatabaseTest, RemovesWhatIsTooOld) {

@@ -61,18 +61,16 @@ bool IsRefusal(const std::exception& error) {
          sqlite->PrimaryCode() == SQLITE_TOOBIG;
 }
 
+// A limit of 0 is none: it would leave no reports.
 ReportsLimits LimitsOf(qon::RecordRef settings) {
   ReportsLimits limits;
   if (const auto* product = settings.As<tessel::cBLBaseSettings>()) {
-    if (product->LimitReportsSize) limits.megabytes = product->ReportsMegabytes;
-    if (product->LimitReportsTime) limits.days = product->ReportsDays;
+    if (product->LimitReportsSize && product->ReportsMegabytes) {
+      limits.megabytes = product->ReportsMegabytes;
+    }
+    if (product->LimitReportsTime && product->ReportsDays) limits.days = product->ReportsDays;
   }
   return limits;
-}
-
-bool AreSame(const ReportsLimits& a, const ReportsLimits& b) {
-  return a.megabytes.value_or(0) == b.megabytes.value_or(0) &&
-         a.days.value_or(0) == b.days.value_or(0);
 }
 
 }  // namespace
@@ -110,23 +108,24 @@ void ReportsWriter::OnStartup(bool) {
   std::scoped_lock lock(m_databaseLock);
   try {
     m_database.Start();
+    m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
+    m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
+    m_thread = std::thread([this] { WriteAsEventsCome(); });
+    m_isStarted = true;
+    QON_TRACE(Tracer(), 500) << "Reports started";
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
     m_database.Close();
     m_isOff = true;
     std::scoped_lock queueLock(m_queueLock);
     m_queue.clear();
-    return;
   }
-  m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
-  m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
-  m_thread = std::thread([this] { WriteAsEventsCome(); });
-  QON_TRACE(Tracer(), 500) << "Reports started";
 }
 
 // Counts are written, what is queued is not.
 void ReportsWriter::OnStop() {
   QON_TRACE(Tracer(), 500) << "Stopping reports";
+  m_stopEvent.Set();  // nobody waits for a busy file any more
   WriteStatistics();
   EndWriting();
   QON_TRACE(Tracer(), 500) << "Reports stopped";
@@ -154,6 +153,7 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
     QON_TRACE(Tracer(), 700) << "Logic stopped";
     return qon::eCancelled;
   }
+  if (m_isOff) return qon::sOk;
   try {
     m_model.AccumulateStatistics(task, event);
     Event operations;
@@ -172,7 +172,7 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
 }
 
 void ReportsWriter::Enqueue(Event event) {
-  if (event.empty() || m_isOff) return;
+  if (event.empty()) return;
   std::size_t jobs;
   {
     std::scoped_lock lock(m_queueLock);
@@ -227,9 +227,8 @@ bool ReportsWriter::WriteOrRepair(const Batch& batch) {
       case SQLITE_FULL:
         QON_TRACE(Tracer(), 300) << "Disk or database is full";
         return false;
-      case SQLITE_IOERR:
-        QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
     }
+    TraceIoError(error);
     throw;
   }
 }
@@ -238,7 +237,16 @@ void ReportsWriter::WriteStatistics() {
   try {
     if (Write({}) != qon::sOk) return;
   } catch (const SqliteError& error) {
-    QON_TRACE(Tracer(), 300) << "Cannot write statistics, error: " << error.Code();
+    switch (error.PrimaryCode()) {
+      case SQLITE_ERROR:
+      case SQLITE_CORRUPT:
+      case SQLITE_FULL:
+      case SQLITE_NOTADB:
+        QON_TRACE(Tracer(), 300) << "Cannot write statistics, error: " << error.Code();
+        return;
+    }
+    TraceIoError(error);
+    qon::ManageException(Tracer(), "Cannot write stats");
     return;
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot write stats");
@@ -247,11 +255,18 @@ void ReportsWriter::WriteStatistics() {
   NotifySinks(&IReportsWriterEventsSink::OnStatisticsChanged);
 }
 
-result_t ReportsWriter::CheckReady() const {
+void ReportsWriter::TraceIoError(const SqliteError& error) const {
+  if (error.PrimaryCode() != SQLITE_IOERR) return;
+  QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
+}
+
+result_t ReportsWriter::MakeReady() {
   if (m_isStopped) {
     QON_TRACE(Tracer(), 500) << "Logic stopped, transaction lost";
     return qon::eCancelled;
   }
+  // What has kept the file from being opened may have passed.
+  if (!m_database.Connection() && m_isStarted) m_database.Start();
   if (!m_database.Connection()) {
     QON_TRACE(Tracer(), 500) << "Logic not properly initialized, transaction lost";
     return qon::eNotInitialized;
@@ -261,7 +276,7 @@ result_t ReportsWriter::CheckReady() const {
 
 result_t ReportsWriter::Write(const Batch& batch) {
   std::scoped_lock lock(m_databaseLock);
-  if (const result_t notReady = CheckReady()) return notReady;
+  if (const result_t notReady = MakeReady()) return notReady;
   try {
     WriteBatch(batch, false);
   } catch (const std::exception& error) {
@@ -306,6 +321,8 @@ result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {
   out.reset();
   try {
     std::scoped_lock lock(m_databaseLock);
+    // SQLite would create a missing file, and the start take that for an old one.
+    if (!m_database.Connection()) return qon::eNotInitialized;
     out = m_database.Connect();
     return qon::sOk;
   } catch (...) {
@@ -321,7 +338,7 @@ result_t ReportsWriter::GetDatabaseSize(std::uint64_t& bytes) {
 result_t ReportsWriter::ClearReports() {
   try {
     std::scoped_lock lock(m_databaseLock);
-    if (const result_t notReady = CheckReady()) return notReady;
+    if (const result_t notReady = MakeReady()) return notReady;
     try {
       m_database.Clear();
     } catch (const SqliteError& error) {
@@ -338,7 +355,10 @@ result_t ReportsWriter::ClearReports() {
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
   QON_TRACE(Tracer(), 700) << "OnInitDbLimit";
-  if (m_isStopped) return;
+  if (m_isStopped) {
+    QON_TRACE(Tracer(), 500) << "logic stopped, onInitDbLimit done";
+    return;
+  }
   SetLimits(LimitsOf(settings));
   m_timer->RunOnce(m_firstLimits.Get(), kFirstLimitsDelay);
 }
@@ -346,8 +366,11 @@ void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
 void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {
   QON_TRACE(Tracer(), 700) << "OnChangeDbLimit";
   const ReportsLimits limits = LimitsOf(after);
-  if (AreSame(LimitsOf(before), limits)) {
+  if (m_isStopped) {
+    QON_TRACE(Tracer(), 500) << "logic stopped or not initialized, OnChangeDbLimit done";
+  } else if (LimitsOf(before) == limits) {
     QON_TRACE(Tracer(), 700) << "Settings not changed";
+    TraceLimits(limits);
   } else {
     SetLimits(limits);
     ApplyLimits();
@@ -361,7 +384,7 @@ void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef afte
   }
 }
 
-void ReportsWriter::SetLimits(const ReportsLimits& limits) {
+void ReportsWriter::TraceLimits(const ReportsLimits& limits) const {
   if (limits.megabytes) {
     QON_TRACE(Tracer(), 700) << "Reports file size limited to " << *limits.megabytes << "Mb";
   } else {
@@ -372,6 +395,10 @@ void ReportsWriter::SetLimits(const ReportsLimits& limits) {
   } else {
     QON_TRACE(Tracer(), 700) << "Reports age has no limits";
   }
+}
+
+void ReportsWriter::SetLimits(const ReportsLimits& limits) {
+  TraceLimits(limits);
   std::scoped_lock lock(m_databaseLock);
   m_limits = limits;
 }

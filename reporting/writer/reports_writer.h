@@ -41,6 +41,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void OnStop();
 
   void SetLimits(const ReportsLimits& limits);
+  void TraceLimits(const ReportsLimits& limits) const;
   void ApplyLimits();
   void ProtectFile(const std::u16string& path) const;
 
@@ -55,7 +56,8 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // unless each event is written on its own.
   void WriteBatch(const Batch& batch, bool onItsOwn);
   // Why nothing can be written now; 0 if it can.
-  result_t CheckReady() const;
+  result_t MakeReady();
+  void TraceIoError(const sqlite_wrappers::SqliteError& error) const;
   void EndWriting();
 
   ApplicationFinder m_applications;
@@ -77,6 +79,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Held while something is written. Publishers never wait for it.
   std::mutex m_databaseLock;
   ReportsDatabase m_database;
+  bool m_isStarted = false;
   ReportsLimits m_limits;
   std::uint32_t m_writtenJobs = 0;
 

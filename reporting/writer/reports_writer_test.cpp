@@ -251,6 +251,32 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
 }
 
+// Neither a file that is locked when the product starts nor a disk that takes nothing then costs
+// any report that is stored, or the later ones.
+TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
+  signal(SIGXFSZ, SIG_IGN);
+  Start();
+  Publish(Attack(u"first"));
+  Flush();
+  core.Signals().OnStop();
+
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full{1, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  TestCore next;
+  const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
+  nextWriter->Subscribe(listener.Get());
+  next.Signals().OnStartup(false);
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_THAT(next.tracer->Text(), HasSubstr("Cannot open reports now"));
+  const int written = listener->statistics;
+  nextWriter->Publish(task, Attack(u"second"));
+  listener->AwaitStatistics(clock, written + 1);
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  nextWriter->Unsubscribe(listener.Get());
+}
+
 TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {
   machine->fileErrors[u"C:\\ProgramData"] = 5;
   Start();
@@ -309,6 +335,18 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   addOld(1);
   clock.Advance(2 * 86'400'000);
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
+}
+
+TEST_F(ReportsWriterThreadsTest, ALimitOfZeroIsNone) {
+  tessel::cProductSettings settings;
+  settings.LimitReportsSize = settings.LimitReportsTime = 1;
+  settings.ReportsMegabytes = settings.ReportsDays = 0;
+  core.Signals().OnSettingsApplied(settings);
+  Start();
+  Publish(Attack(u"kept"));
+  Flush();
+  clock.Advance(5 * 60 * 1000);
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "kept");
 }
 
 TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
