@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <iomanip>
+#include <sstream>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
@@ -13,6 +16,7 @@
 #include "reporting/model/records/application_control.h"
 #include "reporting/model/records/backup.h"
 #include "reporting/model/records/do_not_track.h"
+#include "reporting/model/records/instant_messenger.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/parental_control.h"
 #include "reporting/model/records/protection_statistics.h"
@@ -181,6 +185,96 @@ TEST_F(ReportsDbModelTest, SeveritiesFollowFromWhatWasDone) {
   }
 }
 
+// Publishers know an event by its number; readers filter by table and severity.
+TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
+  const auto row = [this](const auto& event, const ReportTaskInfo& from = {u"Scan_Objects"}) {
+    const std::string last = Query("select ifnull(max(id),0) from TaskEvent");
+    Publish(from, event);
+    std::ostringstream text;
+    text << std::hex << std::uppercase << std::setw(8) << std::setfill('0')
+         << std::decay_t<decltype(event)>::serid << ' '
+         << Query(
+                "select t.name||':'||s.name from TaskEvent join TaskEventEnum t on "
+                "t.value=tableId join EventSeverityEnum s on s.value=severity where id>" +
+                last);
+    return text.str();
+  };
+  const auto error = UpdaterErrorCodeEnum::Canceled;
+  EXPECT_EQ(row(NetworkAttackEvent{}), "29C824FD NetworkAttackEvent:Normal");
+  EXPECT_EQ(row(FirewallNetworkPacketProcessedEvent{FirewallNetworkProtocolEnum::TCP,
+                                                    FirewallDirectionEnum::Inbound,
+                                                    FirewallResult::Allow, "", "", 1, 2, 0, 5}),
+            "A6CC4976 FirewallNetworkPacketProcessedEvent:Medium");
+  EXPECT_EQ(row(FirewallStartupActivityNotControlledEvent{}),
+            "6D55B380 FirewallStartupActivityNotControlledEvent:Hi");
+  EXPECT_EQ(row(WifiProtectionConnectToNetworkEvent{}),
+            "973FED8A WifiProtectionConnectToNetworkEvent:Medium");
+  EXPECT_EQ(row(WifiProtectionUnsecurePasswordTransferEvent{}),
+            "CA06D5E3 WifiProtectionUnsecurePasswordTransferEvent:Medium");
+  EXPECT_EQ(row(InstantMessagePhishingDetectedEvent{
+                InstantMessengerMonitorResultEnum::Blocked,
+                InstantMessengerMonitorPhishingDetectTypeEnum::Cloud}),
+            "6038E5C1 InstantMessagePhishingDetectedEvent:Normal");
+  EXPECT_EQ(row(InstantMessageMalwareDetectedEvent{InstantMessengerMonitorResultEnum::Blocked}),
+            "AB9E3647 InstantMessageMalwareDetectedEvent:Normal");
+  EXPECT_EQ(row(UpdaterSourceSelectedEvent{UpdaterSourceTypeEnum::URL}),
+            "F0BB00D9 UpdaterSourceSelectedEvent:Normal");
+  EXPECT_EQ(row(UpdaterProxySelectedEvent{}), "5F06C8C1 UpdaterProxySelectedEvent:Normal");
+  EXPECT_EQ(row(UpdaterDNSResolvedEvent{}), "C12751B4 UpdaterDNSResolvedEvent:Normal");
+  EXPECT_EQ(row(UpdaterFileDownloadedEvent{}), "38FF36B1 UpdaterFileDownloadedEvent:Normal");
+  EXPECT_EQ(row(UpdaterFileUpdatedEvent{}), "144A15BE UpdaterFileUpdatedEvent:Normal");
+  EXPECT_EQ(row(UpdaterComponentNotUpdatedEvent{}),
+            "A3FC39E5 UpdaterComponentNotUpdatedEvent:Medium");
+  EXPECT_EQ(row(UpdaterRuntimeErrorEvent{u"", error}), "51C578BF UpdaterRuntimeErrorEvent:Hi");
+  EXPECT_EQ(row(UpdaterConnectingHostEvent{}), "6B2C371A UpdaterConnectingHostEvent:Normal");
+  EXPECT_EQ(row(UpdaterStageChangedEvent{StageTypeEnum::UpdatingFiles}),
+            "DF989715 UpdaterStageChangedEvent:Normal");
+  EXPECT_EQ(row(TaskFinishedEvent{}, {u"", u"updater"}),
+            "261A9EBA UpdaterTaskFinishedEvent:Normal");
+  EXPECT_EQ(row(TaskFinishedEvent{.error = error}, {u"", u"rollbackupdate"}),
+            "261A9EBA RollbackTaskFinishedEvent:Hi");
+
+  const auto detection = [&](auto event, std::uint32_t danger = 0) {
+    event.object = qon::anyptr_t(OnDemandScanObject{});
+    if constexpr (requires { event.danger; }) event.danger = danger;
+    if constexpr (requires { event.action; }) event.action = AntimalwareActionEnum::Cure;
+    return row(event);
+  };
+  EXPECT_EQ(detection(CleanObjectFoundEvent{}), "A53041B8 ODSCleanObjectFoundEvent:Normal");
+  EXPECT_EQ(detection(ArchiveObjectFoundEvent{}), "D768D5FE ODSArchiveObjectFoundEvent:Normal");
+  EXPECT_EQ(detection(PackedObjectFoundEvent{}), "134AE844 ODSPackedObjectFoundEvent:Normal");
+  EXPECT_EQ(detection(ObjectSkippedEvent{}), "A8ACC08F ODSObjectSkippedEvent:Normal");
+  EXPECT_EQ(detection(ObjectScanFailedEvent{}), "30FB8893 ODSObjectScanFailedEvent:Medium");
+  EXPECT_EQ(detection(InfectedObjectFoundEvent{}, 2),
+            "B8FFF5C7 ODSInfectedObjectFoundEvent:Medium");
+  EXPECT_EQ(detection(SuspiciousObjectFoundEvent{}, 3),
+            "ED574B12 ODSSuspiciousObjectFoundEvent:Hi");
+  EXPECT_EQ(detection(InfectedObjectProcessedEvent{}, 4),
+            "0422EC65 ODSInfectedObjectProcessedEvent:Normal");
+  EXPECT_EQ(detection(InfectedObjectNotProcessedEvent{}, 1),
+            "E424A0F2 ODSInfectedObjectNotProcessedEvent:Hi");
+
+  const std::pair<const char16_t*, const char*> components[] = {{u"ids", "NetworkAttackBlocker"},
+                                                                {u"updater", "Updater"},
+                                                                {u"rollbackupdate", "Rollback"},
+                                                                {u"imc", "InstantMessenger"},
+                                                                {u"firewall", "Firewall"},
+                                                                {u"adblocker", "Antibanner"},
+                                                                {u"antispam", "Antispam"},
+                                                                {u"oas", "OAS"},
+                                                                {u"ods", "ODS"},
+                                                                {u"SW2", "SystemWatcher"},
+                                                                {u"hipstask", "ApplicationControl"},
+                                                                {u"wm", "WebAV"},
+                                                                {u"mc", "MailAV"},
+                                                                {u"Orvik", "Ferrin"}};
+  for (const auto& [type, component] : components) {
+    EXPECT_EQ(row(TaskExecutionFailedEvent{}, {u"Scan_Objects", type}),
+              std::string("28CA2D0F ") + component + "TaskExecutionFailedEvent:Hi");
+  }
+  EXPECT_EQ(row(TaskExecutionFailedEvent{}, {u"", u"orvik"}), "28CA2D0F ");
+}
+
 TEST_F(ReportsDbModelTest, AnEventsRowCanBeInsertedWithAConflictClause) {
   const NetworkAttackEvent attack;
   const TableModel& table = model.FindTable("NetworkAttackEvent");
@@ -224,7 +318,7 @@ TEST_F(ReportsDbModelTest, TaskStatesGoToTheTablesOfTheirComponent) {
   EXPECT_EQ(rows("ODSTaskStateChangedEvent"), "1");
   EXPECT_EQ(Query("select state from DefaultDenyInventoryScanStateChangedEvent"), "3");
 
-  Publish({u"", u"rollbackupdate", 4}, TaskFinishedEvent{UpdaterResultCodeEnum::Failed});
+  Publish({u"", u"rollbackupdate", 4}, TaskFinishedEvent{UpdaterResultCodeEnum::Stopped});
   EXPECT_EQ(Query("select result,error from RollbackTaskFinishedEvent"), "-1|NULL");
   EXPECT_EQ(rows("UpdaterTaskFinishedEvent"), "0");
 }

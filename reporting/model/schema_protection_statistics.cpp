@@ -89,14 +89,12 @@ void AddToTotals(SqliteDb& db, const Table<ProtectionStatistics>& table,
 
 template <class Record>
 Table<Record>& AddCounterColumns(Table<Record>& table) {
-  return table.AddMemberColumns(
-      &Record::threats, &Record::vulnerabilities, &Record::neutralized, &Record::totalScanned,
-      &Record::malwareUrlsAllowed, &Record::malwareUrlsBlocked, &Record::phishingUrlsAllowed,
-      &Record::phishingUrlsBlocked, &Record::urlsScanned, &Record::spamDetected,
-      &Record::spamChecked, &Record::bannerBlocked, &Record::bannerChecked,
-      &Record::networkAttackBlocked, &Record::applicationBlocked,
-      &Record::dntSocialNetworksRequests, &Record::dntWebAnalyticsRequests,
-      &Record::dntAdAgencyRequests, &Record::dntWebBugsRequests);
+  for (const qon::Field& field : ProtectionStatistics::Type().fields) {
+    table.AddComputedColumn(field.name, [&field](const ProtectionStatistics& counts) {
+      return field.In<std::uint32_t>(&counts);
+    });
+  }
+  return table;
 }
 
 // What each kind of event adds.

@@ -11,6 +11,13 @@ using sqlite_wrappers::SqliteDb;
 constexpr const char16_t* kUpdate = u"updater";
 constexpr const char16_t* kRollback = u"rollbackupdate";
 
+// The database knows fewer results of a rollback. One that was stopped has not succeeded.
+RollbackResultCodeEnum RollbackResult(const TaskFinishedEvent& event) {
+  detail::ToStoredNumber(event.result);  // refuses what no task ends with
+  return event.result == UpdaterResultCodeEnum::Succeeded ? RollbackResultCodeEnum::Succeeded
+                                                          : RollbackResultCodeEnum::Failed;
+}
+
 EventSeverityEnum SeverityOfError(const TaskFinishedEvent& event) {
   return event.error ? Hi : Normal;
 }
@@ -78,16 +85,12 @@ void SchemaDeclarer::DeclareUpdater() {
           .AddComputedColumn("taskId", kTaskId)
           .SetSeverity(SeverityOfError),
       IsTaskType(kUpdate));
-  AddFilteredEvents(
-      RegisterEventTable<Finished>("RollbackTaskFinishedEvent")
-          .AddComputedColumn("result",
-                             [](const Finished& event) {
-                               return static_cast<RollbackResultCodeEnum>(event.result);
-                             })
-          .AddMemberColumns(&Finished::duration, &Finished::error)
-          .AddComputedColumn("taskId", kTaskId)
-          .SetSeverity(SeverityOfError),
-      IsTaskType(kRollback));
+  AddFilteredEvents(RegisterEventTable<Finished>("RollbackTaskFinishedEvent")
+                        .AddComputedColumn("result", RollbackResult)
+                        .AddMemberColumns(&Finished::duration, &Finished::error)
+                        .AddComputedColumn("taskId", kTaskId)
+                        .SetSeverity(SeverityOfError),
+                    IsTaskType(kRollback));
 
   AddTaskIdColumn(DeclareEventTable<UpdaterConnectingHostEvent>(Normal).AddMemberColumns(
       &UpdaterConnectingHostEvent::hostIP));
