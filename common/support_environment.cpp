@@ -104,8 +104,9 @@ bool SupportEnvironment::GetProductVersion(ProductVersion& version) const {
   const auto text = ReadText(environment, u"ProductVersion", 128).value_or(u"");
   std::u16string_view rest = text;
   for (int& number : version.numbers) {
+    const std::size_t before = rest.size();
     number = TakeInteger(rest);
-    if (!rest.starts_with(u'.')) break;
+    if (rest.size() == before || !rest.starts_with(u'.')) break;
     rest.remove_prefix(1);
   }
   if (!Open(data, m_root + u"\\Data")) return true;

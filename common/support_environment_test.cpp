@@ -91,9 +91,11 @@ TEST_F(SupportEnvironmentTest, NamesTraceFilesByProductAndTime) {
 
   SupportEnvironment::ProductVersion version;
   EXPECT_FALSE(SupportEnvironment(u"Software\\Other", false).GetProductVersion(version));
-  Set(u"environment", u"ProductVersion", u"16.beta");
-  EXPECT_TRUE(environment.GetProductVersion(version));
-  EXPECT_EQ(version.numbers, (std::array{16, 0, 0, 0}));
+  for (const char16_t* text : {u"16.beta", u"16..2"}) {
+    Set(u"environment", u"ProductVersion", text);
+    EXPECT_TRUE(environment.GetProductVersion(version));
+    EXPECT_EQ(version.numbers, (std::array{16, 0, 0, 0}));
+  }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <minizip/zip.h>
 
+#include "platform/windows/calendar.h"
 #include "platform/windows/code_page.h"
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
@@ -14,7 +15,10 @@ namespace {
 constexpr std::uint64_t kLargeFile = 0xFFFFFFFF;  // from here on sizes need 64 bits
 
 // The local time as archives keep it: the date in the upper half, two seconds in the lowest bit.
+// Archives know no other times than those of 1980 to 2107, and files may have any.
 std::uint32_t ToDosTime(qon::FileTime time) {
+  windows::SystemTime utc;
+  if (!windows::FileTimeToSystemTime(time, utc) || utc.year > 2107) return 0;
   const qon::SystemTime local = qon::datetime::ToLocalSystemTime(time);
   if (local.year < 1980 || local.year > 2107) return 0;
   return (local.year - 1980) << 25 | local.month << 21 | local.day << 16 | local.hour << 11 |
@@ -24,9 +28,16 @@ std::uint32_t ToDosTime(qon::FileTime time) {
 }  // namespace
 
 bool ZipArchiveWriter::Open(std::u16string_view path) {
+  if (!Close()) return false;
   const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
-  m_handle = zipOpen64(windows::NativePath(path).c_str(),
+  m_written = m_path = path;
+  if (exists) {
+    m_written += u".new";
+    if (!windows::CopyFile(m_path, m_written)) return false;
+  }
+  m_handle = zipOpen64(windows::NativePath(m_written).c_str(),
                        exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE);
+  if (exists && !m_handle) windows::DeleteFile(m_written);
   return m_handle != nullptr;
 }
 
@@ -66,6 +77,11 @@ int ZipArchiveWriter::CopyContent(std::u16string_view path) {
 bool ZipArchiveWriter::Close() {
   if (!m_handle) return true;
   m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
+  if (m_written != m_path) {
+    const bool isWhole = m_lastResult == ZIP_OK;
+    if (isWhole && !windows::MoveFile(m_written, m_path, true)) m_lastResult = ZIP_ERRNO;
+    if (m_lastResult != ZIP_OK) windows::DeleteFile(m_written);
+  }
   return m_lastResult == ZIP_OK;
 }
 

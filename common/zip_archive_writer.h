@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 namespace bl {
@@ -21,7 +22,8 @@ class ZipArchiveWriter {
   // 0 stores, 1 to 9 compress; -1 leaves the choice to the library.
   void SetLevel(int level) { m_level = level; }
 
-  // An existing archive keeps its entries.
+  // An existing archive keeps its entries: new ones go into a copy, which takes its place when it
+  // is closed without a failure.
   bool Open(std::u16string_view path);
   // Once a file has failed, no other is taken.
   bool AddFile(std::u16string_view path);
@@ -32,7 +34,9 @@ class ZipArchiveWriter {
   int CopyContent(std::u16string_view path);
 
   void* m_handle = nullptr;
-  int m_lastResult = 0;  // the library's; 0 is good
+  std::u16string m_path;
+  std::u16string m_written;  // the archive itself, or the copy of it
+  int m_lastResult = 0;      // the library's; 0 is good
   int m_level = -1;
   const std::function<bool()> m_stopRequested;
 };

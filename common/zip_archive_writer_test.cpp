@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -75,6 +77,35 @@ TEST_F(ZipArchive, KeepsTheEntriesOfAnExistingArchive) {
   const std::string list = Unzip("-Zs");
   EXPECT_THAT(list, HasSubstr(" defN "));
   EXPECT_THAT(list, HasSubstr(" stor "));
+}
+
+TEST_F(ZipArchive, ADiskThatIsFullCostsNoEntryOfAnExistingArchive) {
+  signal(SIGXFSZ, SIG_IGN);
+  for (const bool isFull : {false, true}) {
+    ZipArchiveWriter archive;
+    archive.SetLevel(0);
+    ASSERT_TRUE(archive.Open(kArchive));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    if (isFull) {
+      const rlimit full{120'000, before.rlim_max};
+      setrlimit(RLIMIT_FSIZE, &full);
+    }
+    EXPECT_EQ(archive.AddFile(u"C:\\Data\\a.log"), !isFull);
+    EXPECT_EQ(archive.Close(), !isFull);
+    setrlimit(RLIMIT_FSIZE, &before);
+  }
+  EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));
+}
+
+TEST_F(ZipArchive, TakesFilesOfAnyTime) {
+  for (const std::uint64_t time : {std::uint64_t{0}, ~std::uint64_t{0} >> 1, ~std::uint64_t{0}}) {
+    const fake::StoppedClock clock(time);
+    windows::WriteFileAtomically(u"C:\\Data\\b.log", "b");
+    ZipArchiveWriter archive;
+    archive.Open(kArchive);
+    EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
+  }
 }
 
 TEST_F(ZipArchive, DatesEntriesByTheLocalTimeOfTheirFiles) {

@@ -22,8 +22,9 @@ std::optional<windows::Token> OpenUserToken() {
 void ImpersonateAgain(const windows::Token& user, ITracer* tracer) {
   if (windows::ImpersonateLoggedOnUser(user)) return;
   const result_t error = Win32ErrorToResult(windows::GetLastError());
-  windows::ImpersonateAnonymousToken();
-  QON_TRACE(tracer, 300) << "Cannot act for the user again, err = " << Hex(error);
+  const bool hasNoRights = windows::ImpersonateAnonymousToken();
+  QON_TRACE(tracer, 300) << "Cannot act for the user again, err = " << Hex(error)
+                         << (hasNoRights ? "" : "; the thread keeps the service's rights");
 }
 
 ScopedRevertImpersonation::ScopedRevertImpersonation(objptr_t<ITracer> tracer)

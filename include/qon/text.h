@@ -7,9 +7,9 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <typeinfo>
 
 #include "qon/result.h"
+#include "qon/utf.h"
 
 namespace qon {
 namespace text {
@@ -49,7 +49,7 @@ Target string_cast(std::string_view text) {
   if constexpr (sizeof(*result.data()) == sizeof(char)) {
     result.assign(text.data(), text.size());
   } else if (!QON_SUCCEEDED(text::MultiByteToUtf16(text, result))) {
-    throw std::bad_cast();
+    throw BadCast();
   }
   return result;
 }
@@ -59,7 +59,7 @@ Target string_cast(std::u16string_view text) {
   if constexpr (sizeof(*result.data()) == sizeof(char16_t)) {
     result.assign(text.data(), text.size());
   } else if (!QON_SUCCEEDED(text::Utf16ToMultiByte(text, result))) {
-    throw std::bad_cast();
+    throw BadCast();
   }
   return result;
 }

@@ -13,6 +13,11 @@
 #include <typeinfo>
 
 namespace qon {
+
+// For text that has no form in another encoding.
+struct BadCast : std::bad_cast {
+  const char* what() const noexcept override { return "bad cast"; }
+};
 namespace detail {
 
 using EightBytes = std::uint8_t __attribute__((vector_size(8)));
@@ -154,7 +159,7 @@ inline std::optional<std::u16string> TryFromUtf8(std::string_view text) {
 // Throws std::bad_cast for text that is not UTF-8.
 inline std::u16string FromUtf8(std::string_view text) {
   auto result = TryFromUtf8(text);
-  if (!result) throw std::bad_cast();
+  if (!result) throw BadCast();
   return *std::move(result);
 }
 

@@ -19,13 +19,13 @@ TEST(ModuleResources, AreCopiedOrMissedWithTheReason) {
     try {
       LoadModuleResource(from, name, "XML");
     } catch (const qon::CheckFailedException& error) {
-      return error.Message();
+      return error.Message() + qon::FromUtf8(std::to_string(error.Line()));
     }
     return std::u16string();
   };
-  EXPECT_EQ(failure(nullptr, "SCHEMA"), u"Invalid module handle");
-  EXPECT_EQ(failure(module, "OTHER"), u"Can't find resources");
-  EXPECT_EQ(failure(module, "EMPTY"), u"Can't define resource size");
+  EXPECT_EQ(failure(nullptr, "SCHEMA"), u"Invalid module handle28");
+  EXPECT_EQ(failure(module, "OTHER"), u"Can't find resources31");
+  EXPECT_EQ(failure(module, "EMPTY"), u"Can't define resource size34");
 }
 
 }  // namespace

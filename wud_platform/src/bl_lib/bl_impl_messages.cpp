@@ -267,11 +267,13 @@ result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef
 }
 
 result_t BlImpl::OnTaskStart(Profile profile, qon::RecordRef parameters) {
-  // Components decide for the product, not for the user who happens to ask.
-  qon::ScopedRevertImpersonation revert;
-  const result_t result = Signals().OnTaskStart(profile, parameters);
-  Signals().OnTaskPreprocessed(profile, parameters, result);
-  return result;
+  return Guard([&] {
+    // Components decide for the product, not for the user who happens to ask.
+    const qon::ScopedRevertImpersonation revert(Tracer());
+    const result_t result = Signals().OnTaskStart(profile, parameters);
+    Signals().OnTaskPreprocessed(profile, parameters, result);
+    return result;
+  });
 }
 
 result_t BlImpl::ExpandParameters(std::u16string& text) {
