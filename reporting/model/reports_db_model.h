@@ -88,6 +88,9 @@ class ReportsDbModel {
   void AccumulateStatistics(const ReportTaskInfo& task, qon::RecordRef event) const;
   std::vector<DbOperation> MakeOperations(const ReportTaskInfo& task, qon::RecordRef event) const;
   void WriteStatistics(sqlite_wrappers::SqliteDb& db) const;
+  const std::vector<std::shared_ptr<StatisticsWriter>>& StatisticsWriters() const {
+    return m_statisticsWriters;
+  }
   void ForgetWrittenStatistics() const;
 
   // The file.

@@ -370,6 +370,12 @@ TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
             "1|5|Scan_Objects|200|100|5|0|3|2|3|4|5|9|13|1");
   EXPECT_EQ(Query("select * from CustomScanObjects"), "5|C:\\|0 5|D:\\a.zip|4");
 
+  // Scans that nobody asked for count only for the protection as a whole.
+  Publish({u"Scan_System_Memory", u"ods", 5}, OnDemandScanStatistics{1, 0, 0, 0, 0, 1});
+  WriteStatistics();
+  EXPECT_EQ(Query("select threats from ODSTaskStatisticsEvent"), "3");
+  EXPECT_EQ(Query("select threats from ProtectionStatistics"), "4");
+
   FixInterruptedTaskStates(db);
   EXPECT_EQ(Query("select taskState,finishTime from ODSTaskStatisticsEvent"),
             "1|130701927020000000");
@@ -390,6 +396,11 @@ TEST_F(ReportsDbModelTest, UpdatesAndBackupsHaveOneRowThatFollowsThem) {
   Publish(restore, BackupFinishedEvent{OnDemandTaskStateEnum::TaskFailed,
                                        MireBackupTaskResultEnum::WrongPassword});
   EXPECT_EQ(Query("select taskState,result from MireBackupTaskStatisticsEvent"), "2|6");
+  Publish(restore, BackupStateChangedEvent{OnDemandTaskStateEnum::TaskPaused});
+  Publish({u"", u"ods", 2}, BackupStateChangedEvent{OnDemandTaskStateEnum::TaskStopped});
+  EXPECT_EQ(Query("select taskState,result from MireBackupTaskStatisticsEvent"), "4|6");
+  const auto unknown = static_cast<OnDemandTaskStateEnum>(9);
+  EXPECT_THROW(model.MakeOperations(restore, BackupFinishedEvent{unknown}), std::logic_error);
 }
 
 TEST_F(ReportsDbModelTest, ASessionHasOneRowFromItsStartToItsEnd) {
@@ -435,6 +446,19 @@ TEST_F(ReportsDbModelTest, ASessionHasOneRowFromItsStartToItsEnd) {
 
   start.appId = 0;
   EXPECT_THROW(model.MakeOperations(task, start), qon::CheckFailedException);
+
+  // The Internet may be used without control, too, but not beyond the time that is allowed.
+  using enum ParentalControlInternetControlStartActionEnum;
+  ParentalControlInternetSessionStartedEvent internet;
+  for (const auto action : {NotControlled, BlockedTimeLimit}) {
+    internet.uuid = action == NotControlled ? u"d" : u"e";
+    internet.startTime = {100};
+    internet.action = action;
+    Publish(task, internet);
+  }
+  WriteStatistics();
+  EXPECT_EQ(Query("select uuid,lastWorkTime,stopTime from ParentalControlInternetUsageStatistics"),
+            "d|700|NULL e|100|100");
 }
 
 TEST_F(ReportsDbModelTest, VisitsAreCountedByQuarterOfAnHour) {
@@ -464,7 +488,10 @@ TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
   event.pupwarePid = 5;
   event.result = PupwareSettingsChangeResultEnum::RollbackFailed;
   event.settings = {{PupwareBrowserSettingsTypeEnum::StartPage, u"old", u"new", u""},
-                    {PupwareBrowserSettingsTypeEnum::Toolbar, u"", u"bar", u"path"}};
+                    {PupwareBrowserSettingsTypeEnum::Toolbar, u"\xD800x",
+                     u"\xFEFF"
+                     u"bar",
+                     u""}};
   Publish(task, event);
   clock.Advance(1000);
   Publish(task, event);
@@ -472,10 +499,31 @@ TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
   clock.Advance(1000);
   Publish(task, event);
   WriteStatistics();
+  // Half a character and a byte order mark are text like any other.
   EXPECT_EQ(Query("select pupwareName,settingsType,newValue,eventsCount,"
                   "lastEventTimestamp-firstEventTimestamp,severity "
                   "from PupwareBrowserSettingsChangedEvent join TaskEvent on id=TaskEvent_id"),
-            "\\dir\\a.exe|2|new|3|20000000|1 \\dir\\a.exe|3|bar|3|20000000|1");
+            "\\dir\\a.exe|2|new|3|20000000|1 \\dir\\a.exe|3|\uFEFFbar|3|20000000|1");
+
+  PupwareSystemSettingsChangedEvent system;
+  system.pupwarePath = event.pupwarePath;
+  system.pupwarePid = 5;
+  system.result = PupwareSettingsChangeResultEnum::Blocked;
+  system.changeType = PupwareSystemSettingsTypeEnum::ProxySettingsChange;
+  system.settingName = u"proxy";
+  system.newValue = u"evil";
+  PupwareActionTrackedByOtherProgramEvent tracked;
+  tracked.pupwarePath = event.pupwarePath;
+  tracked.pupwarePid = 5;
+  for (int i = 0; i < 2; ++i) {
+    Publish(task, system);
+    Publish(task, tracked);
+    WriteStatistics();
+  }
+  EXPECT_EQ(Query("select changeType,settingName,newValue,eventsCount "
+                  "from PupwareSystemSettingsChangedEvent"),
+            "2|proxy|evil|2");
+  EXPECT_EQ(Query("select eventsCount from PupwareActionTrackedByOtherProgramEvent"), "2");
 
   // A bad value is refused once, not with every batch that follows, and nothing of its event
   // counts.
@@ -516,12 +564,33 @@ TEST_F(ReportsDbModelTest, ProtectionIsCountedByQuarterOfAnHourByDayAndInAll) {
   EXPECT_EQ(counts("ProtectionStatistics", ""), "2|2|12|7|1");
 }
 
+TEST_F(ReportsDbModelTest, EachKindOfEventIsCountedInItsOwnColumns) {
+  const auto counted = [this](const auto& event) {
+    Publish(task, event);
+    WriteStatistics();
+    const std::string row = Query("select * from ProtectionStatistics");
+    db.Exec("delete from ProtectionStatistics");
+    return row;
+  };
+  EXPECT_EQ(counted(OnAccessScanStatistics{1, 2, 3, 4}), "1|2|3|4|0|0|0|0|0|0|0|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(ApplicationControlStatistics{1, 2, 3}),
+            "1|0|2|3|0|0|0|0|0|0|0|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(SystemWatcherStatistics{1, 2, 3}), "1|0|2|3|0|0|0|0|0|0|0|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(MalwareUrlStatistics{1, 2, 3}), "0|0|0|0|1|2|0|0|3|0|0|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(PhishingUrlStatistics{1, 2, 3}), "0|0|0|0|0|0|1|2|3|0|0|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(AntispamStatistics{1, 2}), "0|0|0|0|0|0|0|0|0|1|2|0|0|0|0|0|0|0|0");
+  EXPECT_EQ(counted(BannerStatistics{1, 2}), "0|0|0|0|0|0|0|0|0|0|0|1|2|0|0|0|0|0|0");
+  EXPECT_EQ(counted(NetworkAttackStatistics{1}), "0|0|0|0|0|0|0|0|0|0|0|0|0|1|0|0|0|0|0");
+  EXPECT_EQ(counted(ApplicationBlockingStatistics{1}), "0|0|0|0|0|0|0|0|0|0|0|0|0|0|1|0|0|0|0");
+}
+
 TEST_F(ReportsDbModelTest, ABlockedAdvertIsReportedOnceForEachProcess) {
   const AdvertisingBlockedEvent event{5, u"ads.com"};
   Publish(task, event);
   EXPECT_EQ(Query("select * from InstallationAssistantAdvertisingBlockedEvent"),
             "1|5|process5|C:\\process5.exe|ads.com");
-  EXPECT_THROW(Publish(task, event), SqliteError);
+  Publish(task, event);
+  EXPECT_EQ(Query("select count(*) from TaskEvent"), "1");
 }
 
 // Publishers count and make rows while the writer's thread takes the counts away.

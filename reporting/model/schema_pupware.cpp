@@ -107,13 +107,8 @@ void SchemaDeclarer::DeclarePupware() {
                PupwareSystemSettingsTypeEnum, PupwareSettingsChangeResultEnum>();
 
   using Tracked = PupwareActionTrackedByOtherProgramEvent;
-  const auto countTracked =
-      CountPupwareRows(AddPupwareColumns(RegisterEventTable<Tracked>(Tracked::Type().name))
-                           .AddMemberColumns(&Tracked::pupwareName),
-                       " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
-                       "where interval=?\tand pupwarePid=?\tand pupwarePath=?;");
-  AddStatisticsAccumulator<Tracked>(
-      [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked({event}); });
+  auto& tracked = AddPupwareColumns(RegisterEventTable<Tracked>(Tracked::Type().name))
+                      .AddMemberColumns(&Tracked::pupwareName);
 
   using Browser = PupwareBrowserSettingsChangedEvent;
   const auto countBrowser = CountPupwareRows(
@@ -150,6 +145,13 @@ void SchemaDeclarer::DeclarePupware() {
   AddStatisticsAccumulator<System>(
       [countSystem](const ReportTaskInfo&, const System& event) { countSystem({event}); });
 
+  const auto countTracked =
+      CountPupwareRows(tracked,
+                       " set\teventsCount=eventsCount+?,\tlastEventTimestamp=? "
+                       "where interval=?\tand pupwarePid=?\tand pupwarePath=?;");
+  AddStatisticsAccumulator<Tracked>(
+      [countTracked](const ReportTaskInfo&, const Tracked& event) { countTracked({event}); });
+
   using Installation = PupwareInstallationStartedEvent;
   AddPupwareColumns(DeclareEventTable<Installation>(Normal))
       .AddComputedColumn("pupwareName", [&lookups = m_lookups](const Installation& event) {
@@ -173,8 +175,18 @@ void SchemaDeclarer::DeclareInstallationAssistant() {
       [&advertising, &lookups = m_lookups](const ReportTaskInfo& task,
                                            const AdvertisingBlockedEvent& event) {
         const ApplicationInfo program = lookups.ofProcess(event.uniquePid);
-        return advertising.MakeEventInsert(task, {qon::FromUtf8(std::to_string(event.uniquePid)),
-                                                  program.name, program.path, event.domain});
+        const std::string id = std::to_string(event.uniquePid);
+        const auto insert = advertising.MakeEventInsert(
+            task, {qon::FromUtf8(id), program.name, program.path, event.domain});
+        return DbOperation([id, insert](SqliteDb& db) {
+          const bool isKnown = db.Prepare(
+                                     "select 1 from InstallationAssistantAdvertisingBlockedEvent "
+                                     "where uniquePid=?;")
+                                   .Bind(id)
+                                   .Step()
+                                   .HasRow();
+          if (!isKnown) insert(db);
+        });
       });
 }
 

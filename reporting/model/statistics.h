@@ -1,4 +1,5 @@
-// Counts by key that grow in memory and are added to the database at the end of each batch.
+// Counts by key that grow in memory and are added to the database at the end of each batch. Keys
+// hold texts of other programs: a database that takes nothing must not let them fill the memory.
 #pragma once
 
 #include <map>
@@ -21,7 +22,7 @@ class CountsByKey final : public StatisticsWriter {
 
   void Add(const Key& key, const Counts& counts) {
     std::scoped_lock lock(m_lock);
-    m_counted[key] += counts;
+    AddTo(m_counted, key, counts);
   }
 
   void Write(sqlite_wrappers::SqliteDb& db) override {
@@ -30,7 +31,7 @@ class CountsByKey final : public StatisticsWriter {
       std::scoped_lock lock(m_lock);
       counted.swap(m_counted);
     }
-    for (const auto& [key, counts] : counted) m_written[key] += counts;
+    for (const auto& [key, counts] : counted) AddTo(m_written, key, counts);
     m_withoutRow.clear();
     for (const auto& [key, counts] : m_written) {
       m_write(db, key, counts);
@@ -47,6 +48,16 @@ class CountsByKey final : public StatisticsWriter {
   }
 
  private:
+  static void AddTo(std::map<Key, Counts>& all, const Key& key, const Counts& counts) {
+    constexpr std::size_t kMostKeys = 10'000;
+    const auto found = all.find(key);
+    if (found != all.end()) {
+      found->second += counts;
+    } else if (all.size() < kMostKeys) {
+      all.emplace(key, counts);
+    }
+  }
+
   const WriteCounts m_write;
   std::mutex m_lock;
   std::map<Key, Counts> m_counted;

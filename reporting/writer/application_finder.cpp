@@ -15,6 +15,12 @@ void Require(qon::result_t result, const char16_t* message) {
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 0, result, message);
 }
 
+// An operation that gives an object may also succeed with "there is none".
+template <class I>
+void Require(qon::result_t result, const qon::objptr_t<I>& found, const char16_t* message) {
+  Require(qon::QON_SUCCEEDED(result) && !found ? qon::eNotFound : result, message);
+}
+
 const std::u16string& DisplayName(const product::VersionTexts& texts, const std::u16string& path) {
   if (!texts.productName.empty()) return texts.productName;
   return texts.description.empty() ? path : texts.description;
@@ -24,8 +30,14 @@ const std::u16string& DisplayName(const product::VersionTexts& texts, const std:
 
 template <class I>
 qon::objptr_t<I> ApplicationFinder::Get(qon::objptr_t<I>& kept) {
+  {
+    std::scoped_lock lock(m_lock);
+    if (kept) return kept;
+  }
+  // The host may make the object now, which may ask for a program in its turn.
+  auto found = qon::TryGetInterface<I>(m_locator);
   std::scoped_lock lock(m_lock);
-  if (!kept) kept = qon::TryGetInterface<I>(m_locator);
+  if (!kept) kept = std::move(found);
   return kept;
 }
 
@@ -34,9 +46,9 @@ qon::objptr_t<product::IProcess> ApplicationFinder::FindProcess(std::uint64_t id
   if (!monitor) throw qon::CheckFailedException(kSource, 0, u"Cannot find ProcessMonitor");
   qon::objptr_t<product::IProcess> process;
   if (id >> 32) {
-    Require(monitor->GetProcess(id, process.Ref()), u"GetProcess failed");
+    Require(monitor->GetProcess(id, process.Ref()), process, u"GetProcess failed");
   } else {
-    Require(monitor->GetProcessByPid(static_cast<std::uint32_t>(id), process.Ref()),
+    Require(monitor->GetProcessByPid(static_cast<std::uint32_t>(id), process.Ref()), process,
             u"GetProcessByPID failed");
   }
   return process;
@@ -47,9 +59,9 @@ ApplicationInfo ApplicationFinder::OfProcess(std::uint64_t id) {
   if (id == kAnyProcess) return OfApplication(kUnknownApplication);
   const auto process = FindProcess(id == kIdleProcess ? kSystemProcess : id);
   qon::objptr_t<product::IApplication> application;
-  Require(process->GetApplication(application.Ref()), u"GetApplication failed");
+  Require(process->GetApplication(application.Ref()), application, u"GetApplication failed");
   qon::objptr_t<product::IImage> image;
-  Require(application->GetImage(image.Ref()), u"GetImage failed");
+  Require(application->GetImage(image.Ref()), image, u"GetImage failed");
   std::u16string path;
   Require(image->GetPath(path), u"GetPath failed");
   return {NameOf(*image, path), path};

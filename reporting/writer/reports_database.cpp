@@ -205,12 +205,14 @@ void ReportsDatabase::Clear() {
     m_db->Exec("drop table " + table.Name() + ";");
   };
   Savepoint changes(*m_db);
+  m_model.WriteStatistics(*m_db);  // what has been counted so far is to go, too
   for (const auto& table : m_model.PlainTables()) drop(*table);
   for (const auto& table : m_model.EventTables()) drop(*table);
   drop(m_model.BaseTable());
   m_db->Exec("PRAGMA incremental_vacuum;");
   m_model.CreateSchema(*m_db);
   changes.Release();
+  m_model.ForgetWrittenStatistics();
   MoveNewRowsToFile();
 }
 

@@ -312,7 +312,9 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
       for (const DbOperation& operation : event) operation(db);
     });
   }
-  write([&] { m_model.WriteStatistics(db); });
+  for (const auto& statistics : m_model.StatisticsWriters()) {
+    write([&] { statistics->Write(db); });
+  }
   transaction.Release();
 }
 

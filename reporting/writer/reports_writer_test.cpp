@@ -19,6 +19,7 @@
 #include "platform/windows/path.h"
 #include "reporting/model/records/antispam.h"
 #include "reporting/model/records/network.h"
+#include "reporting/model/records/parental_control.h"
 #include "reporting/model/records/protection_statistics.h"
 #include "reporting/model/records/pupware.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -130,21 +131,18 @@ TEST_F(ReportsWriterThreadsTest, ManyReportsAreWrittenAtOnce) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Force writing of reports, queue size is 1001"));
 }
 
-// A program whose second advert breaks the unique index must not get rid of its own detection.
 TEST_F(ReportsWriterThreadsTest, ARefusedEventTakesNoOtherWithIt) {
-  machine->processes.push_back({.id = 88, .imagePath = u"C:\\a.exe"});
-  AdvertisingBlockedEvent advert;
-  advert.uniquePid = 88;
   Start();
+  Read(
+      "create trigger Refuse before insert on NetworkAttackEvent "
+      "when new.attackDescription='refused' begin select raise(abort, 'no such attack'); end");
   Publish(Attack(u"first"));
-  Publish(advert);
-  Publish(advert);
+  Publish(Attack(u"refused"));
   Publish(Attack(u"second"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
-  EXPECT_EQ(Read("select count(*) from InstallationAssistantAdvertisingBlockedEvent"), "1");
-  EXPECT_EQ(Read("select count(*) from TaskEvent"), "4");
-  EXPECT_THAT(core.tracer->Text(), HasSubstr("UNIQUE constraint failed"));
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "3");
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("no such attack"));
 }
 
 TEST_F(ReportsWriterThreadsTest, RefusesBadEventsAtOnce) {
@@ -303,6 +301,9 @@ TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
   Start();
   Publish(Attack(u"old"));
   Flush();
+  ParentalControlWebSiteEvent visit;  // counted, but not yet written
+  visit.domain = u"secret.com";
+  Publish(visit);
   std::shared_ptr<sqlite_wrappers::SqliteDb> reader;
   ASSERT_EQ(writer->OpenExternalConnection(reader), qon::sOk);
   EXPECT_EQ(writer->ClearReports(), qon::sOk);
@@ -311,6 +312,7 @@ TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
   Publish(Attack(u"new"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
+  EXPECT_EQ(Read("select count(*) from ParentalControlWebSiteStatistics"), "0");
 }
 
 TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {

@@ -6,6 +6,7 @@
 
 #include "platform/windows/path.h"
 #include "qon/trace.h"
+#include "qon/utf.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
@@ -142,13 +143,13 @@ Statement& Statement::Bind(std::uint64_t value) {
   return Bind(static_cast<std::int64_t>(value));
 }
 
-// SQLite takes a null pointer for NULL, so an empty value needs an address.
+// SQLite's own conversion drops a leading byte order mark and damages what follows half a
+// character, so that a stored text would not be found again.
 Statement& Statement::Bind(std::u16string_view text) {
-  return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++,
-                                   reinterpret_cast<const char*>(text.data() ? text.data() : u""),
-                                   text.size() * sizeof(char16_t), SQLITE_TRANSIENT, SQLITE_UTF16));
+  return Bind(std::string_view(qon::ToUtf8(text)));
 }
 
+// SQLite takes a null pointer for NULL, so an empty value needs an address.
 Statement& Statement::Bind(std::string_view utf8) {
   return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++, utf8.data() ? utf8.data() : "",
                                    utf8.size(), SQLITE_TRANSIENT, SQLITE_UTF8));

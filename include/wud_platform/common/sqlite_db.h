@@ -85,7 +85,7 @@ class SqliteDb {
   StatementCache m_idle;
 };
 
-// Parameters are bound in their order; a refused value uses up its place all the same.
+// Parameters are bound in their order. A value that SQLite refuses uses up its place all the same.
 class Statement {
  public:
   ~Statement() { m_db.Keep(std::move(m_cached)); }
