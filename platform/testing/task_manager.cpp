@@ -129,7 +129,9 @@ struct TaskManager::Impl final : IMessageReceiver {
   std::mutex lock;  // guards the following; others are called without it
   Object* core = nullptr;
   ProfileTree tree;
-  std::uint32_t lastTaskId = 0;
+  // Reports tell tasks apart by their numbers for good, so these go on after a restart.
+  std::uint32_t lastTaskId =
+      static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10'000'000);
   std::deque<Event> events;
   bool isSending = false;
   std::map<std::string, result_t> results;

@@ -17,10 +17,12 @@
 #include "reporting/model/records/backup.h"
 #include "reporting/model/records/do_not_track.h"
 #include "reporting/model/records/instant_messenger.h"
+#include "reporting/model/records/mail.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/parental_control.h"
 #include "reporting/model/records/protection_statistics.h"
 #include "reporting/model/records/pupware.h"
+#include "reporting/model/records/secure_payments.h"
 #include "reporting/model/records/system_watcher.h"
 #include "reporting/model/records/tasks.h"
 #include "reporting/model/records/updater.h"
@@ -254,6 +256,70 @@ TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
   EXPECT_EQ(detection(InfectedObjectNotProcessedEvent{}, 1),
             "E424A0F2 ODSInfectedObjectNotProcessedEvent:Hi");
 
+  EXPECT_EQ(
+      row(AntiBannerUrlDetectedEvent{AntibannerResultEnum::Blocked,
+                                     AntibannerDetectTypeEnum::BlackDatabase, 5, u"http://a.com/"}),
+      "ABDF78F5 AntiBannerUrlDetectedEvent:Normal");
+  EXPECT_EQ(row(AntispamMessageProcessedEvent{.processId = 5}),
+            "22A21E2C AntispamMessageProcessedEvent:Normal");
+  using Spam = AntispamMessageProcessedResultEnum;
+  constexpr auto kBait = AntispamPhishingDetectTypeEnum::Cloud;
+  EXPECT_EQ(row(AntispamPhishingLinkDetectedEvent{Spam::Blocked, kBait, 5}),
+            "D4F1504D AntispamPhishingLinkDetectedEvent:Hi");
+  EXPECT_EQ(row(AntispamMalwareLinkDetectedEvent{Spam::Allowed, {}, 5}),
+            "3610738D AntispamMalwareLinkDetectedEvent:Normal");
+
+  using Web = WevAVMonitorResultEnum;
+  EXPECT_EQ(
+      row(WebMalwareUrlProcessedEvent{Web::Blocked, WebAVMonitorMalwareDetectTypeEnum::BlackCloud}),
+      "D5AD8325 WebMalwareUrlProcessedEvent:Hi");
+  EXPECT_EQ(
+      row(WebPhishingUrlProcessedEvent{Web::Allowed, WebAVMonitorPhishingDetectTypeEnum::Cloud}),
+      "55832A37 WebPhishingUrlProcessedEvent:Medium");
+  EXPECT_EQ(row(WebInfectedDownloadDetectedEvent{}),
+            "A3C9B221 WebInfectedDownloadDetectedEvent:Hi");
+  EXPECT_EQ(row(WebInfectedDownloadProcessedEvent{Web::Blocked}),
+            "4B8CC418 WebInfectedDownloadProcessedEvent:Hi");
+  EXPECT_EQ(row(WebInfectedDownloadNotProcessedEvent{Web::Blocked}),
+            "D43E7BFB WebInfectedDownloadNotProcessedEvent:Medium");
+  EXPECT_EQ(
+      row(WebSslConnectionEvent{Web::Blocked, WebSslConnectionErrorEnum::HandshakeUnknownError}),
+      "3E4E9D8E WebSslConnectionEvent:Medium");
+  EXPECT_EQ(row(WebSslInvalidCertificateProcessedEvent{Web::Blocked,
+                                                       WebCertificateStatusEnum::SelfSigned}),
+            "C8D5733A WebSslInvalidCertificateProcessedEvent:Medium");
+  EXPECT_EQ(row(WebSiteDetectEvent{
+                true, {}, u"", {WebSiteCategories::Porno, WebSiteCategories::SexShops}}),
+            "AECA5BFE WebSiteDetectEvent:Normal");
+  EXPECT_EQ(Query("select result,categories from WebSiteDetectEvent"), "32|17592186044418");
+
+  EXPECT_EQ(row(MailAVCleanObjectFoundEvent{}), "016C9305 MailAVCleanObjectFoundEvent:Normal");
+  EXPECT_EQ(row(MailAVArchiveObjectFoundEvent{}), "601288D0 MailAVArchiveObjectFoundEvent:Normal");
+  EXPECT_EQ(row(MailAVPackedObjectFoundEvent{}), "A63E7BA7 MailAVPackedObjectFoundEvent:Normal");
+  EXPECT_EQ(row(MailAVObjectSkippedEvent{}), "74CDB71D MailAVObjectSkippedEvent:Normal");
+  EXPECT_EQ(row(MailAVObjectScanFailedEvent{}), "94A75A2E MailAVObjectScanFailedEvent:Medium");
+  EXPECT_EQ(row(MailAVInfectedObjectFoundEvent{}), "A4AA2262 MailAVInfectedObjectFoundEvent:Hi");
+  EXPECT_EQ(row(MailAVSuspiciousObjectFoundEvent{}),
+            "2690589C MailAVSuspiciousObjectFoundEvent:Medium");
+  EXPECT_EQ(row(MailAVInfectedObjectProcessedEvent{}),
+            "259CD3B9 MailAVInfectedObjectProcessedEvent:Medium");
+  EXPECT_EQ(row(MailAVInfectedObjectNotProcessedEvent{}),
+            "14B0D830 MailAVInfectedObjectNotProcessedEvent:Hi");
+
+  EXPECT_EQ(row(SystemWatcherRollbackProcessedEvent{.infectedObjectName = u"a.exe"}),
+            "21416164 SystemWatcherRollbackProcessedEvent:Hi");
+  EXPECT_EQ(Query("select appName from SystemWatcherRollbackProcessedEvent"), "a.exe");
+  EXPECT_EQ(row(SystemWatcherMalwareProcessedEvent{}),
+            "2533FF13 SystemWatcherMalwareProcessedEvent:Normal");
+  EXPECT_EQ(row(FerrinVulnerabilityDetectedEvent{}),
+            "FB27022F FerrinVulnerabilityDetectedEvent:Hi");
+  EXPECT_EQ(row(FerrinPhishingUrlDetectedEvent{}), "B38046BB FerrinPhishingUrlDetectedEvent:Hi");
+  EXPECT_EQ(row(FerrinUntrustedCertificateDetectedEvent{}),
+            "BA5B6A5A FerrinUntrustedCertificateDetectedEvent:Hi");
+  EXPECT_EQ(row(FerrinDnsHijackDetectedEvent{u"", "",
+                                             FerrinDnsProtectionActionTypeEnum::CuredInHostsFile}),
+            "18C9203F FerrinDnsHijackDetectedEvent:Hi");
+
   const std::pair<const char16_t*, const char*> components[] = {{u"ids", "NetworkAttackBlocker"},
                                                                 {u"updater", "Updater"},
                                                                 {u"rollbackupdate", "Rollback"},
@@ -275,6 +341,15 @@ TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
   EXPECT_EQ(row(TaskExecutionFailedEvent{}, {u"", u"orvik"}), "28CA2D0F ");
 }
 
+TEST_F(ReportsDbModelTest, TheNameOfAScanTellsItsKind) {
+  for (const char16_t* name :
+       {u"Scan_Objects", u"Scan_Vulnerabilities", u"Scan_Qscan$12", u"Scan_Critical_Areas",
+        u"Active_Disinfect", u"Scan_My_Computer", u"Scan_IdleScan", u"Scan_Startup"}) {
+    Publish({name, u"ods"}, TaskStateChangedEvent{});
+  }
+  EXPECT_EQ(Query("select scanType from ODSTaskStateChangedEvent"), "0 1 2 3 4 5 6 7");
+}
+
 TEST_F(ReportsDbModelTest, AnEventsRowCanBeInsertedWithAConflictClause) {
   const NetworkAttackEvent attack;
   const TableModel& table = model.FindTable("NetworkAttackEvent");
@@ -293,7 +368,7 @@ TEST_F(ReportsDbModelTest, TheScannedObjectDecidesWhichScannersTableGetsADetecti
   event.object = qon::anyptr_t(OnAccessScanObject{OASObjectTypeEnum::File, u"C:\\b", 0, u"C:\\c"});
   Publish(task, event);
   event.object = {};
-  Publish(task, event);
+  EXPECT_THROW(Publish(task, event), std::logic_error);
 
   EXPECT_EQ(Query("select * from ODSInfectedObjectFoundEvent"), "1|3|C:\\a|Virus|0|0|0|0|7");
   EXPECT_EQ(Query("select * from OASInfectedObjectFoundEvent"), "2|0|C:\\b|C:\\c|Virus|0|0|0|1");

@@ -13,7 +13,7 @@ constexpr const char16_t* kRollback = u"rollbackupdate";
 
 // The database knows fewer results of a rollback. One that was stopped has not succeeded.
 RollbackResultCodeEnum RollbackResult(const TaskFinishedEvent& event) {
-  detail::ToStoredNumber(event.result);  // refuses what no task ends with
+  detail::ToStoredNumber(event.result);  // refused, when the database doesn't know it
   return event.result == UpdaterResultCodeEnum::Succeeded ? RollbackResultCodeEnum::Succeeded
                                                           : RollbackResultCodeEnum::Failed;
 }

@@ -245,6 +245,13 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
     events +=
         DeleteEvents("id in (select id from TaskEvent order by id limit ?)", tooMany - events);
   }
+  // What a custom scan was given is no event and has no time. It goes with the scan's own row, or
+  // it would fill the file in the reports' place.
+  if (events > 0) {
+    m_db->Exec(
+        "delete from CustomScanObjects where taskId not in "
+        "(select taskId from ODSTaskStatisticsEvent);");
+  }
   others += DeleteRowsBefore(m_model.DailyStatisticsTable(),
                              DaysAgo(std::min(limits.days.value_or(~0u), kStatisticsDays)));
   if (events + others == 0) return;

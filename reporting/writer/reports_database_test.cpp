@@ -143,6 +143,11 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   EXPECT_EQ(Events(), events);
 
   grow(4 << 20);
+  // The objects of a scan that is reported, and of one whose report has gone.
+  database.Connection()->Exec(
+      "insert into CustomScanObjects values (7, 'gone', 1), (8, 'kept', 1);"
+      "insert into ODSTaskStatisticsEvent values "
+      "((select max(id) from TaskEvent), 8, '', 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);");
   {
     // Somebody reads older reports all the time.
     SqliteDb reader(kPath, nullptr);
@@ -153,6 +158,7 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   }
   EXPECT_EQ(Events(), events - 512);
   EXPECT_EQ(Query("select min(id) from TaskEvent"), "513");
+  EXPECT_EQ(Query("select name from CustomScanObjects"), "kept");
   const std::string half = std::to_string(events / 2 - 256);
   EXPECT_EQ(Query("select count(*) from NetworkAttackEvent"), half);
   EXPECT_EQ(Query("select count(*) from UpdaterFileDownloadedEvent"), half);
