@@ -33,9 +33,11 @@ void ServiceManager::GetServiceSettings(const std::u16string& service,
                                         qon::RecordRef settings) const {
   qon::anyptr_t stored;
   const qon::result_t result = m_manager->GetServiceSettings(service, stored);
-  // A service that is not alive has no settings to give, and the result is no failure.
   if (!qon::QON_SUCCEEDED(result) || !stored) {
-    throw NamedObjectError(kSource, 80, u"Can't get service settings", service, result);
+    // "Service is not alive" comes as a success, too, without any settings.
+    constexpr qon::result_t eNotAlive = qon::Code(0x86440017);
+    throw NamedObjectError(kSource, 80, u"Can't get service settings", service,
+                           qon::QON_SUCCEEDED(result) ? eNotAlive : result);
   }
   AssignSameType(settings, stored);
 }

@@ -84,8 +84,13 @@ TEST(ServiceManager, NamesTheServiceThatFailed) {
   }
   Options options;
   EXPECT_THROW(manager.GetServiceSettings(u"Unknown", options), NamedObjectError);
-  host.settings->Refuse(u"Updater", 0x06440001);  // "not alive" is no failure, but gives nothing
-  EXPECT_THROW(manager.GetServiceSettings(u"Updater", options), NamedObjectError);
+  host.settings->Refuse(u"Updater", 0x06440001);  // "not alive" as a success
+  try {
+    manager.GetServiceSettings(u"Updater", options);
+    FAIL();
+  } catch (const NamedObjectError& error) {
+    EXPECT_EQ(error.Result(), qon::Code(0x86440017));
+  }
   EXPECT_EQ(NamedObjectError("", 0, u"", u"").Result(), qon::eUnspecified);
 }
 

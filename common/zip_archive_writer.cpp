@@ -18,7 +18,7 @@ constexpr std::uint64_t kLargeFile = 0xFFFFFFFF;  // from here on sizes need 64 
 // Archives know no other times than those of 1980 to 2107, and files may have any.
 std::uint32_t ToDosTime(qon::FileTime time) {
   windows::SystemTime utc;
-  if (!windows::FileTimeToSystemTime(time, utc) || utc.year > 2107) return 0;
+  if (!windows::FileTimeToSystemTime(time, utc) || utc.year < 1979 || utc.year > 2107) return 0;
   const qon::SystemTime local = qon::datetime::ToLocalSystemTime(time);
   if (local.year < 1980 || local.year > 2107) return 0;
   return (local.year - 1980) << 25 | local.month << 21 | local.day << 16 | local.hour << 11 |
@@ -30,14 +30,12 @@ std::uint32_t ToDosTime(qon::FileTime time) {
 bool ZipArchiveWriter::Open(std::u16string_view path) {
   if (!Close()) return false;
   const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
-  m_written = m_path = path;
-  if (exists) {
-    m_written += u".new";
-    if (!windows::CopyFile(m_path, m_written)) return false;
-  }
+  m_path = path;
+  m_written = m_path + u".new";
+  if (exists && !windows::CopyFile(m_path, m_written)) return false;
   m_handle = zipOpen64(windows::NativePath(m_written).c_str(),
                        exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE);
-  if (exists && !m_handle) windows::DeleteFile(m_written);
+  if (!m_handle) windows::DeleteFile(m_written);
   return m_handle != nullptr;
 }
 
@@ -53,6 +51,7 @@ bool ZipArchiveWriter::AddFile(std::u16string_view path) {
   if (m_lastResult != ZIP_OK) return false;
   m_lastResult = CopyContent(path);
   const int closed = zipCloseFileInZip(m_handle);
+  if (closed != ZIP_OK) m_isDamaged = true;
   if (m_lastResult == ZIP_OK) m_lastResult = closed;
   return m_lastResult == ZIP_OK;
 }
@@ -69,7 +68,10 @@ int ZipArchiveWriter::CopyContent(std::u16string_view path) {
     if (!file.Read(buffer, sizeof buffer, read)) return ZIP_ERRNO;
     if (read == 0) break;
     const int written = zipWriteInFileInZip(m_handle, buffer, static_cast<unsigned>(read));
-    if (written != ZIP_OK) return written;
+    if (written != ZIP_OK) {
+      m_isDamaged = true;
+      return written;
+    }
   }
   return ZIP_OK;
 }
@@ -77,12 +79,11 @@ int ZipArchiveWriter::CopyContent(std::u16string_view path) {
 bool ZipArchiveWriter::Close() {
   if (!m_handle) return true;
   m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
-  if (m_written != m_path) {
-    const bool isWhole = m_lastResult == ZIP_OK;
-    if (isWhole && !windows::MoveFile(m_written, m_path, true)) m_lastResult = ZIP_ERRNO;
-    if (m_lastResult != ZIP_OK) windows::DeleteFile(m_written);
-  }
-  return m_lastResult == ZIP_OK;
+  const bool isWhole = m_lastResult == ZIP_OK && !m_isDamaged;
+  if (isWhole && windows::MoveFile(m_written, m_path, true)) return true;
+  windows::DeleteFile(m_written);
+  m_lastResult = ZIP_ERRNO;
+  return false;
 }
 
 }  // namespace bl

@@ -22,11 +22,11 @@ class ZipArchiveWriter {
   // 0 stores, 1 to 9 compress; -1 leaves the choice to the library.
   void SetLevel(int level) { m_level = level; }
 
-  // An existing archive keeps its entries: new ones go into a copy, which takes its place when it
-  // is closed without a failure.
+  // An existing archive keeps its entries.
   bool Open(std::u16string_view path);
   // Once a file has failed, no other is taken.
   bool AddFile(std::u16string_view path);
+  // The archive is written beside its place and moved there now, unless writing has failed.
   bool Close();
   bool IsGood() const { return m_handle && m_lastResult == 0; }
 
@@ -35,8 +35,9 @@ class ZipArchiveWriter {
 
   void* m_handle = nullptr;
   std::u16string m_path;
-  std::u16string m_written;  // the archive itself, or the copy of it
-  int m_lastResult = 0;      // the library's; 0 is good
+  std::u16string m_written;
+  bool m_isDamaged = false;
+  int m_lastResult = 0;  // the library's; 0 is good
   int m_level = -1;
   const std::function<bool()> m_stopRequested;
 };

@@ -17,8 +17,8 @@ using qon::result_t;
 
 constexpr const char* kSource = "check_navt_signature";
 
-// A failed check is traced by the place and expression that support tools know it by, then a
-// message.
+// A failed check is traced by its place and expression, then a message. The line is a fixed name of
+// the place and doesn't follow the code.
 result_t Checked(qon::ITracer* tracer, std::uint32_t line, const char* expression, result_t result,
                  std::string_view message = {}, std::u16string_view detail = {}) {
   if (QON_SUCCEEDED(result)) return result;

@@ -13,7 +13,7 @@
 namespace qon {
 
 // Makes the thread act for the user again. When that fails it must not go on with the service's
-// rights: it is left with none.
+// rights: it is left with none, if the system allows that.
 void ImpersonateAgain(const windows::Token& user, ITracer* tracer);
 
 class ScopedRevertImpersonation {

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <iomanip>
 #include <sstream>
 
 #include "platform/testing/clock.h"
@@ -68,6 +67,21 @@ struct ReportsDbModelTest : testing::Test {
 
   static std::string Query(const std::string& sql) {
     return fake::QueryDatabase(u"C:\\reports.db", sql);
+  }
+
+  // "29C824FD NetworkAttackEvent:Normal": publishers know an event by its number, readers filter by
+  // its table and severity.
+  template <class Event>
+  std::string KindOf(const Event& event, const ReportTaskInfo& from = {u"Scan_Objects"}) {
+    const std::string last = Query("select ifnull(max(id),0) from TaskEvent");
+    Publish(from, event);
+    char number[16];
+    std::snprintf(number, sizeof number, "%08X ", Event::serid);
+    return number + Query(
+                        "select t.name||':'||s.name from TaskEvent join TaskEventEnum t "
+                        "on t.value=tableId join EventSeverityEnum s on s.value=severity "
+                        "where id>" +
+                        last);
   }
 
   const ReportTaskInfo task{u"Name$1", u"type", 7};
@@ -156,10 +170,7 @@ TEST_F(ReportsDbModelTest, SeveritiesFollowFromWhatWasDone) {
   };
   const std::u16string url = u"http://a.com/b";
   using enum WevAVMonitorResultEnum;
-  EXPECT_EQ(severity(WebInfectedDownloadProcessedEvent{.result = Blocked, .url = url}), "Hi");
   EXPECT_EQ(severity(WebInfectedDownloadProcessedEvent{.result = Allowed, .url = url}), "Medium");
-  EXPECT_EQ(severity(WebInfectedDownloadNotProcessedEvent{.result = Blocked, .url = url}),
-            "Medium");
   EXPECT_EQ(severity(WebInfectedDownloadNotProcessedEvent{.result = Allowed, .url = url}), "Hi");
 
   const auto control = [&](ApplicationControlApplicationActionEnum action, bool isAllowed) {
@@ -187,60 +198,49 @@ TEST_F(ReportsDbModelTest, SeveritiesFollowFromWhatWasDone) {
   }
 }
 
-// Publishers know an event by its number; readers filter by table and severity.
-TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
-  const auto row = [this](const auto& event, const ReportTaskInfo& from = {u"Scan_Objects"}) {
-    const std::string last = Query("select ifnull(max(id),0) from TaskEvent");
-    Publish(from, event);
-    std::ostringstream text;
-    text << std::hex << std::uppercase << std::setw(8) << std::setfill('0')
-         << std::decay_t<decltype(event)>::serid << ' '
-         << Query(
-                "select t.name||':'||s.name from TaskEvent join TaskEventEnum t on "
-                "t.value=tableId join EventSeverityEnum s on s.value=severity where id>" +
-                last);
-    return text.str();
-  };
+TEST_F(ReportsDbModelTest, NetworkAndUpdaterEventsHaveTheirKinds) {
   const auto error = UpdaterErrorCodeEnum::Canceled;
-  EXPECT_EQ(row(NetworkAttackEvent{}), "29C824FD NetworkAttackEvent:Normal");
-  EXPECT_EQ(row(FirewallNetworkPacketProcessedEvent{FirewallNetworkProtocolEnum::TCP,
-                                                    FirewallDirectionEnum::Inbound,
-                                                    FirewallResult::Allow, "", "", 1, 2, 0, 5}),
+  EXPECT_EQ(KindOf(NetworkAttackEvent{}), "29C824FD NetworkAttackEvent:Normal");
+  EXPECT_EQ(KindOf(FirewallNetworkPacketProcessedEvent{FirewallNetworkProtocolEnum::TCP,
+                                                       FirewallDirectionEnum::Inbound,
+                                                       FirewallResult::Allow, "", "", 1, 2, 0, 5}),
             "A6CC4976 FirewallNetworkPacketProcessedEvent:Medium");
-  EXPECT_EQ(row(FirewallStartupActivityNotControlledEvent{}),
+  EXPECT_EQ(KindOf(FirewallStartupActivityNotControlledEvent{}),
             "6D55B380 FirewallStartupActivityNotControlledEvent:Hi");
-  EXPECT_EQ(row(WifiProtectionConnectToNetworkEvent{}),
+  EXPECT_EQ(KindOf(WifiProtectionConnectToNetworkEvent{}),
             "973FED8A WifiProtectionConnectToNetworkEvent:Medium");
-  EXPECT_EQ(row(WifiProtectionUnsecurePasswordTransferEvent{}),
+  EXPECT_EQ(KindOf(WifiProtectionUnsecurePasswordTransferEvent{}),
             "CA06D5E3 WifiProtectionUnsecurePasswordTransferEvent:Medium");
-  EXPECT_EQ(row(InstantMessagePhishingDetectedEvent{
+  EXPECT_EQ(KindOf(InstantMessagePhishingDetectedEvent{
                 InstantMessengerMonitorResultEnum::Blocked,
                 InstantMessengerMonitorPhishingDetectTypeEnum::Cloud}),
             "6038E5C1 InstantMessagePhishingDetectedEvent:Normal");
-  EXPECT_EQ(row(InstantMessageMalwareDetectedEvent{InstantMessengerMonitorResultEnum::Blocked}),
+  EXPECT_EQ(KindOf(InstantMessageMalwareDetectedEvent{InstantMessengerMonitorResultEnum::Blocked}),
             "AB9E3647 InstantMessageMalwareDetectedEvent:Normal");
-  EXPECT_EQ(row(UpdaterSourceSelectedEvent{UpdaterSourceTypeEnum::URL}),
+  EXPECT_EQ(KindOf(UpdaterSourceSelectedEvent{UpdaterSourceTypeEnum::URL}),
             "F0BB00D9 UpdaterSourceSelectedEvent:Normal");
-  EXPECT_EQ(row(UpdaterProxySelectedEvent{}), "5F06C8C1 UpdaterProxySelectedEvent:Normal");
-  EXPECT_EQ(row(UpdaterDNSResolvedEvent{}), "C12751B4 UpdaterDNSResolvedEvent:Normal");
-  EXPECT_EQ(row(UpdaterFileDownloadedEvent{}), "38FF36B1 UpdaterFileDownloadedEvent:Normal");
-  EXPECT_EQ(row(UpdaterFileUpdatedEvent{}), "144A15BE UpdaterFileUpdatedEvent:Normal");
-  EXPECT_EQ(row(UpdaterComponentNotUpdatedEvent{}),
+  EXPECT_EQ(KindOf(UpdaterProxySelectedEvent{}), "5F06C8C1 UpdaterProxySelectedEvent:Normal");
+  EXPECT_EQ(KindOf(UpdaterDNSResolvedEvent{}), "C12751B4 UpdaterDNSResolvedEvent:Normal");
+  EXPECT_EQ(KindOf(UpdaterFileDownloadedEvent{}), "38FF36B1 UpdaterFileDownloadedEvent:Normal");
+  EXPECT_EQ(KindOf(UpdaterFileUpdatedEvent{}), "144A15BE UpdaterFileUpdatedEvent:Normal");
+  EXPECT_EQ(KindOf(UpdaterComponentNotUpdatedEvent{}),
             "A3FC39E5 UpdaterComponentNotUpdatedEvent:Medium");
-  EXPECT_EQ(row(UpdaterRuntimeErrorEvent{u"", error}), "51C578BF UpdaterRuntimeErrorEvent:Hi");
-  EXPECT_EQ(row(UpdaterConnectingHostEvent{}), "6B2C371A UpdaterConnectingHostEvent:Normal");
-  EXPECT_EQ(row(UpdaterStageChangedEvent{StageTypeEnum::UpdatingFiles}),
+  EXPECT_EQ(KindOf(UpdaterRuntimeErrorEvent{u"", error}), "51C578BF UpdaterRuntimeErrorEvent:Hi");
+  EXPECT_EQ(KindOf(UpdaterConnectingHostEvent{}), "6B2C371A UpdaterConnectingHostEvent:Normal");
+  EXPECT_EQ(KindOf(UpdaterStageChangedEvent{StageTypeEnum::UpdatingFiles}),
             "DF989715 UpdaterStageChangedEvent:Normal");
-  EXPECT_EQ(row(TaskFinishedEvent{}, {u"", u"updater"}),
+  EXPECT_EQ(KindOf(TaskFinishedEvent{}, {u"", u"updater"}),
             "261A9EBA UpdaterTaskFinishedEvent:Normal");
-  EXPECT_EQ(row(TaskFinishedEvent{.error = error}, {u"", u"rollbackupdate"}),
+  EXPECT_EQ(KindOf(TaskFinishedEvent{.error = error}, {u"", u"rollbackupdate"}),
             "261A9EBA RollbackTaskFinishedEvent:Hi");
+}
 
+TEST_F(ReportsDbModelTest, DetectionsHaveTheirKinds) {
   const auto detection = [&](auto event, std::uint32_t danger = 0) {
     event.object = qon::anyptr_t(OnDemandScanObject{});
     if constexpr (requires { event.danger; }) event.danger = danger;
     if constexpr (requires { event.action; }) event.action = AntimalwareActionEnum::Cure;
-    return row(event);
+    return KindOf(event);
   };
   EXPECT_EQ(detection(CleanObjectFoundEvent{}), "A53041B8 ODSCleanObjectFoundEvent:Normal");
   EXPECT_EQ(detection(ArchiveObjectFoundEvent{}), "D768D5FE ODSArchiveObjectFoundEvent:Normal");
@@ -255,71 +255,78 @@ TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
             "0422EC65 ODSInfectedObjectProcessedEvent:Normal");
   EXPECT_EQ(detection(InfectedObjectNotProcessedEvent{}, 1),
             "E424A0F2 ODSInfectedObjectNotProcessedEvent:Hi");
+}
 
-  EXPECT_EQ(
-      row(AntiBannerUrlDetectedEvent{AntibannerResultEnum::Blocked,
-                                     AntibannerDetectTypeEnum::BlackDatabase, 5, u"http://a.com/"}),
-      "ABDF78F5 AntiBannerUrlDetectedEvent:Normal");
-  EXPECT_EQ(row(AntispamMessageProcessedEvent{.processId = 5}),
+TEST_F(ReportsDbModelTest, WebAndMailEventsHaveTheirKinds) {
+  EXPECT_EQ(KindOf(AntiBannerUrlDetectedEvent{AntibannerResultEnum::Blocked,
+                                              AntibannerDetectTypeEnum::BlackDatabase, 5,
+                                              u"http://a.com/"}),
+            "ABDF78F5 AntiBannerUrlDetectedEvent:Normal");
+  EXPECT_EQ(KindOf(AntispamMessageProcessedEvent{.processId = 5}),
             "22A21E2C AntispamMessageProcessedEvent:Normal");
   using Spam = AntispamMessageProcessedResultEnum;
   constexpr auto kBait = AntispamPhishingDetectTypeEnum::Cloud;
-  EXPECT_EQ(row(AntispamPhishingLinkDetectedEvent{Spam::Blocked, kBait, 5}),
+  EXPECT_EQ(KindOf(AntispamPhishingLinkDetectedEvent{Spam::Blocked, kBait, 5}),
             "D4F1504D AntispamPhishingLinkDetectedEvent:Hi");
-  EXPECT_EQ(row(AntispamMalwareLinkDetectedEvent{Spam::Allowed, {}, 5}),
+  EXPECT_EQ(KindOf(AntispamMalwareLinkDetectedEvent{Spam::Allowed, {}, 5}),
             "3610738D AntispamMalwareLinkDetectedEvent:Normal");
 
   using Web = WevAVMonitorResultEnum;
+  EXPECT_EQ(KindOf(WebMalwareUrlProcessedEvent{Web::Blocked,
+                                               WebAVMonitorMalwareDetectTypeEnum::BlackCloud}),
+            "D5AD8325 WebMalwareUrlProcessedEvent:Hi");
   EXPECT_EQ(
-      row(WebMalwareUrlProcessedEvent{Web::Blocked, WebAVMonitorMalwareDetectTypeEnum::BlackCloud}),
-      "D5AD8325 WebMalwareUrlProcessedEvent:Hi");
-  EXPECT_EQ(
-      row(WebPhishingUrlProcessedEvent{Web::Allowed, WebAVMonitorPhishingDetectTypeEnum::Cloud}),
+      KindOf(WebPhishingUrlProcessedEvent{Web::Allowed, WebAVMonitorPhishingDetectTypeEnum::Cloud}),
       "55832A37 WebPhishingUrlProcessedEvent:Medium");
-  EXPECT_EQ(row(WebInfectedDownloadDetectedEvent{}),
+  EXPECT_EQ(KindOf(WebInfectedDownloadDetectedEvent{}),
             "A3C9B221 WebInfectedDownloadDetectedEvent:Hi");
-  EXPECT_EQ(row(WebInfectedDownloadProcessedEvent{Web::Blocked}),
+  EXPECT_EQ(KindOf(WebInfectedDownloadProcessedEvent{Web::Blocked}),
             "4B8CC418 WebInfectedDownloadProcessedEvent:Hi");
-  EXPECT_EQ(row(WebInfectedDownloadNotProcessedEvent{Web::Blocked}),
+  EXPECT_EQ(KindOf(WebInfectedDownloadNotProcessedEvent{Web::Blocked}),
             "D43E7BFB WebInfectedDownloadNotProcessedEvent:Medium");
   EXPECT_EQ(
-      row(WebSslConnectionEvent{Web::Blocked, WebSslConnectionErrorEnum::HandshakeUnknownError}),
+      KindOf(WebSslConnectionEvent{Web::Blocked, WebSslConnectionErrorEnum::HandshakeUnknownError}),
       "3E4E9D8E WebSslConnectionEvent:Medium");
-  EXPECT_EQ(row(WebSslInvalidCertificateProcessedEvent{Web::Blocked,
-                                                       WebCertificateStatusEnum::SelfSigned}),
+  EXPECT_EQ(KindOf(WebSslInvalidCertificateProcessedEvent{Web::Blocked,
+                                                          WebCertificateStatusEnum::SelfSigned}),
             "C8D5733A WebSslInvalidCertificateProcessedEvent:Medium");
-  EXPECT_EQ(row(WebSiteDetectEvent{
+  EXPECT_EQ(KindOf(WebSiteDetectEvent{
                 true, {}, u"", {WebSiteCategories::Porno, WebSiteCategories::SexShops}}),
             "AECA5BFE WebSiteDetectEvent:Normal");
   EXPECT_EQ(Query("select result,categories from WebSiteDetectEvent"), "32|17592186044418");
 
-  EXPECT_EQ(row(MailAVCleanObjectFoundEvent{}), "016C9305 MailAVCleanObjectFoundEvent:Normal");
-  EXPECT_EQ(row(MailAVArchiveObjectFoundEvent{}), "601288D0 MailAVArchiveObjectFoundEvent:Normal");
-  EXPECT_EQ(row(MailAVPackedObjectFoundEvent{}), "A63E7BA7 MailAVPackedObjectFoundEvent:Normal");
-  EXPECT_EQ(row(MailAVObjectSkippedEvent{}), "74CDB71D MailAVObjectSkippedEvent:Normal");
-  EXPECT_EQ(row(MailAVObjectScanFailedEvent{}), "94A75A2E MailAVObjectScanFailedEvent:Medium");
-  EXPECT_EQ(row(MailAVInfectedObjectFoundEvent{}), "A4AA2262 MailAVInfectedObjectFoundEvent:Hi");
-  EXPECT_EQ(row(MailAVSuspiciousObjectFoundEvent{}),
+  EXPECT_EQ(KindOf(MailAVCleanObjectFoundEvent{}), "016C9305 MailAVCleanObjectFoundEvent:Normal");
+  EXPECT_EQ(KindOf(MailAVArchiveObjectFoundEvent{}),
+            "601288D0 MailAVArchiveObjectFoundEvent:Normal");
+  EXPECT_EQ(KindOf(MailAVPackedObjectFoundEvent{}), "A63E7BA7 MailAVPackedObjectFoundEvent:Normal");
+  EXPECT_EQ(KindOf(MailAVObjectSkippedEvent{}), "74CDB71D MailAVObjectSkippedEvent:Normal");
+  EXPECT_EQ(KindOf(MailAVObjectScanFailedEvent{}), "94A75A2E MailAVObjectScanFailedEvent:Medium");
+  EXPECT_EQ(KindOf(MailAVInfectedObjectFoundEvent{}), "A4AA2262 MailAVInfectedObjectFoundEvent:Hi");
+  EXPECT_EQ(KindOf(MailAVSuspiciousObjectFoundEvent{}),
             "2690589C MailAVSuspiciousObjectFoundEvent:Medium");
-  EXPECT_EQ(row(MailAVInfectedObjectProcessedEvent{}),
+  EXPECT_EQ(KindOf(MailAVInfectedObjectProcessedEvent{}),
             "259CD3B9 MailAVInfectedObjectProcessedEvent:Medium");
-  EXPECT_EQ(row(MailAVInfectedObjectNotProcessedEvent{}),
+  EXPECT_EQ(KindOf(MailAVInfectedObjectNotProcessedEvent{}),
             "14B0D830 MailAVInfectedObjectNotProcessedEvent:Hi");
+}
 
-  EXPECT_EQ(row(SystemWatcherRollbackProcessedEvent{.infectedObjectName = u"a.exe"}),
+TEST_F(ReportsDbModelTest, EventsOfProgramsAndPaymentsHaveTheirKinds) {
+  EXPECT_EQ(KindOf(SystemWatcherRollbackProcessedEvent{.infectedObjectName = u"a.exe"}),
             "21416164 SystemWatcherRollbackProcessedEvent:Hi");
   EXPECT_EQ(Query("select appName from SystemWatcherRollbackProcessedEvent"), "a.exe");
-  EXPECT_EQ(row(SystemWatcherMalwareProcessedEvent{}),
+  EXPECT_EQ(KindOf(SystemWatcherMalwareProcessedEvent{}),
             "2533FF13 SystemWatcherMalwareProcessedEvent:Normal");
-  EXPECT_EQ(row(FerrinVulnerabilityDetectedEvent{}),
+  EXPECT_EQ(KindOf(FerrinVulnerabilityDetectedEvent{}),
             "FB27022F FerrinVulnerabilityDetectedEvent:Hi");
-  EXPECT_EQ(row(FerrinPhishingUrlDetectedEvent{}), "B38046BB FerrinPhishingUrlDetectedEvent:Hi");
-  EXPECT_EQ(row(FerrinUntrustedCertificateDetectedEvent{}),
+  EXPECT_EQ(KindOf(FerrinPhishingUrlDetectedEvent{}), "B38046BB FerrinPhishingUrlDetectedEvent:Hi");
+  EXPECT_EQ(KindOf(FerrinUntrustedCertificateDetectedEvent{}),
             "BA5B6A5A FerrinUntrustedCertificateDetectedEvent:Hi");
-  EXPECT_EQ(row(FerrinDnsHijackDetectedEvent{u"", "",
-                                             FerrinDnsProtectionActionTypeEnum::CuredInHostsFile}),
+  EXPECT_EQ(KindOf(FerrinDnsHijackDetectedEvent{
+                u"", "", FerrinDnsProtectionActionTypeEnum::CuredInHostsFile}),
             "18C9203F FerrinDnsHijackDetectedEvent:Hi");
+}
 
+TEST_F(ReportsDbModelTest, FailedTasksGoToTheTablesOfTheirComponent) {
   const std::pair<const char16_t*, const char*> components[] = {{u"ids", "NetworkAttackBlocker"},
                                                                 {u"updater", "Updater"},
                                                                 {u"rollbackupdate", "Rollback"},
@@ -335,10 +342,10 @@ TEST_F(ReportsDbModelTest, EachKindOfEventHasItsNumberTableAndSeverity) {
                                                                 {u"mc", "MailAV"},
                                                                 {u"Orvik", "Ferrin"}};
   for (const auto& [type, component] : components) {
-    EXPECT_EQ(row(TaskExecutionFailedEvent{}, {u"Scan_Objects", type}),
+    EXPECT_EQ(KindOf(TaskExecutionFailedEvent{}, {u"Scan_Objects", type}),
               std::string("28CA2D0F ") + component + "TaskExecutionFailedEvent:Hi");
   }
-  EXPECT_EQ(row(TaskExecutionFailedEvent{}, {u"", u"orvik"}), "28CA2D0F ");
+  EXPECT_EQ(KindOf(TaskExecutionFailedEvent{}, {u"", u"orvik"}), "28CA2D0F ");
 }
 
 TEST_F(ReportsDbModelTest, TheNameOfAScanTellsItsKind) {

@@ -39,7 +39,6 @@ using Key = decltype(KeyOf(std::declval<Row>()));
 template <class Row>
 struct Changes : Row {
   Changes& operator+=(const Changes& later) {
-    if (this->eventsCount == 0) return *this = later;
     this->eventsCount += later.eventsCount;
     this->lastEventTimestamp = later.lastEventTimestamp;
     return *this;

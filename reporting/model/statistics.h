@@ -1,5 +1,6 @@
 // Counts by key that grow in memory and are added to the database at the end of each batch. Keys
-// hold texts of other programs: a database that takes nothing must not let them fill the memory.
+// hold texts of other programs: a database that takes nothing must not let them fill the memory,
+// so that beyond a limit new keys are not counted.
 #pragma once
 
 #include <map>

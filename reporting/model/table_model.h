@@ -124,8 +124,8 @@ void DefineColumn(sqlite_wrappers::CreateTableBuilder& builder, const char* name
   }
 }
 
-// For statements of one's own: the whole number that a row holds for the value. Refused like a
-// row's.
+// The number that a row would hold for the value, for statements written by hand. Throws for what a
+// row would refuse.
 template <class T>
 std::int64_t ToStoredNumber(const T& value) {
   return std::get<std::int64_t>(ToColumnValue(value));

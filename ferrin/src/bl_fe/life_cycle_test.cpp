@@ -8,6 +8,7 @@
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
+#include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -239,6 +240,23 @@ TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
   EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, 0, nullptr), eNotHandled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("UNKNOWN for Scan_Quick received"));
+}
+
+TEST_F(LifeCycle, DecidesOnTasksForTheProductAndNotForItsUser) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  const auto user = *windows::ConvertStringSidToSid(u"S-1-5-21-1");
+  ASSERT_TRUE(windows::ImpersonateLoggedOnUser(windows::Token{.user = user}));
+  windows::Sid asked;
+  Signals().OnTaskStart.Connect([&](const cProfileBase&, qon::RecordRef) {
+    asked = windows::GetThreadUser();
+    return qon::eNotReady;
+  });
+  cProfileBase task;
+  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessStartTask, {}, 0, nullptr),
+            qon::eNotReady);
+  EXPECT_NE(asked, user);
+  EXPECT_EQ(windows::GetThreadUser(), user);
+  windows::RevertToSelf();
 }
 
 TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {

@@ -28,8 +28,8 @@ qon::result_t RunAsync(IThreadPool* pool, std::function<void()> action);
 qon::result_t RunAsync(BlCore* core, std::function<void()> action);
 qon::result_t SubmitTask(BlCore* core, qon::ITask* task);
 
-// A task that its caller may wait for. The caller may give up, so the task keeps copies of what it
-// needs and makes.
+// A task that a caller of the older framework may wait for, with results of that framework. The
+// caller may give up, so the task keeps copies of what it needs and makes.
 class WaitableTask : public qon::Object<qon::ITask> {
  public:
   WaitableTask() : m_created(m_done.Create(false)) {}
@@ -48,7 +48,6 @@ class WaitableTask : public qon::Object<qon::ITask> {
   qon::result_t m_result = qon::eUnexpected;  // read once m_done is set
 };
 
-// For callers of the older framework: answers with its codes.
 qon::result_t RunAndWait(WaitableTask* task, BlCore* core, std::uint32_t milliseconds);
 
 }  // namespace bl

@@ -41,6 +41,16 @@ qon::result_t SubmitAction(std::function<void()> action, Submit submit) {
   return submit(task.Get());
 }
 
+template <class Body>
+qon::result_t Guard(Body body) {
+  try {
+    return body();
+  } catch (...) {
+    return ts_qon::QonResultToTesselError(
+        qon::ManageException(ModuleTracer().Get(), "Asynchronous task failed: "));
+  }
+}
+
 }  // namespace
 
 qon::objptr_t<qon::ITask> MakeTask(std::function<void()> action) {
@@ -70,11 +80,7 @@ qon::result_t SubmitTask(BlCore* core, qon::ITask* task) {
 
 qon::result_t WaitableTask::Run() {
   if (!qon::QON_SUCCEEDED(m_created)) return m_created;
-  try {
-    m_result = Work();
-  } catch (...) {
-    m_result = qon::ManageException(ModuleTracer().Get(), "Asynchronous task failed: ");
-  }
+  m_result = Guard([this] { return Work(); });
   return m_done.Set();
 }
 
@@ -83,8 +89,10 @@ qon::result_t WaitableTask::WaitForResult(std::uint32_t milliseconds) {
   const qon::result_t waited = qon::WaitForHandle(m_done, milliseconds);
   // "False" says that the time is over; callers would take it for a success.
   if (waited != qon::sOk) return waited == qon::sFalse ? qon::eTimeout : waited;
-  if (qon::QON_SUCCEEDED(m_result)) HandOverOutput();
-  return m_result;
+  return Guard([this] {
+    if (qon::QON_SUCCEEDED(m_result)) HandOverOutput();
+    return m_result;
+  });
 }
 
 qon::result_t RunAndWait(WaitableTask* task, BlCore* core, std::uint32_t milliseconds) {

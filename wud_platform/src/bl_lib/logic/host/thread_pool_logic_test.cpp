@@ -28,6 +28,10 @@ TEST(ThreadPool, IsNotCreatedWithoutTheHostsFactory) {
   TestEnvironment host;
   host.Remove<qon::IThreadPoolFactory>();
   EXPECT_THROW(MakeLogic<ThreadPool>(host.Environment()), qon::CheckResultFailedException);
+}
+
+TEST(ThreadPool, TracesWhatIsMissing) {
+  const TestEnvironment host;
   EXPECT_EQ(RunAsync(static_cast<IThreadPool*>(nullptr), [] {}), qon::eInvalidArgument);
   EXPECT_EQ(RunAsync(static_cast<BlCore*>(nullptr), [] {}), qon::eInvalidArgument);
   EXPECT_EQ(host.tracer->Text(),
@@ -44,17 +48,19 @@ struct Question final : WaitableTask {
 };
 
 TEST(ThreadPoolThreads, AnswersCallersWhoWait) {
-  TestCore core;
   std::latch goOn{1};
+  TestCore core;
   const struct {
     std::function<qon::result_t()> work;
     std::uint32_t milliseconds;
     qon::result_t result;
     bool handedOver;
-  } cases[] = {{[] { return 1; }, 60000, 1, true},
-               {[] { return qon::eNotFound; }, 60000, qon::eNotFound, false},
-               {[]() -> qon::result_t { throw std::bad_alloc(); }, 60000, qon::eOutOfMemory, false},
-               {[&] { return goOn.wait(), 0; }, 0, qon::eTimeout, false}};
+  } cases[] = {
+      {[] { return 1; }, 60000, 1, true},
+      {[] { return qon::eNotFound; }, 60000, qon::eNotFound, false},
+      {[]() -> qon::result_t { throw qon::ResultCodeException("", 0, qon::eNotFound, u""); }, 60000,
+       qon::Code(0x800000C5), false},
+      {[&] { return goOn.wait(), 0; }, 0, qon::eTimeout, false}};
   for (const auto& c : cases) {
     const auto question = qon::MakeObject<Question>(c.work);
     EXPECT_EQ(RunAndWait(question.Get(), core.Core(), c.milliseconds), c.result);
