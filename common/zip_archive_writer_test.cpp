@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/resource.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +9,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
@@ -80,19 +79,14 @@ TEST_F(ZipArchive, KeepsTheEntriesOfAnExistingArchive) {
 }
 
 TEST_F(ZipArchive, ADiskThatIsFullCostsNoEntryOfAnExistingArchive) {
-  signal(SIGXFSZ, SIG_IGN);
   for (const bool isFull : {false, true}) {
     ZipArchiveWriter archive;
     archive.SetLevel(0);
     ASSERT_TRUE(archive.Open(kArchive));
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    if (isFull) {
-      const rlimit full{120'000, before.rlim_max};
-      setrlimit(RLIMIT_FSIZE, &full);
+    {
+      const fake::FullDisk disk(isFull ? 120'000 : 1'000'000);
+      EXPECT_EQ(archive.AddFile(u"C:\\Data\\a.log"), !isFull);
     }
-    EXPECT_EQ(archive.AddFile(u"C:\\Data\\a.log"), !isFull);
-    setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(archive.Close(), !isFull);
   }
   EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));

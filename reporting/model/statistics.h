@@ -62,7 +62,7 @@ class CountsByKey final : public StatisticsWriter {
   const WriteCounts m_write;
   std::mutex m_lock;
   std::map<Key, Counts> m_counted;
-  // Only of interest to the writer's thread.
+  // Used by one thread at a time, as the database is.
   std::map<Key, Counts> m_written;
   std::set<Key> m_withoutRow;
   std::set<Key> m_secondTime;

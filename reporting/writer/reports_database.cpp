@@ -31,17 +31,22 @@ bool HasCode(const SqliteError& error, Codes... codes) {
   return (... || (error.PrimaryCode() == codes));
 }
 
-// Another user of the file or the machine is the reason, which may pass; the file must stay. Only
-// failed reads say that it is damaged.
-bool SparesTheFile(const SqliteError& error) {
+// Of the I/O errors only failed reads mean damage.
+bool IsDamage(const SqliteError& error) {
   switch (error.Code()) {
     case SQLITE_IOERR_READ:
     case SQLITE_IOERR_SHORT_READ:
     case SQLITE_IOERR_DATA:
     case SQLITE_IOERR_CORRUPTFS:
-      return false;
+      return true;
   }
-  return HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL, SQLITE_IOERR);
+  return HasCode(error, SQLITE_ERROR, SQLITE_CORRUPT, SQLITE_NOTADB);
+}
+
+// A lock, a full disk, no memory or no free handle: these may pass, and the file must stay.
+bool IsCauseOutside(const SqliteError& error) {
+  return !IsDamage(error) && HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL,
+                                     SQLITE_IOERR, SQLITE_CANTOPEN);
 }
 
 qon::FileTime DaysAgo(std::uint32_t days) {
@@ -89,7 +94,7 @@ bool ReportsDatabase::Start() {
     return true;
   } catch (const SqliteError& error) {
     Close();
-    if (!SparesTheFile(error)) throw;
+    if (!IsCauseOutside(error)) throw;
     QON_TRACE(m_tracer, 300) << "Cannot open reports now: " << error;
     return false;
   } catch (...) {
@@ -107,9 +112,7 @@ void ReportsDatabase::OpenOrRepair() {
       Create();
     }
   } catch (const SqliteError& error) {
-    const bool isDamaged =
-        HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_CANTOPEN, SQLITE_NOTADB);
-    if (!isDamaged || SparesTheFile(error)) throw;
+    if (!IsDamage(error)) throw;
     QON_TRACE(m_tracer, 300) << "Cannot create db for reports, trying to repair" << error;
     Replace();
   }
@@ -134,7 +137,12 @@ void ReportsDatabase::PrepareFolder() const {
 
 void ReportsDatabase::Create() {
   Open();
-  m_model.CreateSchema(*m_db);
+  try {
+    m_model.CreateSchema(*m_db);
+  } catch (...) {
+    Close();
+    throw;
+  }
   m_protectFile(m_walPath);
 }
 
@@ -158,7 +166,7 @@ bool ReportsDatabase::Upgrade() {
   } catch (const std::exception& error) {
     QON_TRACE(m_tracer, 300) << "Cannot convert db for reports " << error;
     const auto* sqlite = dynamic_cast<const SqliteError*>(&error);
-    if (sqlite && SparesTheFile(*sqlite)) throw;
+    if (sqlite && IsCauseOutside(*sqlite)) throw;
     return false;
   }
 }
@@ -170,15 +178,17 @@ std::unique_ptr<SqliteDb> ReportsDatabase::Connect() const {
 }
 
 void ReportsDatabase::Open() {
-  constexpr int kAttempts = 10;
   constexpr std::uint32_t kPause = 1000;
+  // Only the start of the product waits for other users of the file. Later on others would wait,
+  // too, and there is always a next time.
+  const int attempts = std::exchange(m_attempts, 1);
   m_db.reset();
   for (int attempt = 1; !m_db; ++attempt) {
     try {
       m_db = Connect();
     } catch (const SqliteError& error) {
       QON_TRACE(m_tracer, 300) << "Failed to open connection: " << error;
-      if (!HasCode(error, SQLITE_BUSY) || attempt == kAttempts) throw;
+      if (!HasCode(error, SQLITE_BUSY) || attempt == attempts) throw;
       QON_TRACE(m_tracer, 500) << "Waiting next try";
       if (m_stop.Wait(kPause) == windows::WaitResult::kSignalled) throw;
     }
@@ -222,9 +232,7 @@ void ReportsDatabase::ApplyLimits(const ReportsLimits& limits) {
     try {
       DeleteOldRows(limits);
     } catch (const SqliteError& error) {
-      const bool isDamaged =
-          HasCode(error, SQLITE_ERROR, SQLITE_IOERR, SQLITE_CORRUPT, SQLITE_NOTADB);
-      if (!isDamaged || SparesTheFile(error)) throw;
+      if (!IsDamage(error)) throw;
       QON_TRACE(m_tracer, 300) << "Cannot vacuum db for reports, trying to repair: " << error;
       Replace();
     }
@@ -245,8 +253,8 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
     events +=
         DeleteEvents("id in (select id from TaskEvent order by id limit ?)", tooMany - events);
   }
-  // What a custom scan was given is no event and has no time. It goes with the scan's own row, or
-  // it would fill the file in the reports' place.
+  // The objects of a custom scan have no time of their own. They go with the report of the scan, or
+  // they would fill the file in the end.
   if (events > 0) {
     m_db->Exec(
         "delete from CustomScanObjects where taskId not in "
@@ -259,8 +267,8 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
   MoveNewRowsToFile();
 }
 
-// The file of new rows, where deleting leaves its traces too, says nothing of how many reports
-// there are, and can't be emptied while somebody reads.
+// Counts the pages in use. The file of new rows grows by deleting, too, and a reader keeps it from
+// being emptied.
 std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const {
   constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
   const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
@@ -269,12 +277,17 @@ std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const 
   const auto read = [this](const char* pragma) {
     return static_cast<std::uint64_t>(m_db->Prepare(pragma).Step().GetInt64(0));
   };
-  const std::uint64_t size = read("PRAGMA page_count;") * read("PRAGMA page_size;");
+  const std::uint64_t size =
+      (read("PRAGMA page_count;") - read("PRAGMA freelist_count;")) * read("PRAGMA page_size;");
   return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
 }
 
 void ReportsDatabase::MoveNewRowsToFile() const {
-  m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();
+  try {
+    m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();
+  } catch (const SqliteError&) {
+    // The rows are as safe where they are.
+  }
 }
 
 // Each event has its row in the one table that it names.

@@ -72,6 +72,7 @@ class ReportsDatabase {
   const qon::objptr_t<qon::ITracer> m_tracer;
   const ProtectFile m_protectFile;
   qon::Event& m_stop;
+  int m_attempts = 10;  // to open a file that is locked, a second apart
   std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
 };

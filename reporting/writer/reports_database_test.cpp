@@ -143,11 +143,6 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   EXPECT_EQ(Events(), events);
 
   grow(4 << 20);
-  // The objects of a scan that is reported, and of one whose report has gone.
-  database.Connection()->Exec(
-      "insert into CustomScanObjects values (7, 'gone', 1), (8, 'kept', 1);"
-      "insert into ODSTaskStatisticsEvent values "
-      "((select max(id) from TaskEvent), 8, '', 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);");
   {
     // Somebody reads older reports all the time.
     SqliteDb reader(kPath, nullptr);
@@ -158,7 +153,6 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   }
   EXPECT_EQ(Events(), events - 512);
   EXPECT_EQ(Query("select min(id) from TaskEvent"), "513");
-  EXPECT_EQ(Query("select name from CustomScanObjects"), "kept");
   const std::string half = std::to_string(events / 2 - 256);
   EXPECT_EQ(Query("select count(*) from NetworkAttackEvent"), half);
   EXPECT_EQ(Query("select count(*) from UpdaterFileDownloadedEvent"), half);
@@ -173,6 +167,29 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   // A file without reports is larger than one megabyte.
   database.ApplyLimits({.megabytes = 1});
   EXPECT_GT(Events(), 0);
+}
+
+TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
+  database.Start();
+  Add(1);
+  clock.Advance(2 * kDayOfMilliseconds);
+  Add(1);
+  database.Connection()->Exec(
+      "insert into CustomScanObjects values (7, 'gone', 1), (8, 'kept', 1);"
+      "insert into ODSTaskStatisticsEvent values (1,7,'',0,0,0,0,0,0,0,0,0,0,0,0),"
+      "(2,8,'',0,0,0,0,0,0,0,0,0,0,0,0);"
+      "update TaskEvent set tableId=48;");
+  database.ApplyLimits({.days = 1});
+  EXPECT_EQ(Query("select group_concat(name) from CustomScanObjects"), "kept");
+}
+
+// The file may be busy for long. Who wants to read or clear reports does not wait for that.
+TEST_F(ReportsDatabaseTest, OnlyTheFirstStartWaitsForABusyFile) {
+  database.Start();
+  database.Close();
+  SqliteDb owner(kPath, nullptr);
+  owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
+  EXPECT_FALSE(database.Start());  // the clock stands still
 }
 
 TEST_F(ReportsDatabaseTest, RemovesWhatIsTooOld) {

@@ -323,8 +323,11 @@ result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {
   out.reset();
   try {
     std::scoped_lock lock(m_databaseLock);
-    // SQLite would create a missing file, and the start take that for an old one.
-    if (!m_database.Connection()) return qon::eNotInitialized;
+    // SQLite would create a missing file, which the next start would take for one of an older
+    // version.
+    if (!m_database.Connection()) {
+      if (const result_t notReady = MakeReady()) return notReady;
+    }
     out = m_database.Connect();
     return qon::sOk;
   } catch (...) {
@@ -347,6 +350,7 @@ result_t ReportsWriter::ClearReports() {
       if (error.PrimaryCode() != SQLITE_CORRUPT) throw;
       QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
       m_database.Replace();
+      m_database.Clear();  // of what is counted in memory
     }
   } catch (...) {
     return qon::ManageException(Tracer(), "Cannot clear reports");

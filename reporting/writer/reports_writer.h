@@ -55,7 +55,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // In one transaction, together with the statistics. An event that the database refuses ends it,
   // unless each event is written on its own.
   void WriteBatch(const Batch& batch, bool onItsOwn);
-  // Why nothing can be written now; 0 if it can.
+  // Opens the file if that has failed before. Why nothing can be written; 0 if it can.
   result_t MakeReady();
   void TraceIoError(const sqlite_wrappers::SqliteError& error) const;
   void EndWriting();

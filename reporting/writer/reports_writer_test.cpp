@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sqlite3.h>
-#include <sys/resource.h>
+
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +15,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/path.h"
 #include "reporting/model/records/antispam.h"
@@ -228,45 +229,39 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithALockedAndADamagedFile) {
 }
 
 TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
-  signal(SIGXFSZ, SIG_IGN);
   Start();
   Publish(Attack(u"first"));
   Flush();
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full{1, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
-  NetworkAttackStatistics blocked;
-  blocked.blocked = 5;
-  Publish(blocked);
-  for (int i = 0; i < 1'001; ++i) Publish(Attack(u"lost"));
-  while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
+  {
+    const fake::FullDisk disk;
+    NetworkAttackStatistics blocked;
+    blocked.blocked = 5;
+    Publish(blocked);
+    for (int i = 0; i < 1'001; ++i) Publish(Attack(u"lost"));
+    while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
+    }
   }
-  setrlimit(RLIMIT_FSIZE, &before);
   Publish(Attack(u"second"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
 }
 
-// Neither a file that is locked when the product starts nor a disk that takes nothing then costs
-// any report that is stored, or the later ones.
+// A disk that takes nothing when the product starts costs neither the stored reports nor later
+// ones.
 TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
-  signal(SIGXFSZ, SIG_IGN);
   Start();
   Publish(Attack(u"first"));
   Flush();
   core.Signals().OnStop();
 
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full{1, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
   TestCore next;
   const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
   nextWriter->Subscribe(listener.Get());
-  next.Signals().OnStartup(false);
-  setrlimit(RLIMIT_FSIZE, &before);
+  {
+    const fake::FullDisk disk;
+    next.Signals().OnStartup(false);
+  }
   EXPECT_THAT(next.tracer->Text(), HasSubstr("Cannot open reports now"));
   const int written = listener->statistics;
   nextWriter->Publish(task, Attack(u"second"));
