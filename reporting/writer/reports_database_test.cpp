@@ -183,6 +183,12 @@ TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
   EXPECT_EQ(Query("select group_concat(name) from CustomScanObjects"), "kept");
 }
 
+TEST_F(ReportsDatabaseTest, WhatCannotBeOpenedIsNotReplaced) {
+  drives.MakeFolder(kPath);
+  EXPECT_FALSE(database.Start());
+  EXPECT_EQ(qon::filesystem::CheckIsDirectory(kPath), qon::sOk);
+}
+
 // The file may be busy for long. Who wants to read or clear reports does not wait for that.
 TEST_F(ReportsDatabaseTest, OnlyTheFirstStartWaitsForABusyFile) {
   database.Start();
