@@ -73,7 +73,12 @@ void CreateComponentTable(SqliteDb& db, const ComponentTable& component) {
                        [](Statement& statement, std::uint32_t id) { statement.Bind(id); });
 }
 
+// An older file, made without a unique index, may have rows that it refuses. The newest stay.
 void CreateIndex(SqliteDb& db, const IndexModel& index) {
+  if (index.unique) {
+    db.Exec("delete from " + index.table + " where rowid not in (select max(rowid) from " +
+            index.table + " group by " + index.columns + ");");
+  }
   db.Exec((index.unique ? "create unique index if not exists " : "create index if not exists ") +
           index.name + " on " + index.table + "(" + index.columns + ");");
 }

@@ -71,6 +71,21 @@ TEST_F(DatabaseFileTest, ABusyFileIsNoOldFile) {
   EXPECT_THROW(model.IsSchemaCurrent(db), SqliteError);
 }
 
+// A failed upgrade would cost all reports.
+TEST_F(DatabaseFileTest, AnUpgradeMakesRowsUniqueThatWereNot) {
+  const auto db = Open();
+  model.CreateSchema(*db);
+  db->Exec(
+      "drop index AggregatedDailyProtectionStatisticsIntervalIndex;"
+      "insert into AggregatedDailyProtectionStatistics values "
+      "(1,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,7), (2,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,7),"
+      "(3,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,8);"
+      "update Version set schemaVersion='43';");
+  EXPECT_TRUE(model.UpgradeSchema(*db));
+  EXPECT_EQ(Text(*db, "select group_concat(threats) from AggregatedDailyProtectionStatistics"),
+            "2,3");
+}
+
 // Whenever the upgrade is killed, the file is as it was, and the next start upgrades it.
 TEST_F(DatabaseFileTest, UpgradesKeepEveryReport) {
   std::string schema;

@@ -160,15 +160,14 @@ void ReportsDatabase::OpenExisting() {
 bool ReportsDatabase::Upgrade() {
   QON_TRACE(m_tracer, 700) << "Version is incompatible, converting: " << m_path;
   try {
-    const bool upgraded = m_model.UpgradeSchema(*m_db);
-    Open();
-    return upgraded;
-  } catch (const std::exception& error) {
+    m_model.UpgradeSchema(*m_db);
+  } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, 300) << "Cannot convert db for reports " << error;
-    const auto* sqlite = dynamic_cast<const SqliteError*>(&error);
-    if (sqlite && IsCauseOutside(*sqlite)) throw;
+    if (IsCauseOutside(error)) throw;
     return false;
   }
+  Open();
+  return m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
 }
 
 std::unique_ptr<SqliteDb> ReportsDatabase::Connect() const {

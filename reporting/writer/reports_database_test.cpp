@@ -23,6 +23,26 @@ constexpr const char16_t* kFolder = u"C:\\Report\\Database";
 constexpr const char16_t* kPath = u"C:\\Report\\Database\\reports.db";
 constexpr std::uint64_t kDayOfMilliseconds = 86'400'000;
 
+// Lets something happen between two steps: when a text is traced.
+class Interruption final : public qon::Object<qon::ITracer> {
+ public:
+  Interruption(std::string text, std::function<void()> action)
+      : m_text(std::move(text)), m_action(std::move(action)) {}
+  qon::result_t GetRecordMemory(std::uint32_t, char** buffer, std::uint32_t size) override {
+    m_record.resize(size);
+    *buffer = m_record.data();
+    return qon::sOk;
+  }
+  void Commit(char*, std::uint32_t) override {
+    if (m_record.find(m_text) != m_record.npos) m_action();
+  }
+
+ private:
+  const std::string m_text;
+  const std::function<void()> m_action;
+  std::string m_record;
+};
+
 class ReportsDatabaseTest : public testing::Test {
  protected:
   ReportsDatabaseTest() { stop.Create(false); }
@@ -101,6 +121,37 @@ TEST_F(ReportsDatabaseTest, KeepsWhatItCanReadAndReplacesTheRest) {
   drives.Write(kPath, std::string(10'000, 'x'));
   database.Start();
   EXPECT_EQ(Events(), 0);
+}
+
+TEST_F(ReportsDatabaseTest, AFileThatAnotherProcessUpgradesMeanwhileStays) {
+  database.Start();
+  Add(4);
+  database.Connection()->Exec("update Version set schemaVersion='43'");
+  database.Close();
+  const auto tracerOfOther = qon::MakeObject<Interruption>("converting", [&] {
+    database.Start();
+    database.Close();
+  });
+  ReportsDatabase other(
+      model, kPath, tracerOfOther.Get(), [](const std::u16string&) {}, stop);
+  EXPECT_TRUE(other.Start());
+  database.Start();
+  EXPECT_EQ(Events(), 4);
+}
+
+TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
+  database.Start();
+  Add(4);
+  database.Connection()->Exec("update Version set schemaVersion='43'");
+  database.Close();
+  int calls = 0;
+  const auto failSecond = [&](const std::u16string&) {
+    if (++calls == 2) throw std::bad_alloc();
+  };
+  ReportsDatabase other(model, kPath, nullptr, failSecond, stop);
+  EXPECT_THROW(other.Start(), std::bad_alloc);
+  database.Start();
+  EXPECT_EQ(Events(), 4);
 }
 
 // A lock says nothing about the file, whose reports must stay.
