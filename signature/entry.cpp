@@ -165,7 +165,10 @@ navt_result Entry::CheckSignature(Context& context, const Keys& keys) {
     result =
         VerifyRecord(context.verifier ? &*context.verifier : nullptr,
                      {m_scan->record.data(), m_scan->record.size()}, m_scan->signedDigest, bytes);
-    if (result == NAVT_OK) break;
+    if (result == NAVT_OK) {
+      signer = key;
+      break;
+    }
   }
   return result;
 }

@@ -62,6 +62,7 @@ class Entry {
   navt_result status = NAVT_ST_NOT_PROCESSED;
   bool isDone = false;
   std::uint32_t verifiedBy = 0;  // objects
+  const Node* signer = nullptr;  // the key that verified the signature
   NodePtr tree;                  // a registry that was read while another one was looked for
 
  private:

@@ -284,11 +284,15 @@ struct Stream {
   std::size_t at = 0;
   int finished = 0;
   char buffer[10];
+  std::string later = text;  // what it holds once it has been read
 
   static int Refill(void* context, void* buffer, std::uint32_t capacity, int operation) {
     auto& stream = *static_cast<Stream*>(context);
     if (operation == 1) stream.at = 0;
-    if (operation == 4) ++stream.finished;
+    if (operation == 4) {
+      ++stream.finished;
+      stream.text = stream.later;
+    }
     if (operation != 2) return 0;
     const std::size_t size = stream.text.copy(static_cast<char*>(buffer), capacity, stream.at);
     stream.at += size;
@@ -306,6 +310,21 @@ TEST_F(Navt, ReadsStreamsThroughTheirBuffers) {
   const navt_result result = navt_prepare_registries(context, list, 0);
   EXPECT_EQ(Finish(list, result), (Outcome{NAVT_OK, {NAVT_OK, NAVT_OK}}));
   EXPECT_GT(streams[0].finished, 0);
+}
+
+TEST_F(Navt, RefusesRegistriesThatChangeOnceTheyAreVerified) {
+  const signing::PrivateKey stranger = signing::MakeKey();
+  Stream stream{intermediate};
+  stream.later = SignFile(
+      KeyRegistry(kIntermediateRegistry, {{PublicKeyOf(stranger), signing::kTestCatalogue}}),
+      stranger);
+  navt_list list = nullptr;
+  navt_list_create(&list);
+  Add(list, root, true);
+  navt_list_add_registry_buffer(list, 0, stream.buffer, 10, &Stream::Refill, &stream);
+  const navt_result result = navt_prepare_registries(context, list, 0);
+  EXPECT_EQ(Finish(list, result),
+            (Outcome{NAVT_ERR_NOT_FOUND, {NAVT_OK, NAVT_ERR_SIGNATURE_INVALID}}));
 }
 
 // Objects may name the registry that has to vouch for them, and their place in it.
@@ -364,6 +383,43 @@ TEST_F(Navt, HeedsTheParametersOfTheList) {
               value == 1 ? NAVT_OK : NAVT_ERR_REGISTRY_REJECTED);
     EXPECT_EQ(Attribute(list->LastChild(), NAVT_ATTRIBUTE_IDENTIFIER),
               value == 1 ? signing::kTestCatalogue : 0);
+    navt_list_destroy(list);
+  }
+}
+
+// A context keeps its registries, but they vouch for nothing that their key was not given for.
+TEST_F(Navt, KeepsCataloguesToTheirIdentifierAndParameters) {
+  constexpr std::uint32_t kSameLowBits = 0x10000 | signing::kOtherTestCatalogue;
+  const signing::PublicKey key = PublicKeyOf(signing::kTestDataKey);
+  signing::Record keys{kRegistryNode};
+  keys.children = {signing::KeyRecord(key, signing::kTestCatalogue, 1),
+                   signing::KeyRecord(key, kSameLowBits, 2),
+                   signing::KeyRecord(PublicKeyOf(signing::MakeKey()), signing::kTestCatalogue, 3)};
+  keys.children[2].properties.back().second = signing::Dword(2);  // the others are for 1
+  const std::string registries[] = {
+      root, SignFile(signing::WriteRegistry(kIntermediateRegistry, keys), signing::kTestRootKey),
+      signing::TestCatalogue({signing::DigestForCatalogue("a")}, kSameLowBits),
+      signing::TestCatalogue({signing::DigestForCatalogue("a")})};
+  const struct {
+    std::uint32_t parameter, registry;
+    navt_result status, result;
+  } cases[] = {
+      {1, signing::kTestCatalogue, NAVT_OK, NAVT_OK},
+      {2, signing::kTestCatalogue, NAVT_ERR_SIGNATURE_INVALID, NAVT_ERR_NOT_TRUSTED},
+      {1, kSameLowBits, NAVT_OK, NAVT_OK},
+      {1, signing::kOtherTestCatalogue, NAVT_OK, NAVT_ERR_NOT_TRUSTED},
+  };
+  for (const auto& c : cases) {
+    navt_list list = nullptr;
+    navt_list_create(&list);
+    list->CreateChild(0x09010001, BytesOf(c.parameter));
+    for (const std::string& registry : registries) Add(list, registry, true);
+    EXPECT_EQ(navt_prepare_registries(context, list, 0), NAVT_OK);
+    EXPECT_EQ(Attribute(list->LastChild(), NAVT_ATTRIBUTE_FAILURE),
+              c.status == NAVT_OK ? 0 : c.status);
+    navt_list_add_object_buffer(list, 0, "a", 1, nullptr, nullptr);
+    EXPECT_EQ(navt_check_objects(context, list, c.registry), c.result)
+        << c.parameter << " " << c.registry;
     navt_list_destroy(list);
   }
 }

@@ -21,6 +21,7 @@ class ObjectCheck {
   bool IsEmpty() const { return m_objects.empty(); }
 
   navt_result Run(std::uint32_t wanted) {
+    CollectCatalogues();
     const Vector<std::uint32_t> needed = FindNeededRegistries(m_context, m_list, wanted);
     for (Entry& object : m_objects) {
       const std::uint32_t named = object.Attribute(NAVT_ATTRIBUTE_REGISTRY).value_or(0);
@@ -66,10 +67,23 @@ class ObjectCheck {
     }
   }
 
+  // Those accepted for other parameters than the list's do not count.
+  void CollectCatalogues() {
+    for (const Node* set = m_context.node->FirstChild(); set; set = set->NextSibling()) {
+      if (KindOf(set->Id()) != KindOf(kObjectRegistrySets)) continue;
+      for (const Node* registry = set->FirstChild(); registry; registry = registry->NextSibling()) {
+        if (IsVerified(m_context, registry->FindProperty(kDigestProperty)->Value(),
+                       registry->DwordProperty(kTargetProperty), &m_list)) {
+          m_catalogues.push_back(registry);
+        }
+      }
+    }
+  }
+
   void CheckCatalogues(Entry& object, std::uint32_t id) {
-    const Node* const set = m_context.node->FindChild(Context::SetOf(id));
-    for (const Node* registry = set ? set->FirstChild() : nullptr; registry && !object.isDone;
-         registry = registry->NextSibling()) {
+    for (const Node* registry : m_catalogues) {
+      if (object.isDone) return;
+      if (registry->DwordProperty(kTargetProperty) != id) continue;
       object.status = object.ComputeDigest(m_context);
       if (object.status != NAVT_OK) return;
       object.status = m_context.CatalogueOf(*registry).Check(
@@ -109,6 +123,7 @@ class ObjectCheck {
   Context& m_context;
   Node& m_list;
   Vector<Entry> m_objects;
+  Vector<const Node*> m_catalogues;
 };
 
 }  // namespace

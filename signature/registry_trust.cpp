@@ -49,17 +49,21 @@ bool IsIndexed(const Node& index, const Node& key, std::uint32_t target) {
   return false;
 }
 
+void CopyConstraints(const Node& key, Node& entry) {
+  for (const Cell& constraint : key.Properties()) {
+    if (!IsConstraint(constraint.Id())) continue;
+    const bool isByteArray = ClassOf(constraint.Id()) == 3;
+    entry.AddProperty(isByteArray ? MakeId(0x2A03, NumberOf(constraint.Id())) : constraint.Id(),
+                      constraint.Value());
+  }
+}
+
 // Keys without a constraint are not indexed: what they may sign is never looked for.
 void AddToIndex(Node& index, const Node& key) {
   const std::uint32_t target = key.DwordProperty(kTargetProperty);
   if (target == 0 || IsIndexed(index, key, target)) return;
   NodePtr entry = Node::Create(index.FirstChild()->DrawChildId(kIndexEntryKind), BytesOf(target));
-  for (const Cell& constraint : key.Properties()) {
-    if (!IsConstraint(constraint.Id())) continue;
-    const bool isByteArray = ClassOf(constraint.Id()) == 3;
-    entry->AddProperty(isByteArray ? MakeId(0x2A03, NumberOf(constraint.Id())) : constraint.Id(),
-                       constraint.Value());
-  }
+  CopyConstraints(key, *entry);
   if (!entry->Properties().empty()) index.FirstChild()->Link(entry);
 }
 
@@ -128,6 +132,32 @@ bool HasSingle(const Node* set) {
   }
   return false;
 }
+
+bool IsWhollyInMemory(const Node& entry) {
+  return KindOf(entry.Id()) == kRegistryBuffer && !entry.AddressProperty<void>(kRefillProperty);
+}
+
+// Hashes what it hands out.
+class HashedSource final : public Source {
+ public:
+  explicit HashedSource(Source& source) : m_source(source) {}
+
+  std::string_view Next() override {
+    const std::string_view data = m_source.Next();
+    m_hash.Update(data);
+    return data;
+  }
+  // With what has not been read yet.
+  Digest Finish() {
+    while (!Next().empty()) {
+    }
+    return m_hash.Finish();
+  }
+
+ private:
+  Source& m_source;
+  GostHash m_hash;
+};
 
 class Preparation {
  public:
@@ -237,13 +267,12 @@ class Preparation {
   navt_result Find(Search& search, NodePtr* tree) {
     for (Entry& entry : m_entries) {
       if (entry.isDone || !IsRegistry(entry.GetNode())) continue;
-      if (entry.ComputeDigest(m_context) == NAVT_OK &&
-          IsKnown(search.accepted, search.id, entry.Digest())) {
+      if (entry.tree && entry.tree->DwordProperty(kTargetProperty) != search.id) continue;
+      entry.status = Verify(entry, search);
+      if (entry.status == NAVT_OK && IsKnown(search.accepted, search.id, entry.Digest())) {
         Finish(entry, search.id);
         return NAVT_ERR_ALREADY_KNOWN;
       }
-      if (entry.tree && entry.tree->DwordProperty(kTargetProperty) != search.id) continue;
-      entry.status = Verify(entry, search);
       if (entry.status == NAVT_OK && !entry.tree) entry.status = ReadTree(entry);
       if (entry.status != NAVT_OK) continue;
       if (entry.tree->DwordProperty(kTargetProperty) != search.id) {
@@ -270,25 +299,32 @@ class Preparation {
     entry.SetAttribute(NAVT_ATTRIBUTE_IDENTIFIER, id);
   }
 
-  navt_result ReadTree(Entry& entry) {
+  // The data is read once more. Unless it lies in memory, it may be other data by now.
+  navt_result ReadTree(Entry& entry) try {
     SourcePtr source;
     const navt_result result =
         OpenEntry(m_context, entry.GetNode(), NAVT_ERR_OPEN_REGISTRY, &source);
     if (result != NAVT_OK) return result;
     NodePtr tree;
-    const navt_result readResult = ReadRegistry(*source, 0, &tree);
+    HashedSource hashed(*source);
+    const bool mayDiffer = !IsWhollyInMemory(entry.GetNode());
+    const navt_result readResult = ReadRegistry(mayDiffer ? hashed : *source, 0, &tree);
     if (readResult != NAVT_OK) return readResult;
+    if (mayDiffer && View(hashed.Finish()) != entry.Digest()) return NAVT_ERR_SIGNATURE_INVALID;
     if (KindOf(tree->Id()) != KindOf(kRegistryNode)) return NAVT_ERR_READ;
     tree->SetProperty(kDigestProperty, entry.Digest());
     entry.tree = std::move(tree);
     return NAVT_OK;
+  } catch (const BadData&) {
+    return NAVT_ERR_READ;
   }
 
-  // Signatures are verified once for each role: a key's right to sign one says nothing of others.
+  // Signatures are verified once for each role and its parameters: a key's right to sign one says
+  // nothing of others.
   navt_result Verify(Entry& entry, const Search& search) {
     const navt_result digestResult = entry.ComputeDigest(m_context);
     if (digestResult != NAVT_OK) return digestResult;
-    if (IsVerified(entry.Digest(), search.id)) return NAVT_OK;
+    if (IsVerified(m_context, entry.Digest(), search.id, search.parameters)) return NAVT_OK;
     Keys keys;
     for (const Node* registry : search.trusted) {
       CollectKeys(*registry, search.id, search.parameters, &keys);
@@ -298,18 +334,9 @@ class Preparation {
     Node& root = *m_context.node;
     Node* const verified = root.CreateChild(root.DrawChildId(kVerifiedDigestKind), entry.Digest());
     if (!verified) return NAVT_ERR_NO_MEMORY;
-    verified->SetProperty(kTargetProperty, search.id);
+    CopyConstraints(*entry.signer, *verified);
+    verified->SetProperty(kTargetProperty, search.id);  // last: without it the entry says nothing
     return NAVT_OK;
-  }
-
-  bool IsVerified(std::string_view digest, std::uint32_t id) const {
-    for (const Node* child = m_context.node->FirstChild(); child; child = child->NextSibling()) {
-      if (KindOf(child->Id()) == kVerifiedDigestKind && child->Value() == digest &&
-          child->DwordProperty(kTargetProperty) == id) {
-        return true;
-      }
-    }
-    return false;
   }
 
   Context& m_context;
@@ -325,6 +352,18 @@ void CollectKeys(const Node& registry, std::uint32_t target, const Node* paramet
     if (target != 0 && key->DwordProperty(kTargetProperty) != target) continue;
     if (!parameters || IsAdmitted(*key, *parameters)) keys->push_back(key);
   }
+}
+
+bool IsVerified(const Context& context, std::string_view digest, std::uint32_t id,
+                const Node* parameters) {
+  for (const Node* child = context.node->FirstChild(); child; child = child->NextSibling()) {
+    if (KindOf(child->Id()) == kVerifiedDigestKind && child->Value() == digest &&
+        child->DwordProperty(kTargetProperty) == id &&
+        (!parameters || IsAdmitted(*child, *parameters))) {
+      return true;
+    }
+  }
+  return false;
 }
 
 Vector<std::uint32_t> FindNeededRegistries(Context& context, const Node& list,

@@ -14,6 +14,11 @@ namespace navt {
 // admit (null = none to heed).
 void CollectKeys(const Node& registry, std::uint32_t target, const Node* parameters, Keys* keys);
 
+// Whether a key that may sign registries with this identifier, for lists with these parameters
+// (null = any), has signed the one with this digest.
+bool IsVerified(const Context& context, std::string_view digest, std::uint32_t id,
+                const Node* parameters);
+
 // The object registries that the context's index names, `wanted` first when it is not 0; then no
 // others. An index is read from the list when the context has none.
 Vector<std::uint32_t> FindNeededRegistries(Context& context, const Node& list,

@@ -78,7 +78,7 @@ result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) 
   if (!QON_SUCCEEDED(result)) return result;
   std::size_t read = 0;
   result = file.Read(data.data(), data.size(), read);
-  data.resize(read);
+  if (read != data.size()) data.clear();  // a part says nothing of the whole
   return result;
 }
 
@@ -100,7 +100,7 @@ result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data) 
         storage->Read(data.data() + done, static_cast<std::uint32_t>(data.size() - done), &read);
     if (!QON_SUCCEEDED(result)) return result;
   }
-  data.resize(done);
+  if (done != data.size()) data.clear();
   return result;
 }
 

@@ -25,7 +25,8 @@ constexpr std::u16string_view kRoot = u"C:\\Keys\\zt.pbv", kIntermediate = u"C:\
 // A stream that hands out seven bytes at a time.
 class Storage final : public qon::Object<qon::IStream> {
  public:
-  explicit Storage(std::string data) : m_data(std::move(data)) {}
+  explicit Storage(std::string data, std::uint64_t withheld = 0)
+      : m_data(std::move(data)), m_withheld(withheld) {}
   qon::result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
     *read = static_cast<std::uint32_t>(
         m_data.copy(static_cast<char*>(buffer), std::min(count, 7u), m_at));
@@ -37,12 +38,13 @@ class Storage final : public qon::Object<qon::IStream> {
     return qon::sOk;
   }
   qon::result_t GetSize(std::uint64_t* size) override {
-    *size = m_data.size();
+    *size = m_data.size() + m_withheld;
     return qon::sOk;
   }
 
  private:
   std::string m_data;
+  std::uint64_t m_withheld;  // bytes that it has, but doesn't hand out
   std::size_t m_at = 3;
 };
 
@@ -58,9 +60,9 @@ class SignatureCheck : public testing::Test {
     tracer->Clear();
     return CheckFileSignature(tracer.Get(), kRoot, kIntermediate, path);
   }
-  bool CheckStorage(std::string data, std::u16string_view name) {
+  bool CheckStorage(std::string data, std::u16string_view name, std::uint64_t withheld = 0) {
     tracer->Clear();
-    const auto storage = qon::MakeObject<Storage>(std::move(data));
+    const auto storage = qon::MakeObject<Storage>(std::move(data), withheld);
     return CheckStorageSignature(tracer.Get(), kRoot, kIntermediate, name, storage.Get());
   }
 
@@ -78,6 +80,7 @@ TEST_F(SignatureCheck, VerifiesFilesAndStoragesUnderTheirNames) {
   const std::string data = signing::SignForTests("content", u"settings");
   EXPECT_TRUE(CheckStorage(data, u"d:Settings")) << tracer->Text();
   EXPECT_FALSE(CheckStorage(data, u"other"));
+  EXPECT_FALSE(CheckStorage(data, u"Settings", 1));
 }
 
 TEST_F(SignatureCheck, TracesWhyItRefuses) {
