@@ -363,7 +363,7 @@ LogicFactory::Instance Create(LogicFactory& factory, const LogicRow& row) {
   LogicFactory::Instance component = constructor != constructors.end()
                                          ? constructor->construct(logicEnvironment, needed)
                                          : MakePlaceholder(logicEnvironment, row);
-  if (component) Configure(row.clsid, *component, logicEnvironment.Core());
+  if (component) Configure(row.clsid, *component, logicEnvironment.Core().get());
   return component;
 }
 

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "platform/qon/service_locator.h"
 #include "platform/qon/thread_pool.h"
@@ -37,9 +38,11 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   IMessageDispatcher& Dispatcher() const { return *m_dispatcher; }
   // The host's root locator. It finds the module's published components as well.
   qon::IServiceLocator* GetServiceLocator() const { return m_locator; }
-  // Null once the core has ended: a host that kept a factory can outlive it.
-  BlCore* Core() const { return m_core; }
-  void ForgetCore() { m_core = nullptr; }
+  // Null once the core has ended: a host that kept a factory can outlive it. The core's destruction
+  // waits for whoever holds what this answers, so hold it for the length of a call.
+  std::shared_ptr<BlCore> Core() const;
+  void ForgetCore();
+  void WaitForUsersOfCore() const;
 
   // Expands "%ProductRoot%" and its like; throws when the host has no such service.
   qon::objptr_t<qon::IEnvironment> GetEnvironment() const;
@@ -56,7 +59,10 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   qon::IServiceLocator* const m_locator;
   const std::shared_ptr<SignalHub> m_signals;
   const std::shared_ptr<IMessageDispatcher> m_dispatcher;
-  std::atomic<BlCore*> m_core;
+  // Shared with those who hold the core, who may outlive this.
+  const std::shared_ptr<std::atomic<bool>> m_isCoreUsed = std::make_shared<std::atomic<bool>>(true);
+  mutable std::mutex m_lock;  // guards the next
+  std::shared_ptr<BlCore> m_core;
 };
 
 }  // namespace bl

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -140,6 +141,8 @@ class ProductSyncData {
 // Items, settings and the rest are changed only in a scope that is opened for it.
 class ProductSyncDataAccessor {
  public:
+  ProductSyncDataAccessor(std::shared_ptr<BlCore> core, bool modify);
+  // For those who know that the core outlives the scope.
   ProductSyncDataAccessor(BlCore* core, bool modify);
   ~ProductSyncDataAccessor();
   ProductSyncDataAccessor(const ProductSyncDataAccessor&) = delete;
@@ -148,7 +151,7 @@ class ProductSyncDataAccessor {
   ProductStates& GetData() const { return m_data.m_states; }
 
  private:
-  BlCore& m_core;
+  const std::shared_ptr<BlCore> m_core;
   ProductSyncData& m_data;
 };
 

@@ -43,7 +43,7 @@ class Counter final : public Logic<ICounter> {
     SubscribeMessage(0x5E550001, 1, &Counter::OnMessage);
   }
   std::uint32_t Count() override { return m_count; }
-  bool HasCore() const { return Environment().Core(); }
+  bool HasCore() const { return Environment().Core() != nullptr; }
 
  private:
   void OnGuiReady(std::uint32_t) { ++m_count; }
@@ -291,6 +291,28 @@ TEST_F(BlCoreThreads, MayWorkOnWhileTheCoreEnds) {
     }
     host.WaitForTasks();
     host.calls->Take();
+  }
+}
+
+TEST_F(BlCoreThreads, MayCallTheCoreWhileItIsDestroyed) {
+  host.tracer->SetLevel(0);
+  for (int round = 0; round < 100; ++round) {
+    core = std::make_unique<ToyCore>(&Register, lifeCycle);
+    ASSERT_EQ(Init(), qon::sOk);
+    const auto environment = GetLogic<ILogicEnvironment>(*core->GetLogicFactory());
+    const auto& kept = static_cast<LogicEnvironment&>(*environment);
+    std::atomic<int> calls{0};
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        while (const auto used = kept.Core()) {
+          used->QueryService<ICounter>();
+          ++calls;
+        }
+      });
+    }
+    while (calls < 10) std::this_thread::yield();
+    core = nullptr;
   }
 }
 

@@ -6,7 +6,7 @@
 namespace bl {
 
 qon::objptr_t<IBlService> LogicAccessories::GetStateProvider() const {
-  BlCore* core = m_environment.Core();
+  const auto core = m_environment.Core();
   return core ? core->GetStateProvider() : nullptr;
 }
 

@@ -222,17 +222,18 @@ void LogicBase::RunCleanupActions() {
 
 void LogicBase::FireAsync(std::function<void()> action) {
   QON_TRACE(Tracer(), 700) << "Fire async execution";
-  RunAsync(m_environment->Core(), [this, tracked = GetTrackingPtr(), action = std::move(action)] {
-    const auto alive = tracked.lock();
-    if (!alive) return;
-    QON_TRACE(Tracer(), 700) << "Async execution begin";
-    action();
-    QON_TRACE(Tracer(), 700) << "Async execution completed";
-  });
+  RunAsync(m_environment->Core().get(),
+           [this, tracked = GetTrackingPtr(), action = std::move(action)] {
+             const auto alive = tracked.lock();
+             if (!alive) return;
+             QON_TRACE(Tracer(), 700) << "Async execution begin";
+             action();
+             QON_TRACE(Tracer(), 700) << "Async execution completed";
+           });
 }
 
 void LogicBase::PublishSelf(qon::ClassId clsid) {
-  BlCore* core = m_environment->Core();
+  const auto core = m_environment->Core();
   if (const auto factory = core ? core->GetLogicFactory() : nullptr) {
     factory->PublishInstance(clsid, qon::objptr_t<qon::IObject>(static_cast<qon::IObject*>(this)));
   }

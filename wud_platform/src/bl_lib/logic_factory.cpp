@@ -290,7 +290,8 @@ void LogicFactory::LeaveCreation(Registration& registration, Instance instance) 
       m_creationOrder.push_back(&registration);
     }
   }
-  if (instance && registration.isPublished) PublishInstance(registration.clsid, instance);
+  // A component that failed may have published itself before.
+  if (!instance || registration.isPublished) PublishInstance(registration.clsid, instance);
   m_creationEnded.notify_all();
 }
 

@@ -84,6 +84,19 @@ TEST(LogicFactory, CreatesEachClassOnceAndAgainAfterNothingCame) {
   EXPECT_EQ(calls, 2);
 }
 
+TEST(LogicFactory, ForgetsWhatPublishedItselfAndFailed) {
+  LogicFactory factory;
+  factory.RegisterLogic(
+      A, {1}, {},
+      [](LogicFactory& f) -> Instance {
+        f.PublishInstance(A, Make(1));
+        throw std::runtime_error("failed");
+      },
+      false);
+  EXPECT_THAT([&] { factory.GetInterface(1); }, FailsWith("failed"));
+  EXPECT_THAT([&] { factory.GetInterface(1); }, FailsWith("failed"));
+}
+
 TEST(LogicFactory, ReportsALoopAndForgetsIt) {
   LogicFactory factory;
   bool loop = true;

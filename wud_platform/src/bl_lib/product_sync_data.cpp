@@ -168,11 +168,14 @@ void ProductSyncData::TraceSent(const char* message, qon::result_t result) const
   }
 }
 
-ProductSyncDataAccessor::ProductSyncDataAccessor(BlCore* core, bool modify)
-    : m_core(Required(core)), m_data(*m_core.SyncData()) {
+ProductSyncDataAccessor::ProductSyncDataAccessor(std::shared_ptr<BlCore> core, bool modify)
+    : m_core(std::move(core)), m_data(*Required(m_core.get()).SyncData()) {
   m_data.BeginAccess(modify);
 }
 
-ProductSyncDataAccessor::~ProductSyncDataAccessor() { m_data.EndAccess(m_core); }
+ProductSyncDataAccessor::ProductSyncDataAccessor(BlCore* core, bool modify)
+    : ProductSyncDataAccessor(std::shared_ptr<BlCore>(std::shared_ptr<void>(), core), modify) {}
+
+ProductSyncDataAccessor::~ProductSyncDataAccessor() { m_data.EndAccess(*m_core); }
 
 }  // namespace bl

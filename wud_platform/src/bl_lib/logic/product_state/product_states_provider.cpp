@@ -12,7 +12,8 @@ void Copy(const ProductStateItems& from, std::vector<std::string>& to) {
 
 class ProductStateWriter final : public qon::Object<IProductStateWriter> {
  public:
-  explicit ProductStateWriter(BlCore* core) : m_core(core), m_scope(core, true) {}
+  explicit ProductStateWriter(const std::shared_ptr<BlCore>& core)
+      : m_core(core), m_scope(core, true) {}
 
   result_t GetItemChange(std::string_view name, ItemChange& change) override {
     change = Items().GetChange(name);
@@ -52,7 +53,7 @@ class ProductStateWriter final : public qon::Object<IProductStateWriter> {
  private:
   ProductSyncItems& Items() const { return m_scope.GetData().items; }
 
-  BlCore* const m_core;
+  const std::shared_ptr<BlCore> m_core;
   const ProductSyncDataAccessor m_scope;
 };
 

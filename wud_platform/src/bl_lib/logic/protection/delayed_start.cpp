@@ -7,10 +7,13 @@ constexpr const char* kSource = "logic\\delayed_start";
 
 DelayedStart::DelayedStart(LogicEnvironment& environment,
                            const qon::objptr_t<IAvEngineStartupMonitor>& engineMonitor)
-    : Logic(environment, "DelayedStart"), m_engineMonitor(engineMonitor) {
+    : Logic(environment, "DelayedStart"), m_engineMonitor(engineMonitor) {}
+
+result_t DelayedStart::FinalConstruct() {
   qon::CheckResult(SubscribeEvents<IAvEngineStartupEventsSubscription>(this), kSource, 23);
   qon::CheckResult(SubscribeEvents<IProtectionStageEventsSubscription>(this), kSource, 24);
   SubscribeMessage(0x2937151D, 0x484F9C0F, &DelayedStart::OnStartDelayedTasks);
+  return qon::sOk;
 }
 
 void DelayedStart::OnStartDelayedTasks() {

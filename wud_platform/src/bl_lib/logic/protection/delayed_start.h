@@ -14,6 +14,7 @@ class DelayedStart final : public Logic<IAvEngineStartupEvents, IProtectionStage
  public:
   DelayedStart(LogicEnvironment& environment,
                const qon::objptr_t<IAvEngineStartupMonitor>& engineMonitor);
+  result_t FinalConstruct() override;
 
   result_t OnAvEngineStarted() override;
   result_t OnStageComplete(std::uint32_t stage) override;

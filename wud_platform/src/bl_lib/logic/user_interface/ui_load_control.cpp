@@ -24,7 +24,9 @@ qon::TraceStream& operator<<(qon::TraceStream& stream, ProcessText process) {
 
 UiLoadControl::UiLoadControl(LogicEnvironment& environment)
     : Logic(environment, "UiLoadControl"),
-      m_timerCallback(MakeTask(MakeTrackedHandler(&UiLoadControl::FireOnReadyBootCompleted))) {
+      m_timerCallback(MakeTask(MakeTrackedHandler(&UiLoadControl::FireOnReadyBootCompleted))) {}
+
+result_t UiLoadControl::FinalConstruct() {
   const auto initialize = [this](auto...) { Initialize(); };
   AddConnection(Signals().OnPostInstall.Connect(GetTrackingPtr(), initialize));
   AddConnection(Signals().OnPostOsUpgrade.Connect(GetTrackingPtr(), initialize));
@@ -37,6 +39,7 @@ UiLoadControl::UiLoadControl(LogicEnvironment& environment)
                    &UiLoadControl::OnGuiConnected);
   SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceDisconnected,
                    &UiLoadControl::OnGuiDisconnected);
+  return qon::sOk;
 }
 
 void UiLoadControl::Initialize() {

@@ -17,6 +17,7 @@ class UiLoadControl final
     : public Logic<IUiLoadControl, EventsSubscriptionImpl<IUiLoadEventsSubscription>, qon::ITask> {
  public:
   explicit UiLoadControl(LogicEnvironment& environment);
+  result_t FinalConstruct() override;
 
   bool IsBootInProgress() override;
   // Ends the wait.
