@@ -4,8 +4,10 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/qon/tracer.h"
@@ -43,6 +45,24 @@ class Tracer final : public qon::Object<qon::ITracer> {
   mutable std::mutex m_lock;
   std::string m_text;  // of all records, back to back
   std::vector<Mark> m_marks;
+};
+
+// Lets something happen in the middle of what is traced.
+class Interruption final : public qon::Object<qon::ITracer> {
+ public:
+  explicit Interruption(std::function<void(std::string_view record)> action)
+      : m_action(std::move(action)) {}
+
+  qon::result_t GetRecordMemory(std::uint32_t, char** buffer, std::uint32_t size) override {
+    m_record.resize(size);
+    *buffer = m_record.data();
+    return qon::sOk;
+  }
+  void Commit(char* buffer, std::uint32_t length) override { m_action({buffer, length}); }
+
+ private:
+  const std::function<void(std::string_view)> m_action;
+  std::string m_record;
 };
 
 }  // namespace fake

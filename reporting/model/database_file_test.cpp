@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "platform/testing/drive_root.h"
+#include "platform/testing/tracer.h"
 #include "qon/trace.h"
 #include "reporting/model/reports_db_model.h"
 
@@ -12,24 +13,6 @@ namespace {
 
 using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::SqliteError;
-
-// Kills the process at the nth statement that is traced.
-class Killer final : public qon::Object<qon::ITracer> {
- public:
-  explicit Killer(int statements) : m_left(statements) {}
-  qon::result_t GetRecordMemory(std::uint32_t, char** buffer, std::uint32_t size) override {
-    m_record.resize(size);
-    *buffer = m_record.data();
-    return qon::sOk;
-  }
-  void Commit(char*, std::uint32_t) override {
-    if (--m_left == 0) kill(getpid(), SIGKILL);
-  }
-
- private:
-  int m_left;
-  std::string m_record;
-};
 
 struct DatabaseFileTest : testing::Test {
   std::unique_ptr<SqliteDb> Open(qon::objptr_t<qon::ITracer> tracer = nullptr) const {
@@ -115,7 +98,10 @@ TEST_F(DatabaseFileTest, UpgradesKeepEveryReport) {
     for (int statements = 8; status != 0; statements *= 8) {
       const pid_t child = fork();
       if (child == 0) {
-        model.UpgradeSchema(*Open(qon::MakeObject<Killer>(statements)));
+        int left = statements;
+        model.UpgradeSchema(*Open(qon::MakeObject<fake::Interruption>([&left](std::string_view) {
+          if (--left == 0) kill(getpid(), SIGKILL);
+        })));
         _exit(0);
       }
       waitpid(child, &status, 0);

@@ -23,26 +23,6 @@ constexpr const char16_t* kFolder = u"C:\\Report\\Database";
 constexpr const char16_t* kPath = u"C:\\Report\\Database\\reports.db";
 constexpr std::uint64_t kDayOfMilliseconds = 86'400'000;
 
-// Lets something happen between two steps: when a text is traced.
-class Interruption final : public qon::Object<qon::ITracer> {
- public:
-  Interruption(std::string text, std::function<void()> action)
-      : m_text(std::move(text)), m_action(std::move(action)) {}
-  qon::result_t GetRecordMemory(std::uint32_t, char** buffer, std::uint32_t size) override {
-    m_record.resize(size);
-    *buffer = m_record.data();
-    return qon::sOk;
-  }
-  void Commit(char*, std::uint32_t) override {
-    if (m_record.find(m_text) != m_record.npos) m_action();
-  }
-
- private:
-  const std::string m_text;
-  const std::function<void()> m_action;
-  std::string m_record;
-};
-
 class ReportsDatabaseTest : public testing::Test {
  protected:
   ReportsDatabaseTest() { stop.Create(false); }
@@ -128,7 +108,8 @@ TEST_F(ReportsDatabaseTest, AFileThatAnotherProcessUpgradesMeanwhileStays) {
   Add(4);
   database.Connection()->Exec("update Version set schemaVersion='43'");
   database.Close();
-  const auto tracerOfOther = qon::MakeObject<Interruption>("converting", [&] {
+  const auto tracerOfOther = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    if (record.find("converting") == record.npos) return;
     database.Start();
     database.Close();
   });
