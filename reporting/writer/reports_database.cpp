@@ -10,6 +10,7 @@
 #include "qon/number_text.h"
 #include "qon/trace.h"
 #include "reporting/writer/folder_access.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl::reporting {
 
@@ -113,7 +114,7 @@ void ReportsDatabase::OpenOrRepair() {
     }
   } catch (const SqliteError& error) {
     if (!IsDamage(error)) throw;
-    QON_TRACE(m_tracer, 300) << "Cannot create db for reports, trying to repair" << error;
+    QON_TRACE(ModuleTracer(), 300) << "bl\tCannot create db for reports, trying to repair" << error;
     Replace();
   }
 }
@@ -162,7 +163,7 @@ bool ReportsDatabase::Upgrade() {
   try {
     m_model.UpgradeSchema(*m_db);
   } catch (const SqliteError& error) {
-    QON_TRACE(m_tracer, 300) << "Cannot convert db for reports " << error;
+    QON_TRACE(ModuleTracer(), 300) << "bl\tCannot convert db for reports " << error;
     if (IsCauseOutside(error)) throw;
     return false;
   }
