@@ -62,7 +62,10 @@ BlCore::~BlCore() {
   // Also for a core that was never closed.
   BlCore::Close();
   // Components that the host has kept may be calling it at this moment.
-  if (m_environment) m_environment->WaitForUsersOfCore();
+  if (m_environment) {
+    m_environment->ForgetCore();
+    m_environment->WaitForUsersOfCore();
+  }
   // The dispatcher lives as long as a component that somebody has kept.
   if (m_lifeCycleMessages) m_lifeCycleMessages->UnsubscribeAll();
   SetModuleTracer(nullptr);
