@@ -12,6 +12,7 @@
 #include "settings_expansion.h"
 #include "startup_helpers.h"
 #include "startup_task_data.h"
+#include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/product_sync_data.h"
 
@@ -23,8 +24,6 @@ constexpr std::uint32_t kNetworkGuardOn = 0x0556238C;
 constexpr std::uint32_t kNetworkGuardOff = 0x145D5814;
 constexpr std::uint32_t kNameRequestClass = 0xE8285947;
 
-// The reports' notification "a task could not run".
-constexpr std::uint32_t kTaskFailedNotification = 0x20007;
 constexpr std::uint32_t kGiveWay = 0x20;
 
 bool IsFinal(std::uint32_t state) {
@@ -103,7 +102,7 @@ void BlImpl::OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profil
     case tessel::kTaskCannotRun:
       if (m_stopping || !IsOrdinaryProfile(profile)) break;
       profile.state = tessel::kTaskNeverRan;
-      if (m_eventSink) m_eventSink->Process(kTaskFailedNotification, profile);
+      if (m_eventSink) m_eventSink->Process(eNtfTaskCanNotExecute, profile);
       break;
   }
 }
@@ -119,7 +118,7 @@ void BlImpl::OnTaskState(const tessel::cProfileBase& profile) {
   }
   const bool hasFailed = oldState != tessel::kTaskFailed && profile.state == tessel::kTaskFailed &&
                          profile.name != u"updater";
-  if (m_eventSink) m_eventSink->Process(hasFailed ? kTaskFailedNotification : 0, profile);
+  if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, profile);
   if (profile.state == tessel::kTaskStarting && givesWay) {
     Core().TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
   }

@@ -2,31 +2,21 @@
 
 #include "platform/tessel/task_manager.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/notification_ids.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
 
 using tessel::cProfileTree;
-
-constexpr std::uint32_t eNtfRTPTaskOnOff = 0x3002B;
-
-constexpr std::string_view kNotInstalled = "ProtectionNotInstalled";
-constexpr std::string_view kSafeMode = "ProtectionSafeMode";
-constexpr std::string_view kDisabled = "ProtectionDisabled";
-constexpr std::string_view kNotRunning = "ProtectionNotRunning";
-constexpr std::string_view kMalfunction = "TasksMalfunction";
-constexpr std::string_view kHighRiskNotRunning = "HighRiskTasksNotRunning";
-constexpr std::string_view kTasksNotRunning = "TasksNotRunning";
-constexpr std::string_view kHighRiskDisabled = "HighRiskTasksDisabled";
-constexpr std::string_view kTasksDisabled = "TasksDisabled";
-constexpr std::string_view kNotImportantDisabled = "NotImportantTasksDisabled";
-constexpr std::string_view kDisabledByPolicy = "TasksDisabledByPolicy";
+using namespace state_item;
 
 constexpr std::string_view kAllItems[] = {
-    kNotInstalled,       kSafeMode,        kDisabled,         kNotRunning,    kMalfunction,
-    kHighRiskNotRunning, kTasksNotRunning, kHighRiskDisabled, kTasksDisabled, kNotImportantDisabled,
-    kDisabledByPolicy};
+    kProtectionNotInstalled,    kProtectionSafeMode,    kProtectionDisabled,
+    kProtectionNotRunning,      kTasksMalfunction,      kHighRiskTasksNotRunning,
+    kTasksNotRunning,           kHighRiskTasksDisabled, kTasksDisabled,
+    kNotImportantTasksDisabled, kTasksDisabledByPolicy};
 
 // The place of a field among all of a record, where those of inner records count one by one. False
 // when it is not there; `position` is the number of fields then.
@@ -60,19 +50,19 @@ class Examination {
       : m_filter(filter), m_notImportantTasks(std::move(notImportantTasks)) {}
 
   void ExamineProtection(const cProfileTree& protection, bool isInterceptorAvailable) {
-    m_items.insert(kNotInstalled);
+    m_items.insert(kProtectionNotInstalled);
     bool isAnyActive = false;
     ForEachTask(protection, [&](const cProfileTree& task) {
       isAnyActive |= IsActive(task);
-      m_items.erase(kNotInstalled);
+      m_items.erase(kProtectionNotInstalled);
       ExamineTask(task, protection.m_cfg.enabled);
     });
-    if (!isInterceptorAvailable) m_items.insert(kSafeMode);
-    if (!Has(kSafeMode) && !Has(kNotInstalled)) {
+    if (!isInterceptorAvailable) m_items.insert(kProtectionSafeMode);
+    if (!Has(kProtectionSafeMode) && !Has(kProtectionNotInstalled)) {
       if (!protection.m_cfg.enabled) {
-        m_items.insert(kDisabled);
+        m_items.insert(kProtectionDisabled);
       } else if (!isAnyActive) {
-        m_items.insert(kNotRunning);
+        m_items.insert(kProtectionNotRunning);
       } else {
         m_isRunning = protection.state == tessel::kTaskRunning ||
                       protection.state == tessel::kTaskRunningFaulty;
@@ -104,9 +94,9 @@ class Examination {
     const std::string name = qon::ToUtf8(task.name);
     if (m_filter && !m_filter->IsNotRunningReported(name)) return;
     if (task.state == tessel::kTaskFailed) {
-      m_items.insert(kMalfunction);
+      m_items.insert(kTasksMalfunction);
     } else if (IsHighRisk(name)) {
-      m_items.insert(IsFileMonitoring(name) ? kHighRiskNotRunning : kTasksNotRunning);
+      m_items.insert(IsFileMonitoring(name) ? kHighRiskTasksNotRunning : kTasksNotRunning);
     }
   }
 
@@ -114,12 +104,12 @@ class Examination {
     const std::string name = qon::ToUtf8(task.name);
     if (m_filter && !m_filter->IsDisabledReported(name)) return;
     if (!IsHighRisk(name)) {
-      m_items.insert(kNotImportantDisabled);
+      m_items.insert(kNotImportantTasksDisabled);
       return;
     }
-    m_items.insert(IsFileMonitoring(name) ? kHighRiskDisabled : kTasksDisabled);
+    m_items.insert(IsFileMonitoring(name) ? kHighRiskTasksDisabled : kTasksDisabled);
     if (!task.m_cfg.enabled && IsEnabledLockedByPolicy(task.m_cfg)) {
-      m_items.insert(kDisabledByPolicy);
+      m_items.insert(kTasksDisabledByPolicy);
     }
   }
 
@@ -130,15 +120,16 @@ class Examination {
   }
 
   void KeepTheMostTelling() {
-    if (Has(kSafeMode) || Has(kNotRunning) || Has(kDisabled) || Has(kNotInstalled)) {
-      for (std::string_view item : {kTasksDisabled, kHighRiskNotRunning, kTasksNotRunning,
-                                    kHighRiskDisabled, kNotImportantDisabled}) {
+    if (Has(kProtectionSafeMode) || Has(kProtectionNotRunning) || Has(kProtectionDisabled) ||
+        Has(kProtectionNotInstalled)) {
+      for (std::string_view item : {kTasksDisabled, kHighRiskTasksNotRunning, kTasksNotRunning,
+                                    kHighRiskTasksDisabled, kNotImportantTasksDisabled}) {
         m_items.erase(item);
       }
     }
-    KeepFirst({kMalfunction, kHighRiskNotRunning, kTasksNotRunning});
-    KeepFirst({kHighRiskDisabled, kHighRiskNotRunning, kTasksNotRunning});
-    KeepFirst({kHighRiskDisabled, kTasksDisabled, kNotImportantDisabled});
+    KeepFirst({kTasksMalfunction, kHighRiskTasksNotRunning, kTasksNotRunning});
+    KeepFirst({kHighRiskTasksDisabled, kHighRiskTasksNotRunning, kTasksNotRunning});
+    KeepFirst({kHighRiskTasksDisabled, kTasksDisabled, kNotImportantTasksDisabled});
   }
 
   void KeepFirst(std::initializer_list<std::string_view> chain) {

@@ -1,21 +1,21 @@
 #include "threats_state.h"
 
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
 
-constexpr const char* kSource = "threats_state";
-constexpr const char* kMalware = "ThreatsMalwareUntreated";
-constexpr const char* kRiskware = "ThreatsRiskwareUntreated";
-constexpr const char* kSuspicious = "ThreatsSuspiciousUntreated";
+using namespace state_item;
 
-// Threats of no known kind count as malware.
-const char* WorstUntreated(const product::ThreatStatistics& threats) {
-  if (threats.untreatedMalware) return kMalware;
-  if (threats.untreatedSuspicious) return kSuspicious;
-  if (threats.untreatedRiskware) return kRiskware;
-  return threats.untreated ? kMalware : nullptr;
+constexpr const char* kSource = "threats_state";
+
+// Empty when there are none. Threats of no known kind count as malware.
+std::string_view WorstUntreated(const product::ThreatStatistics& threats) {
+  if (threats.untreatedMalware) return kThreatsMalwareUntreated;
+  if (threats.untreatedSuspicious) return kThreatsSuspiciousUntreated;
+  if (threats.untreatedRiskware) return kThreatsRiskwareUntreated;
+  return threats.untreated ? kThreatsMalwareUntreated : std::string_view();
 }
 
 }  // namespace
@@ -107,14 +107,15 @@ void ThreatsState::UpdateItems(ItemNotificationMode mode, const product::ThreatS
 
 bool ThreatsState::SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,
                             std::uint64_t turn) {
-  const char* item = WorstUntreated(statistics);
+  const std::string_view item = WorstUntreated(statistics);
   ProductStateWriterGuard writer(m_productStates.Get());
   if (turn < m_shownTurn) return false;
   m_shownTurn = turn;
-  for (const char* other : {kMalware, kRiskware, kSuspicious}) {
+  for (std::string_view other :
+       {kThreatsMalwareUntreated, kThreatsRiskwareUntreated, kThreatsSuspiciousUntreated}) {
     if (other != item) writer->RemoveItem(other);
   }
-  if (item) writer->AddItem(item, mode);
+  if (!item.empty()) writer->AddItem(item, mode);
   return true;
 }
 
