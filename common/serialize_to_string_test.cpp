@@ -14,6 +14,7 @@ struct Detail {
   std::uint32_t status = 0;
   QON_FIELDS(Detail, path, status)
 };
+QON_RECORD(Detail)
 
 struct Question {
   static constexpr qon::SerialId serid = 0x0E570031;
@@ -26,6 +27,7 @@ struct Question {
   qon::anyptr_t more;
   QON_FIELDS(Question, number, offset, isOpen, type, items, details, more)
 };
+QON_RECORD(Question)
 
 TEST(SerializeToString, LeavesOutAndCountsWhatIsEmpty) {
   EXPECT_EQ(SerializeToString(Question()), "4 empty or null value(s)");

@@ -15,11 +15,13 @@ struct Options {
   std::uint32_t delay = 7;
   QON_FIELDS(Options, delay)
 };
+QON_RECORD(Options)
 struct OtherOptions {
   static constexpr qon::SerialId serid = 0x7E570002;
   std::uint32_t delay = 8;
   QON_FIELDS(OtherOptions, delay)
 };
+QON_RECORD(OtherOptions)
 
 TEST(ManagerResults, HaveTexts) {
   struct Case {

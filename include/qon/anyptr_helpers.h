@@ -16,9 +16,9 @@ anyptr_t CreateAnyPtr(IServiceLocator* locator, SerialId id);
 
 // A copy of a record whose type the host knows.
 template <class Record>
-anyptr_t MakeTypedPointer(IServiceLocator* locator, const Record& record) {
-  GetStructDescriptor(locator, Record::serid);
-  return anyptr_t(record);
+anyptr_t MakeTypedPointer(IServiceLocator* locator, Record&& record) {
+  GetStructDescriptor(locator, std::remove_cvref_t<Record>::serid);
+  return anyptr_t(std::forward<Record>(record));
 }
 
 // The held record, which must be of this very type: one that is based on it will not do.

@@ -9,16 +9,19 @@ namespace qon {
 namespace {
 
 struct Balloon {
+  using Extended = Balloon;
   static constexpr SerialId serid = 0x0E572001;
   std::u16string tag;
   QON_FIELDS(Balloon, tag)
 };
+QON_RECORD(Balloon)
 struct SilentBalloon : Balloon {
   using Base = Balloon;
   static constexpr SerialId serid = 0x0E572002;
   bool isSilent = true;
   QON_FIELDS(SilentBalloon, isSilent)
 };
+QON_RECORD(SilentBalloon)
 
 template <class Error, class Action>
 void ExpectError(result_t result, const char16_t* message, Action&& action) {
@@ -33,7 +36,7 @@ void ExpectError(result_t result, const char16_t* message, Action&& action) {
 
 TEST(AnyPtr, IsMadeAndReadByTheTypesOfTheHost) {
   const fake::Host host;
-  const Balloon balloon{u"Scan"};
+  Balloon balloon{u"Scan"};
   const anyptr_t any = MakeTypedPointer(host.Locator(), balloon);
   EXPECT_EQ(GetRecord<Balloon>(any).tag, u"Scan");
   const anyptr_t other = CreateAnyPtr(host.Locator(), Balloon::serid);

@@ -12,6 +12,7 @@ struct Rule {
   bool isActive = true;
   QON_FIELDS(Rule, mask, isActive)
 };
+QON_RECORD(Rule)
 
 struct RuleSet {
   static constexpr SerialId serid = 0x0E571002;
@@ -21,6 +22,7 @@ struct RuleSet {
   std::vector<Rule> rules;
   QON_FIELDS(RuleSet, names, range, hash, rules)
 };
+QON_RECORD(RuleSet)
 
 ArrayAccessor Accessor(const char* field) {
   return ArrayAccessor(*RuleSet::Type().Find(field)->type);

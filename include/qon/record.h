@@ -7,9 +7,17 @@
 //     QON_FIELDS(ScanStarted, taskId, taskName)
 //   };
 //
-// gives the type record, from which the serialisers, the registry, the traces and everything else
-// that handles records without knowing them take what they need. A record with a base derives from
-// it and says `using Base = ...`: the base's fields come first.
+// and one line in the .cpp beside it, outside of any namespace,
+//
+//   QON_RECORD(bl::ScanStarted)
+//
+// give the type record, from which the serialisers, the registry, the traces and everything else
+// that handles records without knowing them take what they need.
+//
+// A record with a base derives from it and says `using Base = ...`: the base's fields come first.
+// The base says `using Extended = ` and its own name: whoever holds a constant reference to it
+// cannot know which record is behind, so that no RecordRef is made of such a reference. Functions
+// that pass a record on take the RecordRef.
 //
 // Fields may be numbers, enumerations, bool, texts, blobs, other records, std::vector, std::array
 // and std::optional of these, variant_t, anyptr_t and objects. The layout of the original (32-bit
@@ -70,11 +78,14 @@ struct ValueType {
 struct Field {
   const char* name;
   const ValueType* type;
-  void* (*locate)(const void* record);
+  std::size_t place;  // in the structure as it is compiled here
   // A text in which "%ProductRoot%" and its like are replaced before a task gets it: the record
   // names such fields in `static constexpr const char* expanded[]`.
   bool isExpanded = false;
 
+  void* locate(const void* record) const {
+    return static_cast<char*>(const_cast<void*>(record)) + place;
+  }
   template <class T>
   T& In(const void* record) const {
     return *static_cast<T*>(locate(record));
@@ -86,6 +97,7 @@ struct TypeRecord {
   const char* name;
   const TypeRecord* base;     // may be null
   std::vector<Field> fields;  // the base's first
+  std::unique_ptr<char[]> ownNames;
   std::size_t size;
   std::uint32_t declaredSize;  // of the original's 32-bit layout; 0 when nobody asks for it
   std::shared_ptr<void> (*create)();
@@ -128,6 +140,26 @@ class TypeRegistration {
 };
 const TypeRecord* FindType(SerialId id);
 
+// Whether a reference to the record, as the argument is, can hide a record that stands on it.
+template <class Record>
+inline constexpr bool mayBeAnother = false;
+template <class Record>
+requires requires { typename Record::Extended; }
+inline constexpr bool mayBeAnother<const Record> =
+    std::is_same_v<typename Record::Extended, Record>;
+
+template <class Record>
+concept DeclaredRecord = requires {
+  Record::Type();
+};
+
+template <class Reference>
+const TypeRecord& TypeBehind() {
+  static_assert(!mayBeAnother<std::remove_reference_t<Reference>>,
+                "the record's type would be lost: take the RecordRef that it came as");
+  return std::remove_cvref_t<Reference>::Type();
+}
+
 // A record of any type that somebody else holds. What crosses an interface as "a structure" is one
 // of these; anyptr_t keeps a copy.
 class RecordRef {
@@ -136,9 +168,8 @@ class RecordRef {
   RecordRef(const TypeRecord& type, void* value) : m_type(&type), m_value(value) {}
   RecordRef(const anyptr_t& any) : m_type(any.Type()), m_value(any.Value()) {}
   template <class Record>
-  requires requires { Record::Type(); }
-  RecordRef(const Record& record)
-      : m_type(&Record::Type()), m_value(const_cast<Record*>(&record)) {}
+  requires DeclaredRecord<std::remove_cvref_t<Record>> RecordRef(Record&& record)
+      : m_type(&TypeBehind<Record>()), m_value(const_cast<std::remove_cvref_t<Record>*>(&record)) {}
 
   explicit operator bool() const { return m_value != nullptr; }
   const TypeRecord* Type() const { return m_type; }
@@ -278,32 +309,37 @@ const ValueType& TypeOf() {
   return type;
 }
 
-template <class T>
-struct MemberPointer;
-template <class Record, class Member>
-struct MemberPointer<Member Record::*> {
-  using Type = Member;
+// Adds a record's own fields to its type. Their names come as one text, separated by commas.
+class FieldCollector {
+ public:
+  FieldCollector(TypeRecord& type, const void* record, const char* names);
+  template <class... Members>
+  void operator()(Members&... members) {
+    (Add(&members, TypeOf<Members>()), ...);
+  }
+
+ private:
+  void Add(const void* member, const ValueType& type);
+
+  TypeRecord& m_type;
+  const char* m_record;
+  const char* m_name;
 };
 
-template <class Record, auto member>
-Field MakeField(const char* name) {
-  return {name, &TypeOf<typename MemberPointer<decltype(member)>::Type>(),
-          [](const void* record) -> void* {
-            return &(static_cast<Record*>(const_cast<void*>(record))->*member);
-          }};
-}
-
 template <class Record>
-TypeRecord MakeTypeRecord(const char* name, std::initializer_list<Field> ownFields) {
+TypeRecord MakeTypeRecord() {
   TypeRecord type{};
   type.serid = Record::serid;
-  type.name = name;
+  type.name = Record::RecordName();
   if constexpr (requires { typename Record::Base; }) {
+    static_assert(std::is_same_v<typename Record::Base::Extended, typename Record::Base>,
+                  "the base says `using Extended = ` and its own name");
     // A base begins where the record begins, so its fields are found through the record's address.
     type.base = &Record::Base::Type();
     type.fields = type.base->fields;
   }
-  for (const Field& field : ownFields) type.fields.push_back(field);
+  const auto sample = std::make_unique<Record>();
+  sample->VisitOwnFields(FieldCollector(type, sample.get(), Record::OwnFieldNames()));
   if constexpr (requires { Record::expanded; }) {
     for (const char* field : Record::expanded) {
       for (Field& own : type.fields) own.isExpanded |= std::strcmp(own.name, field) == 0;
@@ -324,9 +360,10 @@ TypeRecord MakeTypeRecord(const char* name, std::initializer_list<Field> ownFiel
 }  // namespace detail
 
 template <class Record>
-requires requires { Record::Type(); }
-anyptr_t::anyptr_t(const Record& record)
-    : m_type(&Record::Type()), m_value(std::make_shared<Record>(record)) {}
+requires requires { std::remove_cvref_t<Record>::Type(); }
+anyptr_t::anyptr_t(Record&& record)
+    : m_type(&TypeBehind<Record>()),
+      m_value(std::make_shared<std::remove_cvref_t<Record>>(std::forward<Record>(record))) {}
 
 template <class Record>
 Record* anyptr_t::As() const {
@@ -338,25 +375,22 @@ inline bool variant_t::Same(const anyptr_t& a, const anyptr_t& b) { return a.Val
 
 }  // namespace qon
 
-// Applies `macro(context, argument)` to each argument, separated by commas.
-#define QON_PARENS ()
-#define QON_EXPAND(...) QON_EXPAND3(QON_EXPAND3(QON_EXPAND3(QON_EXPAND3(__VA_ARGS__))))
-#define QON_EXPAND3(...) QON_EXPAND2(QON_EXPAND2(QON_EXPAND2(QON_EXPAND2(__VA_ARGS__))))
-#define QON_EXPAND2(...) QON_EXPAND1(QON_EXPAND1(QON_EXPAND1(QON_EXPAND1(__VA_ARGS__))))
-#define QON_EXPAND1(...) __VA_ARGS__
-#define QON_FOR_EACH(macro, context, ...) \
-  __VA_OPT__(QON_EXPAND(QON_FOR_EACH_STEP(macro, context, __VA_ARGS__)))
-#define QON_FOR_EACH_STEP(macro, context, first, ...) \
-  macro(context, first) __VA_OPT__(, QON_FOR_EACH_AGAIN QON_PARENS(macro, context, __VA_ARGS__))
-#define QON_FOR_EACH_AGAIN() QON_FOR_EACH_STEP
+#define QON_FIELDS(Record, ...)                               \
+  static const ::qon::TypeRecord& Type();                     \
+  static const char* RecordName() { return #Record; }         \
+  static const char* OwnFieldNames() { return #__VA_ARGS__; } \
+  template <class Visitor>                                    \
+  void VisitOwnFields(Visitor&& visit) {                      \
+    visit(__VA_ARGS__);                                       \
+  }
 
-#define QON_FIELD(Record, member) ::qon::detail::MakeField<Record, &Record::member>(#member)
-
-// A record that stands in a header registers itself wherever that header is used.
-#define QON_FIELDS(Record, ...)                                                  \
-  static const ::qon::TypeRecord& Type() {                                       \
-    static const ::qon::TypeRecord type = ::qon::detail::MakeTypeRecord<Record>( \
-        #Record, {QON_FOR_EACH(QON_FIELD, Record, __VA_ARGS__)});                \
-    return type;                                                                 \
-  }                                                                              \
-  inline static const ::qon::TypeRegistration registration{&Type};
+// Compiles the record's type record, in one place, and makes it known to FindType.
+#define QON_RECORD(Record)                                                         \
+  const ::qon::TypeRecord& Record::Type() {                                        \
+    static const ::qon::TypeRecord type = ::qon::detail::MakeTypeRecord<Record>(); \
+    return type;                                                                   \
+  }                                                                                \
+  static const ::qon::TypeRegistration QON_UNIQUE(qonRegistration){&Record::Type};
+#define QON_UNIQUE(name) QON_JOIN(name, __COUNTER__)
+#define QON_JOIN(a, b) QON_JOIN_NOW(a, b)
+#define QON_JOIN_NOW(a, b) a##b

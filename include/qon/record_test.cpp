@@ -12,12 +12,15 @@ struct Threat {
   std::uint64_t objectId = 0;
   QON_FIELDS(Threat, name, objectId)
 };
+QON_RECORD(Threat)
 
 struct ScanEvent {
+  using Extended = ScanEvent;
   static constexpr SerialId serid = 0x0E570002;
   std::uint32_t taskId = 0;
   QON_FIELDS(ScanEvent, taskId)
 };
+QON_RECORD(ScanEvent)
 
 struct ScanFinished : ScanEvent {
   using Base = ScanEvent;
@@ -27,6 +30,7 @@ struct ScanFinished : ScanEvent {
   std::optional<std::int16_t> exitCode;
   QON_FIELDS(ScanFinished, cancelled, threats, exitCode)
 };
+QON_RECORD(ScanFinished)
 
 TEST(Record, IsReadAndWrittenWithoutKnowingItsType) {
   ScanFinished event;

@@ -27,8 +27,8 @@ class anyptr_t {
   anyptr_t() = default;
   // Copies the record; defined in record.h for every declared type.
   template <class Record>
-  requires requires { Record::Type(); }
-  explicit anyptr_t(const Record& record);
+  requires requires { std::remove_cvref_t<Record>::Type(); }
+  explicit anyptr_t(Record&& record);
   anyptr_t(const TypeRecord& type, std::shared_ptr<void> value)
       : m_type(&type), m_value(std::move(value)) {}
 

@@ -18,6 +18,7 @@ struct KeyboardSettings {
   std::uint32_t hotfix = 0;
   QON_FIELDS(KeyboardSettings, isVirtual, hotfix)
 };
+QON_RECORD(KeyboardSettings)
 
 class Hook final : public qon::Object<qon::IServiceSettingsSink> {
  public:

@@ -27,6 +27,7 @@ struct Threat {
   std::uint64_t objectId = 0;
   QON_FIELDS(Threat, name, objectId)
 };
+QON_RECORD(Threat)
 
 struct ScanSettings {
   static constexpr qon::SerialId serid = 0x0E570012;
@@ -46,6 +47,7 @@ struct ScanSettings {
   QON_FIELDS(ScanSettings, scansArchives, priority, timeLimit, lastRun, profile, folder, key, worst,
              threats, days, exitCode, note, extension)
 };
+QON_RECORD(ScanSettings)
 
 ScanSettings MakeSettings() {
   ScanSettings settings;

@@ -57,6 +57,27 @@ bool WriteNumber(const ValueType& type, void* value, Number number) {
 
 }  // namespace
 
+namespace detail {
+
+FieldCollector::FieldCollector(TypeRecord& type, const void* record, const char* names)
+    : m_type(type), m_record(static_cast<const char*>(record)) {
+  const std::size_t size = std::strlen(names) + 1;
+  type.ownNames = std::make_unique<char[]>(size);
+  std::memcpy(type.ownNames.get(), names, size);
+  m_name = type.ownNames.get();
+}
+
+void FieldCollector::Add(const void* member, const ValueType& type) {
+  char* end = const_cast<char*>(m_name) + std::strcspn(m_name, ",");
+  const bool isLast = *end == 0;
+  *end = 0;
+  const auto place = static_cast<std::size_t>(static_cast<const char*>(member) - m_record);
+  m_type.fields.push_back({m_name, &type, place});
+  if (!isLast) m_name = end + 1 + std::strspn(end + 1, " ");
+}
+
+}  // namespace detail
+
 // Types are looked at on the first search only: while libraries load, a type may refer to constants
 // that are not made yet.
 TypeRegistration::TypeRegistration(TypeGetter type) : m_type(type) {

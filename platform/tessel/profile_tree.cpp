@@ -26,12 +26,12 @@ struct Installed {
 };
 
 const std::vector<Installed>& InstalledProfiles() {
-  static const cProductSettings product;
-  static const cScanSettings monitor;
-  static const cMailMonitoringSettings mail;
-  static const cAntiSpamSettings antiSpam;
-  static const cODSSettings scan;
-  static const cVulnerabilitiesScanSettings vulnerabilities;
+  static cProductSettings product;
+  static cScanSettings monitor;
+  static cMailMonitoringSettings mail;
+  static cAntiSpamSettings antiSpam;
+  static cODSSettings scan;
+  static cVulnerabilitiesScanSettings vulnerabilities;
   constexpr auto kGuard = Installed::kGuard;
   constexpr auto kOnDemand = Installed::kOnDemand;
   static const std::vector<Installed> profiles = {

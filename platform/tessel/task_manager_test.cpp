@@ -224,6 +224,7 @@ struct ModuleSettings {
   std::uint32_t value = 0;
   QON_FIELDS(ModuleSettings, value)
 };
+QON_RECORD(ModuleSettings)
 
 TEST_F(TaskManager, KeepsProfilesOverARestart) {
   ModuleSettings settings;

@@ -197,7 +197,7 @@ void TaskManager::Impl::SendEvents() {
   if (isSending) return;
   isSending = true;
   while (!events.empty()) {
-    const Event event = std::move(events.front());
+    Event event = std::move(events.front());
     events.pop_front();
     guard.unlock();
     tessel.Send(kTaskMessageClass, event.message, RecordRef(event.profile));

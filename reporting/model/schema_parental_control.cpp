@@ -18,6 +18,7 @@ using sqlite_wrappers::SqliteDb;
 
 // The row of a computer's or the internet's session. Their actions are enumerations of their own.
 struct SessionUsage {
+  using Extended = SessionUsage;
   static constexpr qon::SerialId serid = 0x956E8691;
   std::u16string userName;
   std::u16string uuid;
@@ -29,6 +30,7 @@ struct SessionUsage {
   QON_FIELDS(SessionUsage, userName, uuid, startTime, lastWorkTime, stopTime, startAction,
              endAction)
 };
+QON_RECORD(SessionUsage)
 
 struct ApplicationUsage : SessionUsage {
   using Base = SessionUsage;
@@ -36,6 +38,7 @@ struct ApplicationUsage : SessionUsage {
   std::uint64_t appId = 0;
   QON_FIELDS(ApplicationUsage, appId)
 };
+QON_RECORD(ApplicationUsage)
 
 struct WebSiteStatistics {
   static constexpr qon::SerialId serid = 0x8AF9E196;
@@ -48,6 +51,7 @@ struct WebSiteStatistics {
   QON_FIELDS(WebSiteStatistics, interval, userName, domain, categories, allowedRequests,
              blockedRequests)
 };
+QON_RECORD(WebSiteStatistics)
 
 constexpr auto kSeverityOfEvent = [](const auto& event) {
   return event.severity == Normal || event.severity == Medium ? event.severity : Hi;

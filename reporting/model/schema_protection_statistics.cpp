@@ -13,6 +13,7 @@ using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::Statement;
 
 struct ProtectionStatistics {
+  using Extended = ProtectionStatistics;
   static constexpr qon::SerialId serid = 0xF389795D;
   std::uint32_t threats = 0;
   std::uint32_t vulnerabilities = 0;
@@ -46,6 +47,7 @@ struct ProtectionStatistics {
     return *this;
   }
 };
+QON_RECORD(ProtectionStatistics)
 
 struct IntervalStatistics : ProtectionStatistics {
   using Base = ProtectionStatistics;
@@ -53,6 +55,7 @@ struct IntervalStatistics : ProtectionStatistics {
   qon::datetime_t interval;
   QON_FIELDS(IntervalStatistics, interval)
 };
+QON_RECORD(IntervalStatistics)
 
 // " set threats=threats+?,vulnerabilities=vulnerabilities+?" and so on.
 std::string AddAllText() {

@@ -36,6 +36,7 @@ struct cNotificationSettings {
 
 struct cBLBaseSettings : cTaskSettings {
   using Base = cTaskSettings;
+  using Extended = cBLBaseSettings;
   static constexpr qon::SerialId serid = 0x00220400;
 
   std::uint32_t InitMode = 0;

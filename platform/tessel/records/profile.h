@@ -59,6 +59,7 @@ struct cCfg {
 
 // A profile and its task. The messages about tasks carry one.
 struct cProfileBase {
+  using Extended = cProfileBase;
   static constexpr qon::SerialId serid = 0x00160C00;
   static constexpr std::uint32_t declaredSize = 80;
   std::uint32_t m_nRuntimeId = kNoTask;  // 8; of the running task

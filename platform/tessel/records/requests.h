@@ -13,6 +13,7 @@ namespace tessel {
 
 // Who asks: the header of all requests and of all records about threats.
 struct TesselStruct161600 {
+  using Extended = TesselStruct161600;
   static constexpr qon::SerialId serid = 0x00161600;
   static constexpr std::uint32_t declaredSize = 56;
   std::int64_t m_nPid = -1;  // 8; the process that it is about

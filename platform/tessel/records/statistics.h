@@ -15,6 +15,7 @@ namespace tessel {
 inline constexpr std::uint32_t kNoTime = 0xFFFFFFFF;
 
 struct cTaskStatistics {
+  using Extended = cTaskStatistics;
   static constexpr qon::SerialId serid = 0x00160200;
   static constexpr std::uint32_t declaredSize = 24;
   std::uint32_t value8 = 0;
@@ -26,6 +27,7 @@ struct cTaskStatistics {
 
 struct cScanStatistics : cTaskStatistics {
   using Base = cTaskStatistics;
+  using Extended = cScanStatistics;
   static constexpr qon::SerialId serid = 0x000F6200;
   static constexpr std::uint32_t declaredSize = 124;
   std::array<std::uint32_t, 21> counters{};  // the first one: scanned objects

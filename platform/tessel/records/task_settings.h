@@ -12,6 +12,7 @@
 namespace tessel {
 
 struct cTaskSettings {
+  using Extended = cTaskSettings;
   static constexpr qon::SerialId serid = 0x00000200;
   std::uint32_t version = 1;  // 44
   QON_FIELDS(cTaskSettings, version)
@@ -19,6 +20,7 @@ struct cTaskSettings {
 
 struct cObjectTaskSettings : cTaskSettings {
   using Base = cTaskSettings;
+  using Extended = cObjectTaskSettings;
   static constexpr qon::SerialId serid = 0x00000600;
   QON_FIELDS(cObjectTaskSettings)
 };
@@ -26,6 +28,7 @@ struct cObjectTaskSettings : cTaskSettings {
 // What tasks that look into objects have in common: nine words from place 0x30 on.
 struct cScanOptions : cObjectTaskSettings {
   using Base = cObjectTaskSettings;
+  using Extended = cScanOptions;
   static constexpr qon::SerialId serid = 0x000F5200;
   static constexpr std::uint32_t declaredSize = 84;
   std::array<std::uint32_t, 9> options{1, 1, 1, 1, 1, 1, 1, 1, 0};
@@ -35,6 +38,7 @@ struct cScanOptions : cObjectTaskSettings {
 // What tasks do with the threats that they find.
 struct cScanSettings : cScanOptions {
   using Base = cScanOptions;
+  using Extended = cScanSettings;
   static constexpr qon::SerialId serid = 0x000F5100;
   static constexpr std::uint32_t declaredSize = 340;
   using Treatment = std::array<std::uint32_t, 5>;
@@ -68,6 +72,7 @@ struct cScanObject {
 // The settings of on-demand scans. Scans of chosen objects look into the extra ones as well.
 struct cObjectsScanSettings : cScanSettings {
   using Base = cScanSettings;
+  using Extended = cObjectsScanSettings;
   static constexpr qon::SerialId serid = 0xBF7F0300;
   std::vector<cScanObject> objects;       // 0x154
   std::vector<cScanObject> extraObjects;  // 0x170

@@ -104,8 +104,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
 
   // Messages.
   result_t OnLifeCycleMessage(std::uint32_t messageId);
-  void OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profile);
-  void OnTaskState(const tessel::cProfileBase& profile);
+  void OnTaskMessage(std::uint32_t messageId, qon::RecordRef task);
+  void OnTaskState(qon::RecordRef task);
   result_t AnswerNameRequest(tessel::cNameRequest& request);
   void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
 

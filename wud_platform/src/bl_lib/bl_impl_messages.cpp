@@ -38,9 +38,7 @@ result_t BlImpl::MsgReceive(const tessel::Message& message) {
     case tessel::kLifeCycleClass:
       return OnLifeCycleMessage(message.messageId);
     case tessel::kTaskMessageClass:
-      if (auto* profile = message.As<tessel::cProfileBase>()) {
-        OnTaskMessage(message.messageId, *profile);
-      }
+      if (message.As<tessel::cProfileBase>()) OnTaskMessage(message.messageId, message.Record());
       return 0;
     case kNetworkGuardClass: {
       auto* event = message.As<tessel::cNetworkGuardEvent>();
@@ -78,11 +76,12 @@ result_t BlImpl::OnLifeCycleMessage(std::uint32_t messageId) {
   }
 }
 
-void BlImpl::OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profile) {
+void BlImpl::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
+  auto& profile = *task.As<tessel::cProfileBase>();
   switch (messageId) {
     case tessel::kTaskStateChanged:
       if (IsOrdinaryProfile(profile) && (!m_stopping || profile.state != tessel::kTaskFailed)) {
-        OnTaskState(profile);
+        OnTaskState(task);
       }
       Signals().OnTaskStateChanged(profile);
       if (IsFinal(profile.state)) Signals().OnTaskFinished(profile);
@@ -102,13 +101,14 @@ void BlImpl::OnTaskMessage(std::uint32_t messageId, tessel::cProfileBase& profil
     case tessel::kTaskCannotRun:
       if (m_stopping || !IsOrdinaryProfile(profile)) break;
       profile.state = tessel::kTaskNeverRan;
-      if (m_eventSink) m_eventSink->Process(eNtfTaskCanNotExecute, profile);
+      if (m_eventSink) m_eventSink->Process(eNtfTaskCanNotExecute, task);
       break;
   }
 }
 
 // A task that fails is reported once, when it begins to fail.
-void BlImpl::OnTaskState(const tessel::cProfileBase& profile) {
+void BlImpl::OnTaskState(qon::RecordRef task) {
+  const auto& profile = *task.As<tessel::cProfileBase>();
   std::uint32_t oldState;
   bool givesWay;
   {
@@ -118,7 +118,7 @@ void BlImpl::OnTaskState(const tessel::cProfileBase& profile) {
   }
   const bool hasFailed = oldState != tessel::kTaskFailed && profile.state == tessel::kTaskFailed &&
                          profile.name != u"updater";
-  if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, profile);
+  if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
   if (profile.state == tessel::kTaskStarting && givesWay) {
     Core().TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
   }

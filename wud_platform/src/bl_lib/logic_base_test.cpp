@@ -19,6 +19,7 @@ struct SessionChanged {
   bool locked = false;
   QON_FIELDS(SessionChanged, locked)
 };
+QON_RECORD(SessionChanged)
 
 struct IStationState : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x35D32991;

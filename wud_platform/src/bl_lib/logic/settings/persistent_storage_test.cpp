@@ -22,12 +22,14 @@ struct Habits {
   std::vector<std::u16string> folders;
   QON_FIELDS(Habits, scans, folders)
 };
+QON_RECORD(Habits)
 
 struct OtherRecord {
   static constexpr qon::SerialId serid = 0x0E570121;
   bool flag = false;
   QON_FIELDS(OtherRecord, flag)
 };
+QON_RECORD(OtherRecord)
 
 class PersistentValues : public ::testing::Test {
  protected:

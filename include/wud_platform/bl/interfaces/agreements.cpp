@@ -1,0 +1,3 @@
+#include "wud_platform/bl/interfaces/agreements.h"
+
+QON_RECORD(bl::AgreementInfo)

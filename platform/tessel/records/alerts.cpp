@@ -1,0 +1,4 @@
+#include "platform/tessel/records/alerts.h"
+
+QON_RECORD(tessel::cAskObjectAction)
+QON_RECORD(tessel::cNetworkGuardEvent)

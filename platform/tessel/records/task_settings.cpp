@@ -1,0 +1,18 @@
+#include "platform/tessel/records/task_settings.h"
+
+QON_RECORD(tessel::cTaskSettings)
+QON_RECORD(tessel::cObjectTaskSettings)
+QON_RECORD(tessel::cScanOptions)
+QON_RECORD(tessel::cScanSettings)
+QON_RECORD(tessel::cScanObject)
+QON_RECORD(tessel::cObjectsScanSettings)
+QON_RECORD(tessel::cODSSettings)
+QON_RECORD(tessel::cMask)
+QON_RECORD(tessel::cMailMonitoringSettings)
+QON_RECORD(tessel::cAntiSpamAddress)
+QON_RECORD(tessel::cAntiSpamSettings)
+QON_RECORD(tessel::cRepairScript)
+QON_RECORD(tessel::cVulnerabilitiesScanSettings)
+QON_RECORD(tessel::cAntiSpamPair)
+QON_RECORD(tessel::cNamedValue)
+QON_RECORD(tessel::cUserSettings)

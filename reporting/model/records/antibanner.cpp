@@ -1,0 +1,3 @@
+#include "reporting/model/records/antibanner.h"
+
+QON_RECORD(bl::reporting::AntiBannerUrlDetectedEvent)

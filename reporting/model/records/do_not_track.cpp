@@ -1,0 +1,3 @@
+#include "reporting/model/records/do_not_track.h"
+
+QON_RECORD(bl::reporting::DoNotTrackTrackingBlockEvent)

@@ -1,0 +1,15 @@
+#include "reporting/model/records/parental_control.h"
+
+QON_RECORD(bl::reporting::ParentalControlWebSiteEvent)
+QON_RECORD(bl::reporting::ParentalControlInstantMessageEvent)
+QON_RECORD(bl::reporting::ParentalControlSocialNetworkMessageEvent)
+QON_RECORD(bl::reporting::ParentalControlFileDownloadEvent)
+QON_RECORD(bl::reporting::ParentalControlPersonalInfoControlEvent)
+QON_RECORD(bl::reporting::ParentalControlKeywordsControlEvent)
+QON_RECORD(bl::reporting::ParentalControlComputerControlSessionStartEvent)
+QON_RECORD(bl::reporting::ParentalControlComputerControlSessionEndEvent)
+QON_RECORD(bl::reporting::ParentalControlApplicationControlAppStartEvent)
+QON_RECORD(bl::reporting::ParentalControlApplicationControlAppFinishEvent)
+QON_RECORD(bl::reporting::ParentalControlInternetSessionStartedEvent)
+QON_RECORD(bl::reporting::ParentalControlInternetSessionEndEvent)
+QON_RECORD(bl::reporting::DorqLoginEvent)
