@@ -17,6 +17,8 @@ namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::size_t kManyJobs = 1000;
+constexpr std::size_t kLargestBatch = 10'000;  // events, which take some 50 ms
+constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
 constexpr std::uint32_t kFirstLimitsDelay = 5 * 60 * 1000;
 constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
@@ -163,27 +165,41 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
       QON_TRACE(Tracer(), 700) << "Report with id = " << id << " disabled by shouldWriteReport";
     }
     if (auto cleanup = MakeTrainingCleanup(event)) operations.push_back(std::move(cleanup));
-    Enqueue(std::move(operations));
-    return qon::sOk;
+    return Enqueue(std::move(operations));
   } catch (const std::exception& error) {
     QON_TRACE(Tracer(), 300) << "Publish error: " << error;
     return qon::ManageException(Tracer(), "Cannot write event to reports:");
   }
 }
 
-void ReportsWriter::Enqueue(Event event) {
-  if (event.empty()) return;
-  std::size_t jobs;
-  {
-    std::scoped_lock lock(m_queueLock);
-    jobs = m_queuedJobs += event.size();
-    m_queue.push_back(std::move(event));
-  }
+result_t ReportsWriter::Enqueue(Event event) {
+  if (event.empty()) return qon::sOk;
+  const std::optional<std::size_t> jobs = AddToQueue(std::move(event));
+  if (!jobs) return qon::eInsufficientResources;
   m_queueEvent.Set();
-  if (jobs > kManyJobs) {
-    QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << jobs;
+  if (*jobs > kManyJobs) {
+    QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << *jobs;
     m_forceEvent.Set();
   }
+  return qon::sOk;
+}
+
+std::optional<std::size_t> ReportsWriter::AddToQueue(Event event) {
+  std::unique_lock lock(m_queueLock);
+  if (m_queue.empty() || m_queue.back().events.size() == kLargestBatch) {
+    if (m_queue.size() == kMostBatches) {
+      const bool isTraced = std::exchange(m_isOverflowTraced, true);
+      lock.unlock();
+      if (!isTraced) QON_TRACE(Tracer(), 300) << "Too many reports are queued, new ones are lost";
+      return std::nullopt;
+    }
+    m_queue.emplace_back();
+  }
+  Batch& batch = m_queue.back();
+  const std::size_t jobs = event.size();
+  batch.events.push_back(std::move(event));
+  batch.jobs += jobs;
+  return m_queuedJobs += jobs;
 }
 
 void ReportsWriter::WriteAsEventsCome() {
@@ -194,13 +210,17 @@ void ReportsWriter::WriteAsEventsCome() {
 }
 
 void ReportsWriter::WriteQueue() {
-  Batch batch;
+  std::deque<Batch> batches;
   {
     std::scoped_lock lock(m_queueLock);
-    batch.swap(m_queue);
+    batches.swap(m_queue);
     m_queuedJobs = 0;
+    m_isOverflowTraced = false;
   }
-  if (batch.empty()) return;
+  for (; !batches.empty(); batches.pop_front()) WriteAndTell(batches.front());
+}
+
+void ReportsWriter::WriteAndTell(const Batch& batch) {
   try {
     if (!WriteOrRepair(batch)) return;
   } catch (...) {
@@ -288,7 +308,7 @@ result_t ReportsWriter::Write(const Batch& batch) {
 
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
-  for (const Event& event : batch) m_writtenJobs += event.size();
+  m_writtenJobs += batch.jobs;
   if (before < m_writtenJobs / kJobsBetweenLimits) m_database.ApplyLimits(m_limits);
   return qon::sOk;
 }
@@ -307,7 +327,7 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
-  for (const Event& event : batch) {
+  for (const Event& event : batch.events) {
     write([&] {
       for (const DbOperation& operation : event) operation(db);
     });

@@ -1,9 +1,11 @@
 // Stores the reports of all components in the reports database.
 //
 // Publishers only make the rows of an event and put them into a queue. One thread writes the queue,
-// at most a second later, all that has come together in one transaction. Counts of events that have
-// no row each are kept in memory and written along with it. The database is a file that anybody may
-// damage, fill up or lock: what cannot be written is lost, and the writer goes on.
+// at most a second later, in transactions of limited size: whoever else needs the database waits
+// for one of them at most, and no more is lost when the process is killed. Counts of events that
+// have no row each are kept in memory and written along with it. The database is a file that
+// anybody may damage, fill up or lock: what cannot be written is lost, and the writer goes on. When
+// more comes than it can write, new events are lost until there is room again.
 #pragma once
 
 #include <atomic>
@@ -33,7 +35,11 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
 
  private:
   using Event = std::vector<DbOperation>;
-  using Batch = std::deque<Event>;
+  // What one transaction writes.
+  struct Batch {
+    std::deque<Event> events;
+    std::size_t jobs = 0;
+  };
 
   void OnSettingsApplied(qon::RecordRef settings);
   void OnStartup(bool);
@@ -45,9 +51,12 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void ApplyLimits();
   void ProtectFile(const std::u16string& path) const;
 
-  void Enqueue(Event event);
+  result_t Enqueue(Event event);
+  // How many jobs wait then; none when the queue is full.
+  std::optional<std::size_t> AddToQueue(Event event);
   void WriteAsEventsCome();
   void WriteQueue();
+  void WriteAndTell(const Batch& batch);
   void WriteStatistics();
   // Whether the batch was written.
   bool WriteOrRepair(const Batch& batch);
@@ -73,8 +82,9 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
 
   std::mutex m_queueLock;
-  Batch m_queue;
+  std::deque<Batch> m_queue;
   std::size_t m_queuedJobs = 0;
+  bool m_isOverflowTraced = false;
 
   // Held while something is written. Publishers never wait for it.
   std::mutex m_databaseLock;

@@ -132,6 +132,29 @@ TEST_F(ReportsWriterThreadsTest, ManyReportsAreWrittenAtOnce) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Force writing of reports, queue size is 1001"));
 }
 
+TEST_F(ReportsWriterThreadsTest, ABacklogHasALimitAndIsWrittenInPieces) {
+  core.tracer->SetLevel(300);
+  core.tracer->Clear();
+  const FirewallStartupActivityNotControlledEvent event;
+  int taken = 0;
+  while (Publish(event) == qon::sOk) ++taken;
+  EXPECT_EQ(taken, 200'000);
+  EXPECT_EQ(Publish(event), qon::eInsufficientResources);
+  EXPECT_EQ(core.tracer->Text(),
+            "300 bl\t[ReportsWriter]\tToo many reports are queued, new ones are lost\n");
+
+  std::string firstPiece;
+  const auto reader = qon::MakeObject<Listener>([&] {
+    if (firstPiece.empty()) firstPiece = Read("select count(*) from TaskEvent");
+  });
+  writer->Subscribe(reader.Get());
+  Start();
+  listener->AwaitStatistics(clock, 1);
+  writer->Unsubscribe(reader.Get());
+  EXPECT_EQ(firstPiece, "10000");
+  EXPECT_EQ(Publish(event), qon::sOk);
+}
+
 TEST_F(ReportsWriterThreadsTest, ARefusedEventTakesNoOtherWithIt) {
   Start();
   Read(
