@@ -4,6 +4,7 @@
 
 #include "common/manager_results.h"
 #include "platform/testing/host.h"
+#include "platform/testing/settings.h"
 
 namespace bl {
 namespace {
@@ -60,7 +61,7 @@ TEST(ManagerResults, HaveTexts) {
 
 TEST(ServiceManager, KeepsTheSettingsOfServices) {
   fake::Host host;
-  const ServiceManager manager(host.settings);
+  const ServiceManager manager(&host.Get<fake::Settings>());
   manager.SetServiceSettings(u"Updater", Options{15});
   Options options;
   manager.GetServiceSettings(u"Updater", options);
@@ -73,8 +74,8 @@ TEST(ServiceManager, KeepsTheSettingsOfServices) {
 
 TEST(ServiceManager, NamesTheServiceThatFailed) {
   fake::Host host;
-  const ServiceManager manager(host.settings);
-  host.settings->Refuse(u"Updater", qon::Code(0x86440003));
+  const ServiceManager manager(&host.Get<fake::Settings>());
+  host.Get<fake::Settings>().Refuse(u"Updater", qon::Code(0x86440003));
   try {
     manager.SetServiceSettings(u"Updater", Options());
     FAIL();
@@ -86,7 +87,7 @@ TEST(ServiceManager, NamesTheServiceThatFailed) {
   }
   Options options;
   EXPECT_THROW(manager.GetServiceSettings(u"Unknown", options), NamedObjectError);
-  host.settings->Refuse(u"Updater", 0x06440001);  // "not alive" as a success
+  host.Get<fake::Settings>().Refuse(u"Updater", 0x06440001);  // "not alive" as a success
   try {
     manager.GetServiceSettings(u"Updater", options);
     FAIL();

@@ -1,5 +1,6 @@
 #include "platform/product/process_monitor.h"
 
+#include "platform/testing/host_service.h"
 #include "platform/windows/machine.h"
 
 namespace product {
@@ -102,8 +103,10 @@ class Monitor final : public qon::Object<IProcessMonitor> {
   }
 };
 
+class Assembler final : public qon::Object<IApplicationControlAssembler> {};
+
+const fake::HostService<Monitor, IProcessMonitor> kMonitor;
+const fake::HostService<Assembler, IApplicationControlAssembler> kAssembler;
+
 }  // namespace
-
-qon::objptr_t<IProcessMonitor> MakeProcessMonitor() { return qon::MakeObject<Monitor>(); }
-
 }  // namespace product

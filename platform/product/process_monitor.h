@@ -59,7 +59,4 @@ struct IApplicationControlAssembler : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x79DDA126;
 };
 
-// A monitor of the machine's processes (platform/windows/machine.h).
-qon::objptr_t<IProcessMonitor> MakeProcessMonitor();
-
 }  // namespace product

@@ -1,6 +1,8 @@
 #include "platform/product/process_monitor.h"
 
+#include "platform/testing/host.h"
 #include "platform/testing/machine.h"
+#include "qon/exception.h"
 
 namespace product {
 namespace {
@@ -11,7 +13,8 @@ TEST(ProcessMonitor, ShowsTheProcessesOfTheMachine) {
   machine->processes.push_back(
       {.id = 88, .parentId = self, .imagePath = u"C:\\a.exe", .sandboxed = true});
   machine->processes.push_back({.id = 89, .parentId = 88, .terminated = true});
-  const auto monitor = MakeProcessMonitor();
+  fake::Host host;
+  const auto monitor = qon::GetInterface<IProcessMonitor>(host.Locator());
 
   qon::objptr_t<IProcessEnumerator> processes;
   ASSERT_EQ(monitor->EnumerateProcesses(processes.Ref()), qon::sOk);

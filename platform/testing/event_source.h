@@ -1,8 +1,8 @@
 // An event source of any kind: it has the interface `Source`, whose sinks are `Sink`s.
 //
-//   const auto threats = qon::MakeObject<fake::EventSource<IThreatsEventsSource,
-//   IThreatsEvents>>(); host.Register(threats); threats->Fire(&IThreatsEvents::OnThreatsChanged,
-//   changes);
+//   using ThreatsEvents = EventSource<IThreatsEventsSource, IThreatsEvents>;
+//   ...
+//   host.Get<ThreatsEvents>().Fire(&IThreatsEvents::OnThreatsChanged, changes);
 //
 // Sinks are held only while they are told, so that a subscription keeps nobody alive.
 #pragma once

@@ -1,18 +1,27 @@
 // A healthy host of the framework `qon`, with its services and the product's other components:
 //
 //   fake::Host host;
-//   host.Register<ITraffic>(qon::MakeObject<FakeTraffic>());  // in place of the host's own, if any
 //   Component component(host.Locator());
+//
+// Every service has a stand-in with a header of its own in this folder; a test includes those that
+// it sets or asks:
+//
+//   host.Get<fake::SystemInfo>().isOnBattery = true;
+//   host.Register<ITraffic>(qon::MakeObject<FakeTraffic>());  // in place of the host's own, if any
+//
+// A new one is two files, x.h and x.cpp, and joins all hosts by itself (host_service.h).
 #pragma once
 
+#include <any>
 #include <functional>
+#include <map>
+#include <memory>
+#include <typeindex>
+#include <vector>
 
 #include "platform/qon/service_locator.h"
 #include "platform/testing/call_log.h"
 #include "platform/testing/environment.h"
-#include "platform/testing/host_services.h"
-#include "platform/testing/product.h"
-#include "platform/testing/settings.h"
 #include "platform/testing/tracer.h"
 
 namespace fake {
@@ -28,17 +37,17 @@ class Host {
 
   qon::IServiceLocator* Locator() const;
 
+  template <class Service>
+  Service& Get() const {
+    return *std::any_cast<const qon::objptr_t<Service>&>(m_services.at(typeid(Service)));
+  }
+
   // Serves an object under an interface id, and under a class id when there are several of a kind.
   // A null object takes the service away.
   void Register(qon::InterfaceId id, qon::IObject* service, qon::ClassId clsid = 0);
   template <class I>
   void Register(const qon::objptr_t<I>& service, qon::ClassId clsid = 0) {
     Register(I::iid, static_cast<qon::IObject*>(service.Get()), clsid);
-  }
-  // An object that answers several interfaces, under each of them.
-  template <class... Interfaces, class Object>
-  requires(sizeof...(Interfaces) > 1) void RegisterAs(const qon::objptr_t<Object>& service) {
-    (Register(qon::objptr_t<Interfaces>(service)), ...);
   }
   template <class I>
   void Remove() {
@@ -58,25 +67,20 @@ class Host {
   const std::shared_ptr<CallLog> calls = std::make_shared<CallLog>();
   const qon::objptr_t<Tracer> tracer;
   const qon::objptr_t<Environment> environment;
-  const qon::objptr_t<Settings> settings;
-  const qon::objptr_t<SystemInfo> systemInfo;
-  const qon::objptr_t<SecureStorage> secureStorage;
-  const qon::objptr_t<DiagnosticsSwitches> diagnostics;
-  const qon::objptr_t<StatisticsSendPolicy> statisticsPolicy;
-  const qon::objptr_t<SelfDefence> selfDefence;
-  const qon::objptr_t<Applications> applications;
-  const qon::objptr_t<Threats> threats;
-  const qon::objptr_t<ThreatsEvents> threatsEvents;
-  const qon::objptr_t<ScanLevelEvents> scanLevelEvents;
-  const qon::objptr_t<UpdateEvents> updateEvents;
 
  private:
-  void RegisterServices();
-  void RegisterStorages();
-  void RegisterProduct();
+  template <class Service, class... Interfaces>
+  friend class HostService;
+
+  // What each new host gets its services from.
+  static std::vector<void (*)(Host&)>& Makers();
+  // Throws when another stand-in answers the interface.
+  void Offer(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service);
+  void RegisterFramework();
 
   const std::shared_ptr<HostTasks> m_tasks;
   const qon::objptr_t<RootLocator> m_locator;
+  std::map<std::type_index, std::any> m_services;
 };
 
 }  // namespace fake

@@ -1,8 +1,8 @@
 // The host's settings manager, with what tests ask it:
 //
-//   host.settings->Set(u"plugins.virtual_keyboard_facade", qon::anyptr_t(settings));
+//   host.Get<fake::Settings>().Set(u"plugins.virtual_keyboard_facade", qon::anyptr_t(settings));
 //   ...
-//   EXPECT_EQ(host.settings->Get(u"NyqPermissionSettings").As<NyqPermissionSettings>()->..., ...);
+//   EXPECT_TRUE(host.Get<fake::Settings>().Get(u"NyqPermissionSettings"));
 #pragma once
 
 #include <map>

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/testing/applications.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 
@@ -61,7 +62,8 @@ TEST_F(ApplicationFinderTest, FindsProcessesByEitherOfTheirIds) {
 }
 
 TEST_F(ApplicationFinderTest, FindsApplicationsByIdAndPath) {
-  host.applications->Add({.id = 7, .path = u"C:\\a.exe", .texts = {.productName = u"A"}});
+  host.Get<fake::Applications>().Add(
+      {.id = 7, .path = u"C:\\a.exe", .texts = {.productName = u"A"}});
   EXPECT_EQ(Text([&] { return finder.OfApplication(7); }), "A|C:\\a.exe");
   EXPECT_EQ(Text([&] { return finder.OfApplication(8); }), "GetInfo failed");
   EXPECT_EQ(OfPath(u"c:\\A.exe"), "A|C:\\a.exe");

@@ -7,7 +7,9 @@
 #include "platform/tessel/life_cycle.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/qon/service_hooks.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/system_info.h"
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/logic_environment.h"
@@ -120,9 +122,9 @@ TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {
   }
   EXPECT_THAT(product.tracer->Text(), HasSubstr("startup interrupted (install mode 0x00000201)"));
   SetInitMode(0);
-  product.systemInfo->isOsExchanged = true;
+  product.Get<fake::SystemInfo>().isOsExchanged = true;
   EXPECT_EQ(product.SendStartup(), kNotNow);
-  product.systemInfo->isOsExchanged = false;
+  product.Get<fake::SystemInfo>().isOsExchanged = false;
   EXPECT_EQ(product.SendStartup(), qon::sOk);
 }
 

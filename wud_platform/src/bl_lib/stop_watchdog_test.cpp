@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "common/product_version_info.h"
+#include "platform/testing/diagnostics_switches.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/registry.h"
@@ -18,7 +19,7 @@ class StopWatchdogThreads : public ::testing::Test {
  protected:
   StopWatchdogThreads() {
     SetModuleTracer(host.tracer);
-    host.diagnostics->Report(kReportHungStop, 1);
+    host.Get<fake::DiagnosticsSwitches>().Report(kReportHungStop, 1);
   }
   ~StopWatchdogThreads() { SetModuleTracer(nullptr); }
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/testing/product.h"
+#include "platform/testing/threats.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/testing/listening_core.h"
 
@@ -18,9 +18,9 @@ using ::testing::IsEmpty;
 class ThreatsStateTest : public ::testing::Test {
  protected:
   void Report(const ThreatStatistics& threats) {
-    core.threats->SetStatistics(threats);
-    core.threatsEvents->Fire(&product::IThreatsEvents::OnThreatsChanged,
-                             std::vector<product::ThreatChange>());
+    core.Get<fake::Threats>().SetStatistics(threats);
+    core.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
+                                         std::vector<product::ThreatChange>());
   }
   void ReportScan(std::uint32_t state, const char16_t* type = u"ods") {
     tessel::cProfileBase task;
@@ -81,7 +81,7 @@ TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
   // An end without a start leaves the next scan as it should be.
   ReportScan(tessel::kTaskFailed);
   ReportScan(tessel::kTaskStarting);
-  core.threats->SetStatistics(two);
+  core.Get<fake::Threats>().SetStatistics(two);
   ReportScan(tessel::kTaskCompleted);
   EXPECT_EQ(core.Take(), told);
 }
@@ -139,7 +139,7 @@ TEST_F(ThreatsStateTest, DoesNotGoBackToStatisticsThatAreOutOfDate) {
 }
 
 TEST_F(ThreatsStateTest, IsNotCreatedWithoutItsEvents) {
-  core.threatsEvents->Refuse(qon::eNotReady);
+  core.Get<fake::ThreatsEvents>().Refuse(qon::eNotReady);
   EXPECT_THROW(MakeLogic<ThreatsState>(core.Environment(), states),
                qon::CheckResultFailedException);
 }

@@ -8,6 +8,7 @@
 #include "platform/tessel/life_cycle.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/system_info.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -141,7 +142,7 @@ TEST_F(UiLoadControlTest, BeginsAnewWithTheLogonAfterALogoff) {
 
 TEST_F(UiLoadControlTest, HoldsNothingBackWhileTheProductIsInstalledOrAdapted) {
   Connect(first);
-  core.systemInfo->isOsExchanged = true;
+  core.Get<fake::SystemInfo>().isOsExchanged = true;
   EXPECT_FALSE(control->IsBootInProgress());
   Connect(second);
   EXPECT_THAT(Take(), ElementsAre("ready 99"));
@@ -149,7 +150,7 @@ TEST_F(UiLoadControlTest, HoldsNothingBackWhileTheProductIsInstalledOrAdapted) {
   clock.Advance(60'000);
   EXPECT_THAT(Take(), ElementsAre("ready 88"));  // held before that was known
 
-  core.systemInfo->isOsExchanged = false;
+  core.Get<fake::SystemInfo>().isOsExchanged = false;
   core.lifeCycle->isInstallMode = true;
   LogOn(5);
   Connect(second);

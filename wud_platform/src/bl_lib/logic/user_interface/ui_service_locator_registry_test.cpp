@@ -5,6 +5,7 @@
 
 #include <future>
 
+#include "platform/qon/system_info.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 

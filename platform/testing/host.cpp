@@ -1,8 +1,9 @@
 #include "platform/testing/host.h"
 
 #include <cstdlib>
+#include <sstream>
+#include <stdexcept>
 
-#include "platform/product/process_monitor.h"
 #include "platform/qon/host_tasks.h"
 #include "platform/qon/root_locator.h"
 #include "platform/qon/storage_factories.h"
@@ -18,48 +19,25 @@ class Allocator final : public qon::Object<qon::IAllocator> {
 };
 
 class SettingsHook final : public qon::Object<qon::ISettingsHook> {};
-class Assembler final : public qon::Object<product::IApplicationControlAssembler> {};
 
 }  // namespace
 
 Host::Host()
     : tracer(qon::MakeObject<Tracer>()),
       environment(qon::MakeObject<Environment>()),
-      settings(qon::MakeObject<Settings>(calls)),
-      systemInfo(qon::MakeObject<SystemInfo>()),
-      secureStorage(qon::MakeObject<SecureStorage>(calls)),
-      diagnostics(qon::MakeObject<DiagnosticsSwitches>()),
-      statisticsPolicy(qon::MakeObject<StatisticsSendPolicy>()),
-      selfDefence(qon::MakeObject<SelfDefence>(calls)),
-      applications(qon::MakeObject<Applications>()),
-      threats(qon::MakeObject<Threats>()),
-      threatsEvents(qon::MakeObject<ThreatsEvents>()),
-      scanLevelEvents(qon::MakeObject<ScanLevelEvents>()),
-      updateEvents(qon::MakeObject<UpdateEvents>()),
       m_tasks(std::make_shared<HostTasks>(tracer)),
       m_locator(qon::MakeObject<RootLocator>(calls)) {
-  RegisterServices();
-  RegisterStorages();
-  RegisterProduct();
+  RegisterFramework();
+  for (const auto addTo : Makers()) addTo(*this);
 }
 
-void Host::RegisterServices() {
+void Host::RegisterFramework() {
   Register(tracer);
   Register(environment);
   Register(qon::MakeObject<Allocator>());
   Register(qon::MakeObject<SettingsHook>());
   Register(CreateThreadPoolFactory(m_tasks));
   Register(CreateTimer(m_tasks));
-  Register<qon::ISystemInfo>(systemInfo);
-  Register<qon::ISecureStorage>(secureStorage);
-  Register<qon::IDiagnosticsSwitches>(diagnostics);
-  Register<qon::IStatisticsSendPolicy>(statisticsPolicy);
-  RegisterAs<qon::ISettingsManager, qon::IServiceSettingsHook, qon::ISettingsEvents>(settings);
-  RegisterAs<qon::IServiceControl, qon::IStopObserver, qon::ICatalogRegistrar>(
-      qon::MakeObject<HostListener>(calls));
-}
-
-void Host::RegisterStorages() {
   Register(CreateRegistryStorageFactory());
   Register(CreateXmlStorageFactory());
   const auto json = CreateJsonStorageFactory();
@@ -74,17 +52,19 @@ void Host::RegisterStorages() {
   Register(qon::IMetaInfoProvider::iid, descriptors.Get());
 }
 
-void Host::RegisterProduct() {
-  RegisterAs<product::ISelfDefenceControl, product::IBsodAssert>(selfDefence);
-  RegisterAs<product::IApplicationInfoProvider, product::IApplicationId>(applications);
-  RegisterAs<product::IThreatStatistics, product::IThreatsOperations>(threats);
-  Register<product::IThreatsEventsSource>(threatsEvents);
-  Register<product::IScanLevelEventsSource>(scanLevelEvents);
-  Register<product::IUpdateProcessEventsSource>(updateEvents);
-  Register(product::IScanLevelControl::iid, qon::MakeObject<ScanEngine>(calls).Get(),
-           product::IScanLevelControl::clsid);
-  Register(product::MakeProcessMonitor());
-  Register(qon::MakeObject<Assembler>());
+std::vector<void (*)(Host&)>& Host::Makers() {
+  static std::vector<void (*)(Host&)> makers;
+  return makers;
+}
+
+void Host::Offer(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service) {
+  qon::objptr_t<qon::IObject> other;
+  if (m_locator->GetService(id, clsid, other.RefVoid()) == qon::sOk) {
+    std::ostringstream text;
+    text << "Two stand-ins answer the interface 0x" << std::hex << id;
+    throw std::logic_error(text.str());
+  }
+  Register(id, service, clsid);
 }
 
 // Services hold the locator that holds them.

@@ -1,4 +1,6 @@
 #include "platform/testing/settings.h"
+
+#include "platform/testing/host_service.h"
 #include "qon/record.h"
 #include "qon/utf.h"
 
@@ -15,6 +17,9 @@ typename Map::mapped_type Find(const Map& map, const Key& key) {
   const auto found = map.find(key);
   return found == map.end() ? typename Map::mapped_type() : found->second;
 }
+
+const HostService<Settings, qon::ISettingsManager, qon::IServiceSettingsHook, qon::ISettingsEvents>
+    kService;
 
 }  // namespace
 

@@ -3,7 +3,11 @@
 #include "platform/product/custom_build.h"
 #include "platform/product/process_monitor.h"
 #include "platform/product/product_info.h"
+#include "platform/product/scan_engine.h"
+#include "platform/product/self_defence.h"
+#include "platform/testing/applications.h"
 #include "platform/testing/product_host.h"
+#include "platform/testing/threats.h"
 #include "platform/windows/library.h"
 #include "platform/windows/registry.h"
 #include "qon/exception.h"
@@ -81,7 +85,8 @@ TEST(Environment, FollowsTheProductsKeyInTheRegistry) {
 
 TEST(ProductComponents, KnowProgramsByIdAndPath) {
   Host host;
-  host.applications->Add({.id = 7, .path = u"C:\\Program.exe", .texts = {.productName = u"P"}});
+  host.Get<Applications>().Add(
+      {.id = 7, .path = u"C:\\Program.exe", .texts = {.productName = u"P"}});
   const auto provider = GetInterface<product::IApplicationInfoProvider>(host.Locator());
   std::uint64_t id = 0;
   product::ApplicationRecord record;
@@ -106,13 +111,13 @@ TEST(ProductComponents, TellThoseWhoListenAndRememberWhatTheyWereTold) {
   const auto listener = qon::MakeObject<ThreatsListener>();
   const auto source = GetInterface<product::IThreatsEventsSource>(host.Locator());
   source->Subscribe(listener.Get());
-  host.threatsEvents->Fire(&product::IThreatsEvents::OnThreatsChanged,
-                           std::vector<product::ThreatChange>(2));
+  host.Get<ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
+                                 std::vector<product::ThreatChange>(2));
   source->Unsubscribe(listener.Get());
-  host.threatsEvents->Fire(&product::IThreatsEvents::OnThreatsChanged,
-                           std::vector<product::ThreatChange>(1));
+  host.Get<ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
+                                 std::vector<product::ThreatChange>(1));
   EXPECT_EQ(listener->count, 2u);
-  host.threatsEvents->Refuse(qon::eAccessDenied);
+  host.Get<ThreatsEvents>().Refuse(qon::eAccessDenied);
   EXPECT_EQ(source->Subscribe(listener.Get()), qon::eAccessDenied);
 
   const auto defence = GetInterface<product::ISelfDefenceControl>(host.Locator());

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "platform/qon/service_hooks.h"
+#include "platform/qon/system_info.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/settings.h"
 #include "qon/exception.h"
 #include "qon/record.h"
 
@@ -59,17 +62,17 @@ TEST(Settings, PassTheHookAndReachThoseWhoListen) {
 
   EXPECT_EQ(settings->GetServiceSettings(u"keyboard", read), qon::sOk);
   read.As<KeyboardSettings>()->isVirtual = false;  // and gives copies away
-  EXPECT_TRUE(host.settings->Get(u"keyboard").As<KeyboardSettings>()->isVirtual);
+  EXPECT_TRUE(host.Get<Settings>().Get(u"keyboard").As<KeyboardSettings>()->isVirtual);
   EXPECT_THAT(ofKeyboard->changes, ElementsAre("keyboard 7"));
   EXPECT_THAT(ofAll->changes, ElementsAre("keyboard 7", "mouse 7"));
   EXPECT_THAT(host.calls->Take(),
               ElementsAre("SetServiceSettings keyboard", "SetServiceSettings mouse"));
 
-  host.settings->Refuse(u"mouse", qon::eAccessDenied);
+  host.Get<Settings>().Refuse(u"mouse", qon::eAccessDenied);
   EXPECT_EQ(settings->SetServiceSettings(u"mouse", written), qon::eAccessDenied);
   events->Unsubscribe(ofAll.Get());
   events->Unsubscribe(ofKeyboard.Get());
-  host.settings->Set(u"keyboard", written);
+  host.Get<Settings>().Set(u"keyboard", written);
   EXPECT_EQ(ofAll->changes.size(), 2u);
 }
 

@@ -1,0 +1,39 @@
+#include "platform/testing/scan_engine.h"
+
+#include "platform/testing/host_service.h"
+
+namespace fake {
+namespace {
+
+class ScanLevelOperation final : public qon::Object<product::IScanLevelOperation> {
+ public:
+  explicit ScanLevelOperation(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
+  qon::result_t Wait() override {
+    m_calls->Add("ScanLevelOperation Wait");
+    return qon::sOk;
+  }
+
+ private:
+  const std::shared_ptr<CallLog> m_calls;
+};
+
+class ScanEngine final : public qon::Object<product::IScanLevelControl> {
+ public:
+  explicit ScanEngine(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
+
+  qon::result_t SetScanLevel(std::uint32_t level,
+                             product::IScanLevelOperation** operation) override {
+    m_calls->Add("SetScanLevel", level);
+    if (operation) *operation = qon::MakeObject<ScanLevelOperation>(m_calls).Detach();
+    return qon::sOk;
+  }
+
+ private:
+  const std::shared_ptr<CallLog> m_calls;
+};
+
+const HostService<ScanEngine, product::IScanLevelControl> kEngine;
+const HostService<ScanLevelEvents, product::IScanLevelEventsSource> kEvents;
+
+}  // namespace
+}  // namespace fake

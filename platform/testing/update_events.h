@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/product/updater_events.h"
+#include "platform/testing/event_source.h"
+
+namespace fake {
+
+using UpdateEvents =
+    EventSource<product::IUpdateProcessEventsSource, product::IUpdateProcessEvents>;
+
+}  // namespace fake
