@@ -1,4 +1,4 @@
-// What nearly every file includes anyway, compiled once.
+// What nearly every file includes anyway, compiled once. Of our own only what hardly ever changes.
 #pragma once
 
 #include <algorithm>
@@ -26,3 +26,8 @@
 #include <utility>
 #include <variant>
 #include <vector>
+
+#include "qon/exception.h"
+#include "qon/record.h"
+#include "qon/trace.h"
+#include "qon/utf.h"

@@ -25,7 +25,7 @@ struct IObject {
 
 // Counts the living framework objects of this binary (the module, or the program that holds it).
 // The host asks for it before it unloads the module.
-inline std::atomic<std::int32_t> g_objectCount [[gnu::visibility("hidden")]] {0};
+inline std::atomic<std::int32_t> g_objectCount{0};
 
 struct CountedObject {
   CountedObject() { ++g_objectCount; }

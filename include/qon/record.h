@@ -370,9 +370,6 @@ Record* anyptr_t::As() const {
   return m_type && m_type->IsBasedOn(Record::serid) ? static_cast<Record*>(m_value.get()) : nullptr;
 }
 
-// Records cannot be compared; only the same one is the same.
-inline bool variant_t::Same(const anyptr_t& a, const anyptr_t& b) { return a.Value() == b.Value(); }
-
 }  // namespace qon
 
 #define QON_FIELDS(Record, ...)                               \

@@ -123,19 +123,7 @@ class variant_t {
 
   // Numbers are equal across their types when they stand for the same value (true for 1);
   // everything else only equals its own type.
-  friend bool operator==(const variant_t& a, const variant_t& b) {
-    return std::visit(
-        []<class A, class B>(const A& x, const B& y) {
-          if constexpr (std::is_arithmetic_v<A> && std::is_arithmetic_v<B>) {
-            return SameNumber(x, y);
-          } else if constexpr (std::is_same_v<A, B>) {
-            return Same(x, y);
-          } else {
-            return false;
-          }
-        },
-        a.m_value, b.m_value);
-  }
+  friend bool operator==(const variant_t& a, const variant_t& b);
 
   template <class Visitor>
   decltype(auto) Visit(Visitor&& visitor) const {
@@ -143,24 +131,6 @@ class variant_t {
   }
 
  private:
-  template <class T>
-  static bool Same(const T& a, const T& b) {
-    return a == b;
-  }
-  static bool Same(const anyptr_t& a, const anyptr_t& b);
-  template <class A, class B>
-  static bool SameNumber(A a, B b) {
-    if constexpr (std::is_same_v<A, bool>) {
-      return SameNumber(std::uint8_t{a}, b);
-    } else if constexpr (std::is_same_v<B, bool>) {
-      return SameNumber(a, std::uint8_t{b});
-    } else if constexpr (std::is_floating_point_v<A> || std::is_floating_point_v<B>) {
-      return static_cast<double>(a) == static_cast<double>(b);
-    } else {
-      return std::cmp_equal(a, b);
-    }
-  }
-
   std::variant<std::monostate, Null, bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t,
                std::uint8_t, std::uint16_t, std::uint32_t, std::uint64_t, double, DateValue,
                objptr_t<IObject>, std::string, std::u16string, Blob, anyptr_t, Array>

@@ -118,7 +118,7 @@ using TraceFunction = result_t (*)(Object* object, std::uint32_t level, const ch
 
 // The framework's root object: each binary that the framework attaches keeps its own pointer, from
 // the plug-in entry's "attach" to its "detach".
-inline std::atomic<tessel::IRoot*> g_root [[gnu::visibility("hidden")]]{nullptr};
+inline std::atomic<tessel::IRoot*> g_root{nullptr};
 
 namespace ts_qon {
 

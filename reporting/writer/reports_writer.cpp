@@ -4,6 +4,7 @@
 
 #include "platform/tessel/records/product_settings.h"
 #include "reporting/model/records/antispam.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/thread_pool.h"
 
@@ -76,6 +77,8 @@ ReportsLimits LimitsOf(qon::RecordRef settings) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ReportsWriter>(0x3F3D3F61);
 
 ReportsWriter::ReportsWriter(LogicEnvironment& environment)
     : Logic(environment, "ReportsWriter"),

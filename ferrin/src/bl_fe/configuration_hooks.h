@@ -3,6 +3,7 @@
 #pragma once
 
 #include "registration_table.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 

@@ -14,6 +14,7 @@
 #include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
 #include "wud_platform/bl/interfaces/updater_filters.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
@@ -45,8 +46,9 @@ const InterfaceDefault* FindDefault(qon::InterfaceId id) {
   for (const ConfigurationHook& hook : ConfigurationHooks()) {
     if (hook.interface.id == id) return &hook.interface;
   }
-  for (const Constructor& constructor : Constructors()) {
-    if (const auto* found = find(constructor.needed)) return found;
+  for (auto* constructor = LogicConstructor::First(); constructor;
+       constructor = constructor->Next()) {
+    if (const auto* found = find(constructor->needed)) return found;
   }
   return nullptr;
 }

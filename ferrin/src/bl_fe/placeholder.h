@@ -2,6 +2,7 @@
 #pragma once
 
 #include "registration_table.h"
+#include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 

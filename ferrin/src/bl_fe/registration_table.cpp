@@ -1,11 +1,9 @@
 #include "registration_table.h"
 
-#include <algorithm>
-#include <map>
-
 #include "configuration_hooks.h"
 #include "placeholder.h"
 #include "wud_platform/bl/configuration_helpers.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
@@ -352,17 +350,14 @@ LogicFactory::Instance Obtain(LogicFactory& factory, Dependency dependency) {
 }
 
 LogicFactory::Instance Create(LogicFactory& factory, const LogicRow& row) {
-  Dependencies needed(row.dependencies.size());
+  LogicConstructor::Dependencies needed(row.dependencies.size());
   // The last one first: that is the order in which components come to life.
   for (std::size_t i = needed.size(); i-- > 0;) needed[i] = Obtain(factory, row.dependencies[i]);
   const auto environment = GetLogic<ILogicEnvironment>(factory);
   auto& logicEnvironment = static_cast<LogicEnvironment&>(*environment);
-  const auto constructors = Constructors();
-  const auto constructor = std::find_if(constructors.begin(), constructors.end(),
-                                        [&](const auto& c) { return c.clsid == row.clsid; });
-  LogicFactory::Instance component = constructor != constructors.end()
-                                         ? constructor->construct(logicEnvironment, needed)
-                                         : MakePlaceholder(logicEnvironment, row);
+  const LogicConstructor* constructor = LogicConstructor::Find(row.clsid);
+  LogicFactory::Instance component = constructor ? constructor->construct(logicEnvironment, needed)
+                                                 : MakePlaceholder(logicEnvironment, row);
   if (component) Configure(row.clsid, *component, logicEnvironment.Core().get());
   return component;
 }

@@ -1,9 +1,12 @@
 #include "thread_pool_logic.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
 constexpr const char* kSource = "logic\\thread_pool";
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ThreadPool>(0x792B8838);
 
 ThreadPool::ThreadPool(LogicEnvironment& environment) : Logic(environment, "ThreadPool") {
   qon::objptr_t<qon::IThreadPoolFactory> factory;

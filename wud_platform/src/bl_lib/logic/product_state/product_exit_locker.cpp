@@ -1,5 +1,6 @@
 #include "product_exit_locker.h"
 
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
@@ -29,6 +30,8 @@ class ProductExitLockGuard final : public qon::Object<IProductExitLockGuard> {
 };
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ProductExitLocker>(0x4EC8BA8B);
 
 result_t ProductExitLocker::LockProductExit(IProductExitLockGuard** guard) {
   return Guard([&] { *guard = qon::MakeObject<ProductExitLockGuard>(m_lockCount).Detach(); });

@@ -1,6 +1,9 @@
 #include "product_state_watcher.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
+
+const LogicConstructor kConstructor = Constructs<ProductStateWatcher>(0x08641892);
 
 ProductStateWatcher::ProductStateWatcher(LogicEnvironment& environment)
     : Logic(environment, "ProductStateWatcher") {

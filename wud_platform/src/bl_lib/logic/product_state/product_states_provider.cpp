@@ -1,6 +1,7 @@
 #include "product_states_provider.h"
 
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
@@ -58,6 +59,8 @@ class ProductStateWriter final : public qon::Object<IProductStateWriter> {
 };
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ProductStatesProvider>(0xE6B8592C);
 
 result_t ProductStatesProvider::GetItems(std::vector<std::string>& items) {
   return Guard([&] {

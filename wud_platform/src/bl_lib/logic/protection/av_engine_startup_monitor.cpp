@@ -1,6 +1,9 @@
 #include "av_engine_startup_monitor.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
+
+const LogicConstructor kConstructor = Constructs<AvEngineStartupMonitor>(0x0E784D97);
 
 AvEngineStartupMonitor::AvEngineStartupMonitor(LogicEnvironment& environment)
     : Logic(environment, "AvEngineStartupMonitor") {

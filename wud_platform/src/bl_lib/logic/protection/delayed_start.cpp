@@ -1,9 +1,12 @@
 #include "delayed_start.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
 constexpr const char* kSource = "logic\\delayed_start";
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<DelayedStart, IAvEngineStartupMonitor>(0x2190401B);
 
 DelayedStart::DelayedStart(LogicEnvironment& environment,
                            const qon::objptr_t<IAvEngineStartupMonitor>& engineMonitor)

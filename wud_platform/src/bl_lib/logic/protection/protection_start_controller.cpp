@@ -1,6 +1,7 @@
 #include "protection_start_controller.h"
 
 #include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
@@ -15,6 +16,8 @@ bool IsSettled(std::uint32_t state) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ProtectionStartController>(0x4E38775D);
 
 ProtectionStartController::ProtectionStartController(LogicEnvironment& environment)
     : Logic(environment, "ProtectionStartController") {

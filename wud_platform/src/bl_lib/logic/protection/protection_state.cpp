@@ -4,6 +4,7 @@
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
@@ -147,6 +148,10 @@ class Examination {
 };
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ProtectionState, ILegacyEventSink, IProductStates, IProtectionTaskFilter>(
+        0x4DDB0CA9);
 
 ProtectionState::ProtectionState(LogicEnvironment& environment,
                                  const qon::objptr_t<ILegacyEventSink>& eventSink,

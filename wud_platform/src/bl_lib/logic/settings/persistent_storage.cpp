@@ -8,9 +8,12 @@
 #include "platform/qon/storage.h"
 #include "qon/utf.h"
 #include "qon/variant_trace.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
+
+const LogicConstructor kConstructor = Constructs<PersistentStorage>(0x0D7D3938);
 
 struct PersistentStorage::Shared {
   std::recursive_mutex lock;

@@ -2,8 +2,11 @@
 
 #include "qon/filesystem.h"
 #include "signature/signature_check.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
+
+const LogicConstructor kConstructor = Constructs<NavtSignatureCheckerLogic>(0xDE670B41);
 
 result_t NavtSignatureCheckerLogic::CheckStorage(const std::u16string& name,
                                                  qon::IStream* storage) {

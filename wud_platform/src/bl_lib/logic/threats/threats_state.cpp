@@ -1,6 +1,7 @@
 #include "threats_state.h"
 
 #include "wud_platform/bl/interfaces/product_state_items.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
@@ -19,6 +20,8 @@ std::string_view WorstUntreated(const product::ThreatStatistics& threats) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ThreatsState, IProductStates>(0x0DD4BC40);
 
 ThreatsState::ThreatsState(LogicEnvironment& environment,
                            const qon::objptr_t<IProductStates>& productStates)

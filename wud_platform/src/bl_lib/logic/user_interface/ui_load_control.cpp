@@ -5,6 +5,7 @@
 #include "platform/tessel/root.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -21,6 +22,8 @@ qon::TraceStream& operator<<(qon::TraceStream& stream, ProcessText process) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<UiLoadControl>(0xAE3DD5CF);
 
 UiLoadControl::UiLoadControl(LogicEnvironment& environment)
     : Logic(environment, "UiLoadControl"),

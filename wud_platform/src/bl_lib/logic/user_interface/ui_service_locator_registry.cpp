@@ -2,6 +2,7 @@
 
 #include "platform/qon/system_info.h"
 #include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
@@ -21,6 +22,8 @@ qon::TraceStream& operator<<(qon::TraceStream& stream, InterfaceText text) {
 bool IsRemoteFailure(result_t result) { return (result >> 16 & 0x7FFF) == 0x0002; }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<UIServiceLocatorRegistry>(0xAB58ECBF);
 
 UIServiceLocatorRegistry::UIServiceLocatorRegistry(LogicEnvironment& environment)
     : Logic(environment, "UIServiceLocatorRegistry") {

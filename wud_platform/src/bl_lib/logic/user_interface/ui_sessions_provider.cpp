@@ -3,11 +3,14 @@
 #include "platform/windows/machine.h"
 #include "qon/security_token.h"
 #include "qon/text.h"
+#include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
 constexpr const char* kSource = "logic\\ui_sessions_provider";
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<UiSessionsProvider>(0x95FAAFDA);
 
 UiSessionsProvider::UiSessionsProvider(LogicEnvironment& environment)
     : Logic(environment, "UiSessionsProvider") {
