@@ -26,7 +26,10 @@ struct IBlService : qon::IObject {
     return qon::eNotImplemented;
   }
   virtual bool IsInstallMode() { return false; }
-  virtual bool IsNeedToHideBaloon() { return false; }
+  // The balloon with which the user is told of an item of the product's state.
+  virtual bool IsNeedToHideBaloon(std::uint32_t notification, const std::string& item) {
+    return false;
+  }
   virtual qon::result_t CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) {
     return qon::eNotImplemented;
   }
