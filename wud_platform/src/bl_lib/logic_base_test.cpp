@@ -22,7 +22,7 @@ struct SessionChanged {
 QON_RECORD(SessionChanged)
 
 struct IStationState : qon::IObject {
-  static constexpr qon::InterfaceId iid = 0x35D32991;
+  static constexpr qon::InterfaceId iid = 0x50;
   virtual result_t IsLocked(bool& locked) { return qon::eNotImplemented; }
 };
 struct IGuiCounter : qon::IObject {

@@ -2,21 +2,13 @@
 #pragma once
 
 #include <functional>
-#include <string>
 #include <vector>
 
 #include "qon/object.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/signal.h"
 
 namespace bl {
-
-enum class TaskLaunch : std::uint32_t { kScheduled = 0, kManual = 1, kBoth = 2 };
-
-struct SuppressedTaskType {
-  std::string taskType;
-  TaskLaunch launch;
-  friend bool operator==(const SuppressedTaskType&, const SuppressedTaskType&) = default;
-};
 
 struct ICostAwareNetworking : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xDDA4CFE9;
