@@ -32,4 +32,7 @@ struct IPropertyBag : qon::IObject {
   virtual qon::result_t GetCount(std::uint32_t& count) { return qon::eNotImplemented; }
 };
 
+// An empty one.
+qon::objptr_t<IPropertyBag> CreatePropertyBag();
+
 }  // namespace bl

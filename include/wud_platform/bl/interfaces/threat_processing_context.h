@@ -2,19 +2,17 @@
 // comes back with the question about the threat.
 #pragma once
 
-#include <cstdint>
+#include "wud_platform/bl/interfaces/property_bag.h"
 
 namespace bl {
 
 struct ThreatProcessingContext {
   std::uint32_t ProcessingMode = 0;
   bool CancelActiveDisinfection = false;
-};
 
-// The fields in the bag: a 32-bit number and a bool.
-enum class threat_processing_property_id : std::uint32_t {
-  ProcessingMode = 0,
-  CancelActiveDisinfection = 1,
+  qon::objptr_t<IPropertyBag> ToPropertyBag() const;
+  // A bag that lacks one of the two, or is missing itself, gives a context of zeros.
+  static ThreatProcessingContext FromPropertyBag(IPropertyBag* bag);
 };
 
 }  // namespace bl
