@@ -54,6 +54,8 @@ struct cODSStatistics : cScanStatistics {
 // What the business logic tells of the product. Each component fills its own fields.
 struct cBLBaseStatistics {
   static constexpr qon::SerialId serid = 0x009A0100;
+  std::uint32_t rebootsSinceInstall = 0;  // 24
+  std::uint32_t rebootsInUserMode = 0;    // 28
   std::uint32_t value44 = 0;
   std::uint32_t value48 = 0;
   std::uint32_t rollbackAllowed = 0;  // 64
@@ -61,8 +63,9 @@ struct cBLBaseStatistics {
   std::uint32_t fullScanIsDue = 0;  // 84; after a disinfection with a restart
   std::uint32_t cleanupIsDue = 0;   // 88
   std::uint32_t agreementAccepted = 0;
-  QON_FIELDS(cBLBaseStatistics, value44, value48, rollbackAllowed, value80, fullScanIsDue,
-             cleanupIsDue, agreementAccepted)
+  std::u16string hotfix;
+  QON_FIELDS(cBLBaseStatistics, rebootsSinceInstall, rebootsInUserMode, value44, value48,
+             rollbackAllowed, value80, fullScanIsDue, cleanupIsDue, agreementAccepted, hotfix)
 };
 
 }  // namespace tessel
