@@ -21,7 +21,8 @@ TEST(PropertyBag, GoesThroughItsValuesById) {
   EXPECT_EQ(enumerator->Next(&id, nullptr), qon::sOk);
   EXPECT_EQ(id, 3u);
   EXPECT_EQ(enumerator->Next(nullptr, &value), qon::sOk);
-  EXPECT_EQ(value, qon::variant_t(std::uint32_t{71}));
+  ASSERT_TRUE(value.GetIf<std::uint32_t>());
+  EXPECT_EQ(*value.GetIf<std::uint32_t>(), 71u);
   EXPECT_EQ(enumerator->Next(&id, &value), qon::eUnspecified);
 
   enumerator->Reset();
