@@ -1,10 +1,16 @@
 // What the anti-malware component says of the threats that it has found.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "qon/object.h"
+
+namespace bl {
+struct IPropertyBag;
+}
 
 namespace product {
 
@@ -55,8 +61,84 @@ struct IThreatsEventsSource : qon::IObject {
   virtual result_t Unsubscribe(IThreatsEvents* sink) { return qon::eNotImplemented; }
 };
 
+enum class ThreatFilter : std::uint32_t { kUntreated = 1 };
+
+struct ThreatInfo {
+  std::uint64_t id = 0;
+  std::uint32_t category = 0;
+  std::uint32_t kind = 0;
+  std::u16string detectName;
+  std::u16string objectPath;
+  bool isProcessing = false;
+  std::u16string hash;
+};
+
+struct IThreatsInfoProvider : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x1BF6B6C6;
+  using TaskStatistics = std::array<std::uint32_t, 12>;
+  virtual result_t GetThreatsByFilter(ThreatFilter filter, std::vector<std::uint64_t>& ids) {
+    return qon::eNotImplemented;
+  }
+  // Leaves out those that are gone.
+  virtual result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids,
+                                   std::vector<ThreatInfo>& threats) {
+    return qon::eNotImplemented;
+  }
+  // By the task manager's id of a running task.
+  virtual result_t GetTaskThreatStatistics(std::uint32_t taskId, std::uint32_t reserved,
+                                           TaskStatistics& statistics) {
+    return qon::eNotImplemented;
+  }
+};
+
+// What is not to be reported as a threat any more. An empty mask matches everything.
+struct ExclusionRule {
+  std::u16string objectMask;
+  bool hasObjectMask = false;
+  std::u16string threatMask;
+  std::u16string furtherMask;
+  std::vector<std::u16string> tasks;  // their types; none for all
+};
+
 struct IThreatsOperations : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5756D124;
+  virtual result_t CleanUpQuarantine() { return qon::eNotImplemented; }
+  virtual result_t Reserved4() { return qon::eNotImplemented; }
+  virtual result_t DiscardThreats(const std::vector<std::uint64_t>& ids) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t Reserved6() { return qon::eNotImplemented; }
+  virtual result_t Reserved7() { return qon::eNotImplemented; }
+  virtual result_t Reserved8() { return qon::eNotImplemented; }
+  virtual result_t Reserved9() { return qon::eNotImplemented; }
+  virtual result_t Reserved10() { return qon::eNotImplemented; }
+  virtual result_t ExcludeThreat(std::uint64_t id) { return qon::eNotImplemented; }
+  virtual result_t AddExclusionRule(const ExclusionRule& rule) { return qon::eNotImplemented; }
+  // With what lies in quarantine and backup.
+  virtual result_t SynchronizeThreatsWithQB() { return qon::eNotImplemented; }
+  virtual result_t Reserved14() { return qon::eNotImplemented; }
+  // The context holds a bl::ThreatProcessingContext.
+  virtual result_t ProcessThreatsWithContextAsync(const std::vector<std::uint64_t>& ids,
+                                                  bl::IPropertyBag* context) {
+    return qon::eNotImplemented;
+  }
+};
+
+// How long quarantine and backup keep what they hold, in days; 0 for ever.
+struct ThreatStorageSettings {
+  std::uint32_t quarantinePeriod = 0;
+  std::uint32_t value2 = 0;
+  std::uint32_t backupPeriod = 0;
+  bool flag = false;
+  std::uint32_t limit = 1000;
+};
+// The object of IThreatsOperations answers it.
+struct IThreatsManagementSettings : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xEE026433;
+  virtual result_t SetSettings(const ThreatStorageSettings& settings) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetSettings(ThreatStorageSettings& settings) { return qon::eNotImplemented; }
 };
 
 }  // namespace product

@@ -15,4 +15,16 @@ struct IAutoUpdate : qon::IObject {
   virtual qon::result_t SetReducedBasesHandling(bool on) { return qon::eNotImplemented; }
 };
 
+// The time between two updates, after a successful one and after a failure. The updater has the
+// numbers from its servers.
+struct IAutoUpdatePeriods : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x0467F56F;
+  // A 0 among them changes nothing.
+  virtual qon::result_t NotifyUpdateAutoPeroid(std::uint32_t successMinutes,
+                                               std::uint32_t failMinutes) {
+    return qon::eNotImplemented;
+  }
+  virtual qon::result_t Reserved4() { return qon::sOk; }
+};
+
 }  // namespace bl
