@@ -1,6 +1,8 @@
 // Decides whether the user sees an alert.
 #pragma once
 
+#include <vector>
+
 #include "qon/object.h"
 #include "qon/record.h"
 
@@ -10,7 +12,12 @@ struct cProfileBase;
 
 namespace bl {
 
+struct SuppressedTaskType;  // resource_saving_task_manager.h
+
 enum class AlertDecision : std::uint32_t { kHide = 0, kShow = 1, kUndecided = 2 };
+
+// The one alert of a task that stays undecided when the user is not to be asked.
+inline constexpr qon::SerialId kUndecidedTaskAlert = 0x2581BFC1;
 
 struct IAlertDecider : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x1F7E2FFA;
@@ -26,6 +33,9 @@ struct IAlertDecider : qon::IObject {
 
 struct IActiveDisinfectionAlertDecider : IAlertDecider {
   static constexpr qon::InterfaceId iid = 0x55A0FCCA;
+  // What must not run during an active disinfection.
+  virtual void SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) {}
+  virtual bool IsFullScanAfterADNeeded() { return false; }
 };
 
 // Asks its deciders in the order of their registration, until one decides.
