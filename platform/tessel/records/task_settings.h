@@ -69,13 +69,24 @@ struct cScanObject {
   QON_FIELDS(cScanObject, type, name, enabled)
 };
 
+// An object with scan settings of its own.
+struct cTaskScanObject {
+  static constexpr qon::SerialId serid = 0xBF7F0302;
+  static constexpr std::uint32_t declaredSize = 416;
+  std::u16string text8;
+  std::uint32_t type = 0;  // 0x10
+  std::u16string name;     // 0x20
+  cScanSettings settings;  // 0x4C
+  QON_FIELDS(cTaskScanObject, text8, type, name, settings)
+};
+
 // The settings of on-demand scans. Scans of chosen objects look into the extra ones as well.
 struct cObjectsScanSettings : cScanSettings {
   using Base = cScanSettings;
   using Extended = cObjectsScanSettings;
   static constexpr qon::SerialId serid = 0xBF7F0300;
-  std::vector<cScanObject> objects;       // 0x154
-  std::vector<cScanObject> extraObjects;  // 0x170
+  std::vector<cScanObject> objects;           // 0x154
+  std::vector<cTaskScanObject> extraObjects;  // 0x170
   QON_FIELDS(cObjectsScanSettings, objects, extraObjects)
 };
 struct cODSSettings : cObjectsScanSettings {

@@ -1,0 +1,33 @@
+// Browsers that run protected for payments.
+#pragma once
+
+#include <cstdint>
+
+#include "qon/object.h"
+
+namespace product {
+
+using qon::result_t;
+
+struct SafeBrowserEvent {
+  bool value16 = false;
+};
+
+struct ISafeBrowsersEvents : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x6EB4F30D;
+  virtual result_t OnSafeBrowserEvent(const SafeBrowserEvent& event, std::uint32_t processId,
+                                      bool flag) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t Reserved4() { return qon::eNotImplemented; }
+  virtual result_t Reserved5(const SafeBrowserEvent& event, std::uint32_t processId, bool flag) {
+    return qon::eNotImplemented;
+  }
+};
+struct ISafeBrowsersEventsSource : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x26C5CEDD;
+  virtual result_t Subscribe(ISafeBrowsersEvents* sink) { return qon::eNotImplemented; }
+  virtual result_t Unsubscribe(ISafeBrowsersEvents* sink) { return qon::eNotImplemented; }
+};
+
+}  // namespace product
