@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/tessel/records/detections.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/records/statistics.h"
@@ -45,6 +46,18 @@ TEST(ProductSettings, FieldsAreKnownByTheirNames) {
                            "EnablePswrdProtect", "m_PrtctPassword", "EnableSelfProtection"}) {
     EXPECT_NE(cProductSettings::Type().Find(name), nullptr) << name;
   }
+}
+
+TEST(IpAddress, HasTheTextOfItsVersion) {
+  TesselIpAddress address{.v4 = 0xC0000201, .v6 = {0x20, 1, 0x0D, 0xB8}};
+  address.v6[15] = 1;
+  EXPECT_EQ(address.ToText(), "");
+  address.version = 4;
+  EXPECT_EQ(address.ToText(), "192.0.2.1");
+  address.version = 6;
+  EXPECT_EQ(address.ToText(), "2001:db8::1");
+  address.zone = "eth0";
+  EXPECT_EQ(address.ToText(), "2001:db8::1%eth0");
 }
 
 }  // namespace

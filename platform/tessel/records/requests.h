@@ -33,11 +33,11 @@ struct cGuiQuestion : TesselStruct161600 {
   static constexpr qon::SerialId serid = 0x00130100;
   static constexpr std::uint32_t declaredSize = 72;
   std::uint32_t action = 8;  // 56
-  std::uint32_t value60 = 0;
+  std::uint32_t answer = 0;
   std::uint32_t value64 = 0;
   std::uint32_t value68 = 0;
   cGuiQuestion() { m_sTaskName = u"Product"; }
-  QON_FIELDS(cGuiQuestion, action, value60, value64, value68)
+  QON_FIELDS(cGuiQuestion, action, answer, value64, value68)
 };
 
 // Makes the user interface do something.
@@ -51,18 +51,17 @@ struct cGuiAction : TesselStruct161600 {
   QON_FIELDS(cGuiAction, source, value, text)
 };
 
-// Opens a window of the user interface.
+// A command to the user interface. An answer comes back in it.
 struct cGuiNavigation {
   static constexpr qon::SerialId serid = 0x00133C00;
   static constexpr std::uint32_t declaredSize = 48;
-  std::u16string name;
-  std::uint32_t window = 0;
-  std::uint32_t value1 = 0;
-  std::uint32_t value2 = 0;
-  std::uint32_t value3 = 0xFFFFFFFF;
-  std::uint32_t value4 = 0xFFFFFFFF;
+  std::u16string text;
+  std::uint32_t window = 0;  // to be opened; after any other command not 0 if it was answered
+  std::uint32_t param1 = 0;
+  std::uint32_t param2 = 0;
+  std::int64_t target = -1;  // the key of the user interface's process
   std::vector<qon::anyptr_t> parameters;
-  QON_FIELDS(cGuiNavigation, name, window, value1, value2, value3, value4, parameters)
+  QON_FIELDS(cGuiNavigation, text, window, param1, param2, target, parameters)
 };
 struct cGuiText {
   static constexpr qon::SerialId serid = 0x009A1C00;
@@ -101,11 +100,41 @@ struct cOsRestartRequest {
   QON_FIELDS(cOsRestartRequest, value8, value12)
 };
 
+// Asks whether the product may restart its service.
+struct cServiceRestartQuestion : TesselStruct161600 {
+  using Base = TesselStruct161600;
+  static constexpr qon::SerialId serid = 0x00134200;
+  static constexpr std::uint32_t kMessageClass = 0xB009161E;
+  static constexpr std::uint32_t kMessageId = 0x18D57E4C;
+  static constexpr std::uint32_t declaredSize = 64;
+  std::uint32_t answer = 0;  // 56; not 0 for yes
+  std::uint32_t value60 = 0;
+  QON_FIELDS(cServiceRestartQuestion, answer, value60)
+};
+
+// The machine's power, as the host tells of it.
+enum class PowerEvent : std::uint32_t {
+  kSuspend = 1,
+  kResume = 2,
+  kStandbyBegins = 3,  // connected standby
+  kStandbyEnds = 4,
+};
+struct cPowerEvent {
+  static constexpr qon::SerialId serid = 0x009A1D00;
+  PowerEvent code{};  // 8
+  QON_FIELDS(cPowerEvent, code)
+};
+
+// About one process; the message says what to do with it.
+struct cFSSyncRequest {
+  static constexpr qon::SerialId serid = 0x009A0500;
+  std::uint32_t processId = 0;
+  QON_FIELDS(cFSSyncRequest, processId)
+};
+
 // A user's session as the host tells of it: logon (5) and logoff (6).
 struct cBLUserSessionMessage {
   static constexpr qon::SerialId serid = 0x009A0F00;
-  static constexpr std::uint32_t kMessageClass = 0xB009161E;
-  static constexpr std::uint32_t kMessageId = 0x18D57E4C;
   std::uint32_t code = 0;
   std::uint32_t sessionId = 0;
   QON_FIELDS(cBLUserSessionMessage, code, sessionId)

@@ -180,5 +180,12 @@ struct cUserSettings {
   qon::anyptr_t settings;
   QON_FIELDS(cUserSettings, sid, settings)
 };
+struct cPerUserSettings : cTaskSettings {
+  using Base = cTaskSettings;
+  using Extended = cPerUserSettings;
+  static constexpr qon::SerialId serid = 0x00000500;
+  std::vector<cUserSettings> users;
+  QON_FIELDS(cPerUserSettings, users)
+};
 
 }  // namespace tessel
