@@ -48,9 +48,11 @@ struct ILegacyBlService {
   // The object stays with the service.
   virtual result_t GetProductService(std::string_view name, Object** out) { return kNotHandled; }
   virtual result_t Unused6() { return kNotHandled; }
-  // With a profile `action` is a PreprocessReason, else the id of a question to the user.
+  // With a profile `action` is a PreprocessReason, else the id of a question to the user. A
+  // question that is left to the caller comes with the user interface that shall show it, and
+  // whether to wait for one that is not there yet; both may be null.
   virtual result_t AskAction(const cProfileBase* profile, std::uint32_t action, qon::RecordRef info,
-                             std::uint64_t userInterface, std::uint32_t* waitForUserInterface) {
+                             std::uint64_t* userInterface, std::uint32_t* waitForUserInterface) {
     return kNotHandled;
   }
   virtual result_t Unused8() { return qon::eNoImplementation; }

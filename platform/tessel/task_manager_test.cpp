@@ -30,7 +30,7 @@ struct Core : Object, ILegacyBlService {
     return 0;
   }
   result_t AskAction(const cProfileBase* profile, std::uint32_t action, qon::RecordRef info,
-                     std::uint64_t, std::uint32_t*) override {
+                     std::uint64_t*, std::uint32_t*) override {
     if (!profile) return kNotHandled;
     questions.push_back(action);
     return profile->name == refused ? qon::eCancelled : 0;

@@ -215,7 +215,7 @@ result_t TaskManager::Impl::Ask(const cProfileBase& profile, PreprocessReason re
                                 RecordRef argument) {
   ILegacyBlService* service = Service();
   const result_t answer =
-      service ? service->AskAction(&profile, reason, argument, ~0ull, nullptr) : kNotHandled;
+      service ? service->AskAction(&profile, reason, argument, nullptr, nullptr) : kNotHandled;
   return answer == kNotHandled ? 0 : answer;
 }
 
@@ -562,7 +562,7 @@ result_t TaskManager::AskModule(const ProfileName& name, PreprocessReason reason
                                 RecordRef argument) {
   ILegacyBlService* service = m_impl->Service();
   const cProfileBase profile = Profile(name);
-  return service ? service->AskAction(&profile, reason, argument, ~0ull, nullptr) : kNotHandled;
+  return service ? service->AskAction(&profile, reason, argument, nullptr, nullptr) : kNotHandled;
 }
 
 result_t TaskManager::SendTaskMessage(const ProfileName& name, std::uint32_t messageClass,
@@ -811,11 +811,12 @@ result_t TaskManager::SetTaskFlags(std::uint32_t taskId, std::uint32_t flags) {
   return m_impl->Log("SetTaskFlags " + m_impl->NameOfTask(taskId) + ' ' + std::to_string(flags));
 }
 
+    std::uint64_t userInterface = ~0ull;
 result_t TaskManager::AskAction(std::uint32_t, std::uint32_t actionId, RecordRef request) {
   if (const result_t result = m_impl->Log("AskAction " + std::to_string(actionId))) return result;
   if (ILegacyBlService* service = m_impl->Service()) {
     std::uint32_t wait = 0;
-    const result_t result = service->AskAction(nullptr, actionId, request, ~0ull, &wait);
+    const result_t result = service->AskAction(nullptr, actionId, request, &userInterface, &wait);
     if (result != kNotHandled) return result;
   }
   Answer answer;

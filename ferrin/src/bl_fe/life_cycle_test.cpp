@@ -176,7 +176,7 @@ TEST_F(LifeCycle, EndsWhileThreadsStillCall) {
       }),
       call([this] {
         cProfileBase task;
-        Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, 0, nullptr);
+        Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, nullptr, nullptr);
       }),
       call([this] { Legacy().SetSettings(tessel::cProductSettings()); }),
   };
@@ -231,7 +231,7 @@ TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
   task.name = u"Scan_Quick";
   task.type = u"ods";
   const auto ask = [&] {
-    return Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, 0, nullptr);
+    return Legacy().AskAction(&task, tessel::kPreprocessScheduledEvent, {}, nullptr, nullptr);
   };
   EXPECT_EQ(ask(), qon::eCancelled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Not started up yet. Cancel task Scan_Quick"));
@@ -240,7 +240,7 @@ TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
   Signals().OnScheduledTaskStart.Connect([](const cProfileBase&, qon::RecordRef) { return false; });
   EXPECT_EQ(ask(), qon::eCancelled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
-  EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, 0, nullptr), eNotHandled);
+  EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, nullptr, nullptr), eNotHandled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("UNKNOWN for Scan_Quick received"));
 }
 
@@ -254,7 +254,7 @@ TEST_F(LifeCycle, DecidesOnTasksForTheProductAndNotForItsUser) {
     return qon::eNotReady;
   });
   cProfileBase task;
-  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessStartTask, {}, 0, nullptr),
+  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessStartTask, {}, nullptr, nullptr),
             qon::eNotReady);
   EXPECT_NE(asked, user);
   EXPECT_EQ(windows::GetThreadUser(), user);
@@ -268,7 +268,7 @@ TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {
   request.entries = {{.check = 0, .imagePattern = u"*"},
                      {.check = 1, .imagePattern = u"*/GAME?.exe"}};
   const auto ask = [&] {
-    return Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, request, 0, nullptr);
+    return Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, request, nullptr, nullptr);
   };
   EXPECT_EQ(ask(), qon::eNotReady);
   product.SendStartup();
@@ -277,7 +277,7 @@ TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {
   EXPECT_EQ(ask(), 1);  // it has just been started
   EXPECT_EQ(ask(), 0);
   EXPECT_EQ(request.entries[0].running, 0u);
-  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, {}, 0, nullptr),
+  EXPECT_EQ(Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, {}, nullptr, nullptr),
             qon::eInvalidArgument);
 }
 
@@ -309,10 +309,16 @@ TEST_F(LifeCycle, RoutesQuestionsToTheUser) {
     Signals().AutomaticAnswer.Connect(
         [&](std::uint32_t, qon::RecordRef) { return c.hasAutomaticAnswer; });
     Signals().AlertCustomization.Connect(
-        [](qon::RecordRef, std::uint32_t, std::uint64_t*, bool* wait) { *wait = true; });
+        [](qon::RecordRef, std::uint32_t, std::uint64_t* userInterface, bool* wait) {
+          *userInterface = 77;
+          *wait = true;
+        });
+    std::uint64_t userInterface = 9;
     std::uint32_t wait = 9;
-    EXPECT_EQ(Legacy().AskAction(nullptr, 5, tessel::cAskObjectAction(), 0, &wait), c.result);
+    tessel::cTaskAskAction question;
+    EXPECT_EQ(Legacy().AskAction(nullptr, 5, question, &userInterface, &wait), c.result);
     EXPECT_EQ(wait, c.wait);
+    EXPECT_EQ(userInterface, c.wait == 1 ? 77u : 9u);
     product.Unload();
   }
 }

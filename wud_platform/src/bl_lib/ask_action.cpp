@@ -18,7 +18,7 @@ bool IsUserInterfaceAction(qon::RecordRef info) {
 }  // namespace
 
 result_t BlImpl::AskAction(const tessel::cProfileBase* profile, std::uint32_t action,
-                           qon::RecordRef info, std::uint64_t userInterface,
+                           qon::RecordRef info, std::uint64_t* userInterface,
                            std::uint32_t* waitForUserInterface) {
   try {
     return profile ? PreprocessTask(*profile, action, info)
@@ -30,7 +30,7 @@ result_t BlImpl::AskAction(const tessel::cProfileBase* profile, std::uint32_t ac
 }
 
 // "Not handled" leaves the question to the caller, who shows it to the user.
-result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t userInterface,
+result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t* userInterface,
                          std::uint32_t* waitForUserInterface) {
   QON_TRACE(Tracer(), 700) << "AskAction: received action id " << qon::Hex(action);
   const result_t answer = Signals().LegacyAskAction(action, info);
@@ -59,7 +59,7 @@ result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_
 
   QON_TRACE(Tracer(), 700) << "Alert will be shown, adjusting appearance";
   bool wait = false;
-  Signals().AlertCustomization(info, action, &userInterface, &wait);
+  Signals().AlertCustomization(info, action, userInterface, &wait);
   if (waitForUserInterface) {
     *waitForUserInterface = wait;
     QON_TRACE(Tracer(), 700) << "Alert should wait for GUI: " << (wait ? "yes" : "no");

@@ -68,7 +68,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t GetStatistics(qon::RecordRef statistics) override;
   result_t GetProductService(std::string_view name, tessel::Object** out) override;
   result_t AskAction(const tessel::cProfileBase* profile, std::uint32_t action, qon::RecordRef info,
-                     std::uint64_t userInterface, std::uint32_t* waitForUserInterface) override;
+                     std::uint64_t* userInterface, std::uint32_t* waitForUserInterface) override;
   result_t FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
                              std::uint32_t messageClass, std::uint32_t messageId,
                              qon::RecordRef data) override;
@@ -110,7 +110,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
 
   // Questions.
-  result_t AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t userInterface,
+  result_t AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t* userInterface,
                    std::uint32_t* waitForUserInterface);
   bool ShouldBeShown(std::uint32_t action, qon::RecordRef info);
   result_t PreprocessTask(Profile profile, std::uint32_t reason, qon::RecordRef argument);

@@ -28,7 +28,7 @@ class LegacyServiceEntry final : public tessel::ILegacyBlService {
     return Call(&ILegacyBlService::GetProductService, name, out);
   }
   qon::result_t AskAction(const tessel::cProfileBase* profile, std::uint32_t action,
-                          qon::RecordRef info, std::uint64_t userInterface,
+                          qon::RecordRef info, std::uint64_t* userInterface,
                           std::uint32_t* waitForUserInterface) override {
     return Call(&ILegacyBlService::AskAction, profile, action, info, userInterface,
                 waitForUserInterface);
