@@ -1,4 +1,5 @@
-// What the updater tells while it runs.
+// What the updater tells while it runs. Numbers in comments are the fields' places in the 32-bit
+// layout.
 #pragma once
 
 #include <cstdint>
@@ -11,15 +12,18 @@ namespace product {
 
 using qon::result_t;
 
+// What an update does to a part of the product.
 struct UpdateReportEntry {
-  std::uint32_t kind = 0;   // 1 for a component
-  std::uint32_t value = 0;  // not 0 for a component that this update changes
-  std::u16string component;
+  std::uint32_t needsRestart = 0;  // 64; the part changes only then
+  std::u16string restartKeywords;  // 68; what must restart: "restart_gui", "restart_os" ...
+  std::uint64_t delay = 0;         // 104; until then it can wait, in 100-ns units
+  std::uint32_t kind = 0;          // 112; 1 for a component
+  std::u16string component;        // 116
 };
 
 struct UpdateReport {
-  std::u16string kind;
   std::vector<UpdateReportEntry> entries;
+  std::u16string component;  // 16; its id, or "INFO" for a report on the update itself
 };
 
 struct IUpdateProcessEvents : qon::IObject {
