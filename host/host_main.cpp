@@ -13,7 +13,7 @@
 
 #include "host/reports.h"
 #include "platform/qon/service_locator.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"

@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "platform/tessel/messages.h"
 #include "platform/testing/tessel.h"
 
 namespace tessel {
@@ -74,7 +75,7 @@ TEST(MessageBus, RemembersMessagesAsTheyWereSent) {
   tessel.Root().RegisterReceiver(nullptr, kClass, ReceiverKind::kOrdinary, &expands);
   std::u16string text = u"%Data%";
   tessel.Send(kClass, 7, &text);
-  tessel.Send(0xA4094CA0, 8);
+  tessel.Send(kLifeCycleClass, 8);
   EXPECT_EQ(text, u"C:\\Data");
   ASSERT_EQ(tessel.Messages().size(), 2u);
   EXPECT_EQ(tessel.Messages(kClass).at(0).data, qon::variant_t(u"%Data%"));

@@ -6,6 +6,7 @@
 #include "platform/qon/record_content.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/task_settings.h"
+#include "platform/tessel/task_names.h"
 #include "qon/utf.h"
 
 namespace tessel {
@@ -18,9 +19,9 @@ using qon::StorageContent;
 // The profiles of the installed product. Those that guard run as long as they are enabled; the
 // others run when they are asked to.
 struct Installed {
-  const char16_t* name;
-  const char16_t* type;
-  const char* parent;
+  std::u16string_view name;
+  std::u16string_view type;
+  std::string_view parent;
   enum Kind { kOnDemand, kGuard } kind;
   RecordRef settings = {};
 };
@@ -35,33 +36,34 @@ const std::vector<Installed>& InstalledProfiles() {
   constexpr auto kGuard = Installed::kGuard;
   constexpr auto kOnDemand = Installed::kOnDemand;
   static const std::vector<Installed> profiles = {
-      {u"Product", u"product", "", kGuard, product},
-      {u"Protection", u"protection", "Product", kGuard},
-      {u"File_Monitoring", u"oas", "Protection", kGuard, monitor},
-      {u"Web_Monitoring", u"wm", "Protection", kGuard, monitor},
-      {u"Mail_Monitoring", u"mc", "Protection", kGuard, mail},
-      {u"IM_Monitoring", u"imc", "Protection", kGuard, monitor},
-      {u"Anti_Spam", u"antispam", "Protection", kGuard, antiSpam},
-      {u"FirewallGroup", u"group", "Protection", kGuard},
-      {u"Firewall", u"firewall", "FirewallGroup", kGuard},
-      {u"Hips", u"hips", "Protection", kGuard},
-      {u"SW2", u"SW2", "Protection", kGuard},
-      {u"ParCtl", u"parctl", "Product", kOnDemand},
-      {u"PluginActivator", u"plugins", "Product", kOnDemand},
-      {u"Updater", u"updater", "Product", kOnDemand},
-      {u"RollbackUpdate", u"rollbackupdate", "Product", kOnDemand},
-      {u"Scan_My_Computer", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Critical_Areas", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Startup", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Objects", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Qscan", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Rootkits", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_IdleScan", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_System_Memory", u"ods", "Product", kOnDemand, scan},
-      {u"Scan_Vulnerabilities", u"ods", "Product", kOnDemand, scan},
-      {u"Inventory_Scan", u"ods", "Product", kOnDemand, scan},
-      {u"Active_Disinfect", u"ods", "Product", kOnDemand, scan},
-      {u"OHV_Scan_Vulnerabilities", u"ohv", "Product", kOnDemand, vulnerabilities},
+      {profile::kProduct, task_type::kProduct, "", kGuard, product},
+      {profile::kProtection, task_type::kProtection, profile::kProduct, kGuard},
+      {profile::kFileMonitoring, task_type::kOas, profile::kProtection, kGuard, monitor},
+      {profile::kWebMonitoring, task_type::kWm, profile::kProtection, kGuard, monitor},
+      {profile::kMailMonitoring, task_type::kMc, profile::kProtection, kGuard, mail},
+      {profile::kImMonitoring, task_type::kImc, profile::kProtection, kGuard, monitor},
+      {profile::kAntiSpam, task_type::kAntiSpam, profile::kProtection, kGuard, antiSpam},
+      {profile::kFirewallGroup, task_type::kGroup, profile::kProtection, kGuard},
+      {profile::kFirewall, task_type::kFirewall, profile::kFirewallGroup, kGuard},
+      {profile::kHips, task_type::kHips, profile::kProtection, kGuard},
+      {profile::kHipsTask, task_type::kHipsTask, profile::kProtection, kGuard},
+      {profile::kSystemWatcher, task_type::kSystemWatcher, profile::kProtection, kGuard},
+      {profile::kParentalControl, task_type::kParentalControl, profile::kProduct, kOnDemand},
+      {profile::kPluginActivator, task_type::kPlugins, profile::kProduct, kOnDemand},
+      {profile::kUpdater, task_type::kUpdater, profile::kProduct, kOnDemand},
+      {profile::kRollbackUpdate, task_type::kRollbackUpdate, profile::kProduct, kOnDemand},
+      {profile::kFullScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kCriticalAreasScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kStartupScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kObjectsScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kQuickScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kRootkitScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kIdleScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kSystemMemoryScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kVulnerabilityScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kInventoryScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kActiveDisinfection, task_type::kOds, profile::kProduct, kOnDemand, scan},
+      {profile::kSystemCheck, task_type::kOhv, profile::kProduct, kOnDemand, vulnerabilities},
   };
   return profiles;
 }

@@ -8,6 +8,7 @@
 
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/root.h"
+#include "platform/tessel/task_names.h"
 #include "qon/record.h"
 #include "qon/utf.h"
 
@@ -22,6 +23,8 @@ class ProfileName {
   ProfileName(std::u16string_view name) : m_name(qon::ToUtf8(name)) {}
   ProfileName(const std::u16string& name) : m_name(qon::ToUtf8(name)) {}
   ProfileName(const char16_t* name) : m_name(qon::ToUtf8(name)) {}
+  template <std::size_t size>
+  ProfileName(const TaskName<size>& name) : m_name(name) {}
   const std::string& Text() const { return m_name; }
 
  private:
@@ -30,17 +33,6 @@ class ProfileName {
 
 // What may be asked of a task. Its state tells how far it has come.
 enum class TaskRequest : std::uint32_t { kStart = 1, kPause = 2, kStop = 4 };
-
-// The messages by which the task manager tells of its tasks; each carries a cProfileBase.
-inline constexpr std::uint32_t kTaskMessageClass = 0xC5F5A72E;
-enum TaskMessage : std::uint32_t {
-  kTaskStateChanged = 0x1000,
-  kProfileAdded = 0x1002,
-  kProfileRemoved = 0x1003,
-  kProfileModified = 0x1004,  // schedule or state of being enabled
-  kProfileSettingsChanged = 0x1005,
-  kTaskCannotRun = 0x1009,
-};
 
 // Results are codes of the older framework. `requester` is the object in whose name a call is made;
 // null stands for the product itself.
@@ -121,7 +113,7 @@ struct ITaskManager : Object {
     return qon::eNotImplemented;
   }
 
-  // Services such as "scheduler", "NetWatch" and "ProductServices".
+  // One of task_service.
   virtual result_t GetService(Object* owner, std::string_view name, Object** service) {
     return qon::eNotImplemented;
   }

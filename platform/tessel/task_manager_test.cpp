@@ -1,4 +1,5 @@
 #include "platform/testing/task_manager.h"
+#include "platform/tessel/messages.h"
 
 #include <gmock/gmock.h>
 
@@ -163,7 +164,7 @@ TEST_F(TaskManager, StoredSettingsComeBackToTheModule) {
 
   // The other way round the module only says that something has changed.
   core.product.HypervisorAllowed = 0;
-  tessel.Send(0x214EBCA6, 0);
+  tessel.Send(kSettingsChangedClass, kSettingsChanged);
   tasks.GetProfileInfo("Product", changed);
   EXPECT_EQ(changed.HypervisorAllowed, 0u);
   EXPECT_EQ(core.settingsCalls, 2);
@@ -263,12 +264,12 @@ TEST_F(TaskManager, TasksAreAsBeforeAStartWhenTheProductHasEnded) {
 TEST_F(TaskManager, QuestionsGoToTheUserWhenTheModuleHasNoAnswer) {
   tasks.SetCore(&core);
   cBLBaseSettings request;
-  EXPECT_EQ(tasks.AskAction(0, 0x134200, request), 2);
-  tasks.SetAnswer(0x134200, [](qon::RecordRef record) {
+  EXPECT_EQ(tasks.AskAction(0, kAskServiceRestart, request), 2);
+  tasks.SetAnswer(kAskServiceRestart, [](qon::RecordRef record) {
     record.As<cBLBaseSettings>()->InitMode = 5;
     return 0;
   });
-  EXPECT_EQ(tasks.AskAction(0, 0x134200, request), 0);
+  EXPECT_EQ(tasks.AskAction(0, kAskServiceRestart, request), 0);
   EXPECT_EQ(request.InitMode, 5u);
 }
 
@@ -286,20 +287,19 @@ TEST_F(TaskManager, SchedulerSendsMessagesWhenTheirTimeHasCome) {
   Object* service = nullptr;
   ASSERT_EQ(tasks.GetService(nullptr, "scheduler", &service), 0);
   auto& scheduler = static_cast<IScheduler&>(*service);
-  constexpr std::uint32_t kClass = 0x66A39C45;
 
   cSimpleSchedule simple;
   simple.firstRun = fake::StoppedClock::kDefaultTime + 10 * 10000000;
   simple.period = 60;
-  scheduler.SetSchedule(kClass, 1, simple);
+  scheduler.SetSchedule(kScheduleClass, 1, simple);
   cTaskSchedule once;
   once.type = ScheduleType::kOnce;
   once.firstRun = fake::StoppedClock::kDefaultTime / 10000000 - 11644473600 + 30;
-  scheduler.SetSchedule(kClass, 2, once);
+  scheduler.SetSchedule(kScheduleClass, 2, once);
 
   const auto ids = [this] {
     std::vector<std::uint32_t> sent;
-    for (const auto& message : tessel.Messages(kClass)) sent.push_back(message.messageId);
+    for (const auto& message : tessel.Messages(kScheduleClass)) sent.push_back(message.messageId);
     tessel.Forget();
     return sent;
   };
@@ -307,8 +307,8 @@ TEST_F(TaskManager, SchedulerSendsMessagesWhenTheirTimeHasCome) {
   EXPECT_THAT(ids(), IsEmpty());
   clock.Advance(61000);
   EXPECT_THAT(ids(), ElementsAre(1, 2, 1));
-  EXPECT_EQ(scheduler.GetSchedule(kClass, 1, {}), 0);
-  EXPECT_EQ(scheduler.GetSchedule(kClass, 2, {}), qon::Code(0x800000C5));
+  EXPECT_EQ(scheduler.GetSchedule(kScheduleClass, 1, {}), 0);
+  EXPECT_EQ(scheduler.GetSchedule(kScheduleClass, 2, {}), qon::Code(0x800000C5));
 
   SetValue(scheduler, IScheduler::kEnabled, std::uint32_t{0});
   clock.Advance(180000);
@@ -316,7 +316,7 @@ TEST_F(TaskManager, SchedulerSendsMessagesWhenTheirTimeHasCome) {
   SetValue(scheduler, IScheduler::kEnabled, std::uint32_t{1});
   clock.Advance(1);
   EXPECT_THAT(ids(), ElementsAre(1));  // made up for once
-  EXPECT_EQ(scheduler.DeleteSchedule(kClass, 1), 0);
+  EXPECT_EQ(scheduler.DeleteSchedule(kScheduleClass, 1), 0);
   clock.Advance(180000);
   EXPECT_THAT(ids(), IsEmpty());
 }

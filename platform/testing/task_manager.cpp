@@ -5,7 +5,7 @@
 #include <map>
 #include <mutex>
 
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/profile_tree.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/statistics.h"
@@ -24,9 +24,6 @@ using qon::result_t;
 
 constexpr result_t kNotFound = qon::Code(0x800000C5);  // of the older framework
 constexpr result_t kNoUserInterface = 2;
-
-// The module has changed the product's settings by itself.
-constexpr std::uint32_t kSettingsChangedClass = 0x214EBCA6;
 
 std::uint32_t UnixSeconds() {
   return static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10000000 - 11644473600);
@@ -76,7 +73,7 @@ std::string TextOf(TaskRequest request) {
 struct TaskManager::Impl final : IMessageReceiver {
   Impl(Tessel& host, std::shared_ptr<CallLog> callLog)
       : tessel(host), calls(callLog ? std::move(callLog) : std::make_shared<CallLog>()) {
-    services["scheduler"] = &scheduler;
+    services[task_service::kScheduler] = &scheduler;
     tessel.Root().RegisterReceiver(nullptr, kSettingsChangedClass, ReceiverKind::kOrdinary, this);
   }
   ~Impl() {
@@ -169,8 +166,8 @@ void TaskManager::Impl::ChangeState(ProfileEntry& profile, TaskState state, resu
 // Keeps the times of the task in its statistics.
 void TaskManager::Impl::Stamp(ProfileEntry& profile) {
   if (profile.data.state == kTaskStarting) {
-    profile.data.type == u"ods" ? profile.statistics.Set(cODSStatistics())
-                                : profile.statistics.Set(cTaskStatistics());
+    profile.data.type == task_type::kOds ? profile.statistics.Set(cODSStatistics())
+                                         : profile.statistics.Set(cTaskStatistics());
   } else if (profile.IsAlive()) {
     return;
   }
@@ -498,12 +495,12 @@ result_t TaskManager::Impl::OnMessage(const Message&) {
   anyptr_t settings;
   {
     std::scoped_lock guard(lock);
-    const ProfileEntry* product = tree.Find("Product");
+    const ProfileEntry* product = tree.Find(profile::kProduct);
     if (product) settings = RecordRef(product->settings.Get()).Copy();
   }
   if (!service || !settings || service->GetSettings(settings) < 0) return 0;
   std::scoped_lock guard(lock);
-  if (ProfileEntry* product = tree.Find("Product")) product->settings.Set(settings);
+  if (ProfileEntry* product = tree.Find(profile::kProduct)) product->settings.Set(settings);
   return 0;
 }
 
@@ -520,7 +517,7 @@ void TaskManager::SetCore(Object* core) {
       m_impl->tree.ForEach([](ProfileEntry& profile) {
         for (KeptRecord* record : profile.Records()) record->Thaw();
       });
-      const ProfileEntry* product = m_impl->tree.Find("Product");
+      const ProfileEntry* product = m_impl->tree.Find(profile::kProduct);
       if (product) settings = product->settings.Get();
     } else {
       m_impl->EndProduct();
@@ -631,7 +628,7 @@ result_t TaskManager::Start(std::uint32_t) {
   if (const result_t result = m_impl->Log("StartProduct")) return result;
   const result_t agreed = m_impl->tessel.Send(kLifeCycleClass, kStartUp);
   if (agreed != 0) return agreed;
-  const result_t result = m_impl->Start("Product", false, nullptr);
+  const result_t result = m_impl->Start(profile::kProduct, false, nullptr);
   m_impl->tessel.Send(kLifeCycleClass, kStartUpFinished);
   return result;
 }
@@ -811,10 +808,10 @@ result_t TaskManager::SetTaskFlags(std::uint32_t taskId, std::uint32_t flags) {
   return m_impl->Log("SetTaskFlags " + m_impl->NameOfTask(taskId) + ' ' + std::to_string(flags));
 }
 
-    std::uint64_t userInterface = ~0ull;
 result_t TaskManager::AskAction(std::uint32_t, std::uint32_t actionId, RecordRef request) {
   if (const result_t result = m_impl->Log("AskAction " + std::to_string(actionId))) return result;
   if (ILegacyBlService* service = m_impl->Service()) {
+    std::uint64_t userInterface = ~0ull;
     std::uint32_t wait = 0;
     const result_t result = service->AskAction(nullptr, actionId, request, &userInterface, &wait);
     if (result != kNotHandled) return result;

@@ -73,7 +73,7 @@ class Tessel {
   std::atomic<tessel::IRoot*>& m_attachedRoot;
 };
 
-// A user interface as it announces itself in the messages of class 0xA4094CA0.
+// A user interface as it announces itself to the module (messages.h).
 struct UserInterface : tessel::Object {
   explicit UserInterface(std::uint32_t id) : processId(id) {}
   std::uint32_t processId;  // 0: its process cannot be asked any more

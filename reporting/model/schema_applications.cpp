@@ -1,4 +1,5 @@
 // What watches programs: the system watcher and application control.
+#include "platform/tessel/task_names.h"
 #include "reporting/model/records/application_control.h"
 #include "reporting/model/records/system_watcher.h"
 #include "reporting/model/schema_declarer.h"
@@ -18,7 +19,7 @@ EventSeverityEnum SeverityOfAction(const ApplicationControlActionProcessedEvent&
 
 void SchemaDeclarer::DeclareSystemWatcher() {
   DeclareComponentTable("SystemWatcher");
-  DeclareMonitoringTaskEvents("SystemWatcher", u"SW2");
+  DeclareMonitoringTaskEvents("SystemWatcher", tessel::task_type::kSystemWatcher);
   DeclareEnums<SystemWatcherActionEnum, SystemWatcherRollbackResultEnum>();
 
   using Rollback = SystemWatcherRollbackProcessedEvent;
@@ -45,7 +46,7 @@ void SchemaDeclarer::DeclareDetectedProgram() {
 
 void SchemaDeclarer::DeclareApplicationControl() {
   DeclareComponentTable("ApplicationControl");
-  DeclareMonitoringTaskEvents("ApplicationControl", u"hipstask");
+  DeclareMonitoringTaskEvents("ApplicationControl", tessel::task_type::kHipsTask);
   DeclareEnums<
       ApplicationControlGroupChangeActionEnum, ApplicationControlGroupChangeReasonEnum,
       ApplicationControlGroupEnum, ApplicationControlResultEnum,
@@ -95,8 +96,8 @@ void SchemaDeclarer::DeclareDefaultDeny() {
                     }).AddMemberColumns(&Inventory::state);
   AddEventHandler<TaskStateChangedEvent>([&inventory](const ReportTaskInfo& task,
                                                       const TaskStateChangedEvent& event) {
-    const bool isInventory =
-        task.taskType == u"ods" && ShortTaskName(task.taskName) == u"Inventory_Scan";
+    const bool isInventory = task.taskType == tessel::task_type::kOds &&
+                             ShortTaskName(task.taskName) == tessel::profile::kInventoryScan;
     if (!isInventory) return DbOperation();
     return inventory.MakeEventInsert(task, {static_cast<OnDemandTaskStateEnum>(event.taskState)});
   });

@@ -88,7 +88,7 @@ Table<TaskStateChangedEvent>& SchemaDeclarer::DeclareComponentTaskEvents(
 }
 
 void SchemaDeclarer::DeclareMonitoringTaskEvents(const std::string& component,
-                                                 const char16_t* type) {
+                                                 std::u16string_view type) {
   DeclareComponentTaskEvents(component, IsTaskType(type))
       .AddComputedColumn("taskState",
                          [](const TaskStateChangedEvent& event) {

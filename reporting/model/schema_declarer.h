@@ -141,12 +141,12 @@ class SchemaDeclarer {
   // The two tables in which a component reports failures and states of its task. A monitoring task
   // runs all the time, an on-demand task runs to an end.
   using TaskFilter = std::function<bool(const ReportTaskInfo&)>;
-  static TaskFilter IsTaskType(const char16_t* type) {
+  static TaskFilter IsTaskType(std::u16string_view type) {
     return [type](const ReportTaskInfo& task) { return task.taskType == type; };
   }
   Table<TaskStateChangedEvent>& DeclareComponentTaskEvents(const std::string& component,
                                                            const TaskFilter& isItsTask);
-  void DeclareMonitoringTaskEvents(const std::string& component, const char16_t* type);
+  void DeclareMonitoringTaskEvents(const std::string& component, std::u16string_view type);
   Table<TaskStateChangedEvent>& DeclareOnDemandTaskEvents(const std::string& component,
                                                           const TaskFilter& isItsTask);
 

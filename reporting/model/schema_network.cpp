@@ -1,5 +1,6 @@
 // The network attack blocker, the firewall with the safety of wireless networks, and secure
 // payments.
+#include "platform/tessel/task_names.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/secure_payments.h"
 #include "reporting/model/schema_declarer.h"
@@ -10,7 +11,7 @@ using enum EventSeverityEnum;
 
 void SchemaDeclarer::DeclareNetworkAttackBlocker() {
   DeclareComponentTable("NetworkAttackBlocker");
-  DeclareMonitoringTaskEvents("NetworkAttackBlocker", u"ids");
+  DeclareMonitoringTaskEvents("NetworkAttackBlocker", tessel::task_type::kNetworkAttackBlocker);
   DeclareEnums<NetworkAttackBlockerProtocol, NetworkAttackBlockerReaction>();
 
   using Attack = NetworkAttackEvent;
@@ -21,7 +22,7 @@ void SchemaDeclarer::DeclareNetworkAttackBlocker() {
 
 void SchemaDeclarer::DeclareFirewall() {
   DeclareComponentTable("Firewall");
-  DeclareMonitoringTaskEvents("Firewall", u"firewall");
+  DeclareMonitoringTaskEvents("Firewall", tessel::task_type::kFirewall);
   DeclareEnums<FirewallNetworkProtocolEnum, FirewallDirectionEnum, FirewallResult>();
 
   using Packet = FirewallNetworkPacketProcessedEvent;
@@ -40,7 +41,7 @@ void SchemaDeclarer::DeclareFirewall() {
 
 void SchemaDeclarer::DeclareFerrin() {
   DeclareComponentTable("Ferrin");
-  DeclareMonitoringTaskEvents("Ferrin", u"Orvik");
+  DeclareMonitoringTaskEvents("Ferrin", tessel::task_type::kSecureBanking);
   DeclareEnums<FerrinBrowserTypeEnum, FerrinPhishingDetectSourceEnum, FerrinCertificateVerdictEnum,
                FerrinVulnerabilityReasonEnum, FerrinDnsProtectionActionTypeEnum>();
 

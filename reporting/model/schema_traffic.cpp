@@ -1,4 +1,5 @@
 // What watches the web, mail and messages.
+#include "platform/tessel/task_names.h"
 #include "qon/url.h"
 #include "reporting/model/records/antibanner.h"
 #include "reporting/model/records/antispam.h"
@@ -57,7 +58,7 @@ std::uint64_t CategoryMask(const WebSiteDetectEvent& event) {
 
 void SchemaDeclarer::DeclareInstantMessenger() {
   DeclareComponentTable("InstantMessenger");
-  DeclareMonitoringTaskEvents("InstantMessenger", u"imc");
+  DeclareMonitoringTaskEvents("InstantMessenger", tessel::task_type::kImc);
   DeclareEnums<InstantMessengerMonitorResultEnum, InstantMessengerMonitorPhishingDetectTypeEnum,
                InstantMessengerMonitorMalwareDetectTypeEnum>();
 
@@ -73,7 +74,7 @@ void SchemaDeclarer::DeclareInstantMessenger() {
 
 void SchemaDeclarer::DeclareAntibanner() {
   DeclareComponentTable("Antibanner");
-  DeclareMonitoringTaskEvents("Antibanner", u"adblocker");
+  DeclareMonitoringTaskEvents("Antibanner", tessel::task_type::kAdBlocker);
   DeclareEnums<AntibannerResultEnum, AntibannerDetectTypeEnum>();
 
   using Banner = AntiBannerUrlDetectedEvent;
@@ -92,7 +93,7 @@ void SchemaDeclarer::DeclareAntibanner() {
 
 void SchemaDeclarer::DeclareAntispam() {
   DeclareComponentTable("Antispam");
-  DeclareMonitoringTaskEvents("Antispam", u"antispam");
+  DeclareMonitoringTaskEvents("Antispam", tessel::task_type::kAntiSpam);
   DeclareEnums<AntispamMessageCategoryEnum, AntispamAlgorithmEnum,
                AntispamMessageProcessedResultEnum, AntispamPhishingDetectTypeEnum,
                AntispamMalwareDetectTypeEnum>();
@@ -115,7 +116,7 @@ void SchemaDeclarer::DeclareAntispam() {
 
 void SchemaDeclarer::DeclareWebAV() {
   DeclareComponentTable("WebAV");
-  DeclareMonitoringTaskEvents("WebAV", u"wm");
+  DeclareMonitoringTaskEvents("WebAV", tessel::task_type::kWm);
   DeclareEnums<WebAVObjectTypeEnum, WevAVMonitorResultEnum, WebAVMonitorPhishingDetectTypeEnum,
                WebAVMonitorMalwareDetectTypeEnum, WebAVMalwareTypeEnum, WebCertificateStatusEnum,
                WebAVNotProcessedReasonEnum, WebSslConnectionErrorEnum>();
@@ -176,7 +177,7 @@ void SchemaDeclarer::DeclareMailEvent(EventSeverityEnum severity, Members... mem
 
 void SchemaDeclarer::DeclareMailAV() {
   DeclareComponentTable("MailAV");
-  DeclareMonitoringTaskEvents("MailAV", u"mc");
+  DeclareMonitoringTaskEvents("MailAV", tessel::task_type::kMc);
   DeclareEnums<MailAVActionEnum, MailAVSkipReasonEnum, MailAVScanFailureReasonEnum,
                MailAVNotProcessedReasonEnum, MailAVObjectTypeEnum>();
 

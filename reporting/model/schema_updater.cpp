@@ -1,4 +1,5 @@
 // Updates of the databases. One row follows each running update.
+#include "platform/tessel/task_names.h"
 #include "reporting/model/records/updater.h"
 #include "reporting/model/schema_declarer.h"
 
@@ -8,8 +9,8 @@ namespace {
 using enum EventSeverityEnum;
 using sqlite_wrappers::SqliteDb;
 
-constexpr const char16_t* kUpdate = u"updater";
-constexpr const char16_t* kRollback = u"rollbackupdate";
+using tessel::task_type::kRollbackUpdate;
+using tessel::task_type::kUpdater;
 
 // The database knows fewer results of a rollback. One that was stopped has not succeeded.
 RollbackResultCodeEnum RollbackResult(const TaskFinishedEvent& event) {
@@ -56,8 +57,8 @@ DbOperation UpdateProgress(std::uint32_t taskId, const UpdaterProgressEvent& eve
 
 void SchemaDeclarer::DeclareUpdater() {
   DeclareComponentTable("Updater");
-  DeclareOnDemandTaskEvents("Updater", IsTaskType(kUpdate));
-  DeclareOnDemandTaskEvents("Rollback", IsTaskType(kRollback));
+  DeclareOnDemandTaskEvents("Updater", IsTaskType(kUpdater));
+  DeclareOnDemandTaskEvents("Rollback", IsTaskType(kRollbackUpdate));
   DeclareEnums<UpdaterErrorCodeEnum, UpdaterComponentNotUpdatedEnum, UpdaterResultCodeEnum,
                RollbackResultCodeEnum, UpdaterSourceTypeEnum, StageTypeEnum,
                UpdaterFileActionEnum>();
@@ -84,13 +85,13 @@ void SchemaDeclarer::DeclareUpdater() {
                             &Finished::downloadSpeed, &Finished::duration, &Finished::error)
           .AddComputedColumn("taskId", kTaskId)
           .SetSeverity(SeverityOfError),
-      IsTaskType(kUpdate));
+      IsTaskType(kUpdater));
   AddFilteredEvents(RegisterEventTable<Finished>("RollbackTaskFinishedEvent")
                         .AddComputedColumn("result", RollbackResult)
                         .AddMemberColumns(&Finished::duration, &Finished::error)
                         .AddComputedColumn("taskId", kTaskId)
                         .SetSeverity(SeverityOfError),
-                    IsTaskType(kRollback));
+                    IsTaskType(kRollbackUpdate));
 
   AddTaskIdColumn(DeclareEventTable<UpdaterConnectingHostEvent>(Normal).AddMemberColumns(
       &UpdaterConnectingHostEvent::hostIP));
@@ -104,7 +105,7 @@ void SchemaDeclarer::DeclareUpdater() {
                       .AddComputedColumn("taskId", kTaskId);
   AddEventHandler<TaskStateChangedEvent>(
       [&updates](const ReportTaskInfo& task, const TaskStateChangedEvent& event) {
-        if (task.taskType != kUpdate) return DbOperation();
+        if (task.taskType != kUpdater) return DbOperation();
         Update update;
         update.taskState = static_cast<OnDemandTaskStateEnum>(event.taskState);
         return UpdateElseInsert(UpdateState(task.taskId, update.taskState),

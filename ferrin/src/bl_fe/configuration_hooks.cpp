@@ -1,5 +1,6 @@
 #include "configuration_hooks.h"
 
+#include "platform/tessel/task_names.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/alert_decider.h"
 #include "wud_platform/bl/interfaces/auto_update.h"
@@ -39,7 +40,7 @@ void ConfigureInterface(IFixProfileNames& names, BlCore&) {
 }
 
 void ConfigureInterface(ICostAwareNetworking& networking, BlCore&) {
-  networking.SetSuppressedTaskTypes({{"updater", TaskLaunch::kScheduled}});
+  networking.SetSuppressedTaskTypes({{tessel::task_type::kUpdater, TaskLaunch::kScheduled}});
 }
 
 void ConfigureInterface(IVirtualAndSecuredKeyboard& keyboard, BlCore&) {
@@ -53,7 +54,7 @@ void ConfigureInterface(IShouldShowAlert& alerts, BlCore& core) {
 }
 
 void ConfigureInterface(IScanTaskStateProviderSetup& scans, BlCore&) {
-  scans.AddScanTaskProfileName("Scan_Qscan");
+  scans.AddScanTaskProfileName(tessel::profile::kQuickScan);
   scans.SuppressBalloonClass(4);
 }
 

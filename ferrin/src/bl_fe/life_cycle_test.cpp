@@ -4,7 +4,7 @@
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/legacy_bl_service.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/qon/service_hooks.h"
@@ -69,7 +69,7 @@ TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
     EXPECT_EQ(qonCanUnloadModule(), 1);
     EXPECT_EQ(product.SendStartup(), qon::sOk);
     EXPECT_EQ(product.SendStartup(), qon::eAlreadyDone);
-    product.tessel.Send(0xA4094CA0, 0x75A544A4);
+    product.tessel.Send(tessel::kLifeCycleClass, tessel::kStartUpFinished);
     product.SendPrepareToStop();
     EXPECT_EQ(product.SendStartup(), 3);
     product.SendPrepareToStop();  // a second one does nothing

@@ -104,8 +104,6 @@ struct cOsRestartRequest {
 struct cServiceRestartQuestion : TesselStruct161600 {
   using Base = TesselStruct161600;
   static constexpr qon::SerialId serid = 0x00134200;
-  static constexpr std::uint32_t kMessageClass = 0xB009161E;
-  static constexpr std::uint32_t kMessageId = 0x18D57E4C;
   static constexpr std::uint32_t declaredSize = 64;
   std::uint32_t answer = 0;  // 56; not 0 for yes
   std::uint32_t value60 = 0;

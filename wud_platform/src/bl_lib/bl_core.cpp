@@ -3,7 +3,7 @@
 #include "bl_service_locator.h"
 #include "exports.h"
 #include "legacy_service_entry.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"

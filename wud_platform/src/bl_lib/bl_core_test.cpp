@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "exports.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/testing/host.h"

@@ -1,9 +1,9 @@
 // What the host tells and asks, turned into signals for the components.
 #include "bl_impl.h"
 #include "common/parameter_expansion.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
-#include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/detections.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/statistics.h"
 #include "platform/tessel/structure.h"
@@ -18,11 +18,6 @@
 
 namespace bl {
 namespace {
-
-constexpr std::uint32_t kNetworkGuardClass = 0x0F37FBB1;
-constexpr std::uint32_t kNetworkGuardOn = 0x0556238C;
-constexpr std::uint32_t kNetworkGuardOff = 0x145D5814;
-constexpr std::uint32_t kNameRequestClass = 0xE8285947;
 
 constexpr std::uint32_t kGiveWay = 0x20;
 
@@ -40,15 +35,15 @@ result_t BlImpl::MsgReceive(const tessel::Message& message) {
     case tessel::kTaskMessageClass:
       if (message.As<tessel::cProfileBase>()) OnTaskMessage(message.messageId, message.Record());
       return 0;
-    case kNetworkGuardClass: {
+    case tessel::kNetworkGuardClass: {
       auto* event = message.As<tessel::cNetworkGuardEvent>();
-      const bool isOn = message.messageId == kNetworkGuardOn;
-      if (!event || (!isOn && message.messageId != kNetworkGuardOff)) return 0;
+      const bool isOn = message.messageId == tessel::kNetworkGuardOn;
+      if (!event || (!isOn && message.messageId != tessel::kNetworkGuardOff)) return 0;
       event->kind = isOn ? 1 : 2;
       if (m_eventSink) m_eventSink->Process(0, message.Record());
       return 0;
     }
-    case kNameRequestClass: {
+    case tessel::kNameRequestClass: {
       auto* request = message.As<tessel::cNameRequest>();
       return request ? AnswerNameRequest(*request) : 0;
     }
@@ -117,7 +112,7 @@ void BlImpl::OnTaskState(qon::RecordRef task) {
     givesWay = data.GetData().GetStateData().Settings().GiveWayToPrograms != 0;
   }
   const bool hasFailed = oldState != tessel::kTaskFailed && profile.state == tessel::kTaskFailed &&
-                         profile.name != u"updater";
+                         profile.name != tessel::task_type::kUpdater;
   if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
   if (profile.state == tessel::kTaskStarting && givesWay) {
     Core().TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
@@ -235,8 +230,8 @@ result_t BlImpl::GetProductService(std::string_view name, tessel::Object** out) 
     if (object) *out = object;
     return object ? qon::sOk : qon::eUnexpected;
   };
-  if (name == "ProductServices") return give(m_productServices.get());
-  if (name == "CryptoHelperService") return give(m_cryptoHelper.get());
+  if (name == tessel::task_service::kProductServices) return give(m_productServices.get());
+  if (name == tessel::task_service::kCryptoHelper) return give(m_cryptoHelper.get());
   if (name == "quarantine") return qon::eUnexpected;
   return Signals().OnNamedObject(std::string(name), reinterpret_cast<void**>(out));
 }
@@ -245,7 +240,7 @@ result_t BlImpl::GetProductService(std::string_view name, tessel::Object** out) 
 result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
                                    std::uint32_t messageClass, std::uint32_t messageId,
                                    qon::RecordRef data) {
-  if (messageClass != 0xCDF85662 && messageClass != 0xEB3C8145) {
+  if (messageClass != tessel::kTaskEventsClass && messageClass != tessel::kNetworkAttackClass) {
     QON_TRACE(Tracer(), 700) << "FilterTaskMessage: entered";
     Signals().OnTaskMessage(taskId, session, messageClass, messageId, data);
   }

@@ -1,5 +1,6 @@
 // The stop of the product.
 #include "bl_impl.h"
+#include "platform/tessel/messages.h"
 #include "stop_watchdog.h"
 #include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/thread_pool.h"
@@ -7,13 +8,11 @@
 namespace bl {
 namespace {
 
-constexpr std::uint32_t kAnnouncementClass = 0x2937151D;
-constexpr std::uint32_t kProductGoingToStop = 0xCDE441E7;
-
 // What the module receives as an object: from the message source and from the root.
-constexpr std::uint32_t kSourceClasses[] = {0xC5F5A72E, 0xB009161E, 0xE8285947,
-                                            0xA4094CA0, 0x6124E161, 0x0F37FBB1};
-constexpr std::uint32_t kRootClasses[] = {0x7CDAD711, 0xB009161E};
+constexpr std::uint32_t kSourceClasses[] = {
+    tessel::kTaskMessageClass, tessel::kMachineEventsClass,    tessel::kNameRequestClass,
+    tessel::kLifeCycleClass,   tessel::kReservedReceiverClass, tessel::kNetworkGuardClass};
+constexpr std::uint32_t kRootClasses[] = {tessel::kSystemTimeClass, tessel::kMachineEventsClass};
 
 }  // namespace
 
@@ -54,8 +53,9 @@ void BlImpl::StopProduct() {
 
   std::scoped_lock lock(m_startupLock);
   QON_TRACE(Tracer(), 700) << "Before sysSendMsg pm_PRODUCT_GOING_TO_STOP";
-  g_root.load()->SendMessage(
-      {.messageClass = kAnnouncementClass, .messageId = kProductGoingToStop, .sender = &Core()});
+  g_root.load()->SendMessage({.messageClass = tessel::kProductClass,
+                              .messageId = tessel::kProductGoingToStop,
+                              .sender = &Core()});
   Signals().OnAnnounceStop();
   if (const auto session =
           qon::TryQueryInterface<qon::ISecureStorageSession>(m_secureStorage.Get())) {

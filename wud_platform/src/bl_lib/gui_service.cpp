@@ -1,5 +1,6 @@
 #include "wud_platform/bl/interfaces/gui_service.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/tessel_result.h"
@@ -9,15 +10,14 @@
 namespace bl {
 namespace {
 
-constexpr std::uint32_t kOpenTaskWindow = 0x00130104;
-constexpr std::uint32_t kAskAboutProduct = 0x00130107;
-
 // Holds nothing of the core: the host may keep the service longer.
 class GuiService final : public qon::Object<IGUIService> {
  public:
   explicit GuiService(tessel::ITaskManager* taskManager) : m_taskManager(taskManager) {}
 
-  qon::result_t Activate() override { return Send(0x0AB3FB34, 0x58E29A24); }
+  qon::result_t Activate() override {
+    return Send(tessel::kUserInterfaceClass, tessel::kActivateUserInterface);
+  }
 
   qon::result_t OpenTaskWindow(const std::string& taskName, std::uint32_t taskId,
                                std::int64_t processId) override {
@@ -25,11 +25,11 @@ class GuiService final : public qon::Object<IGUIService> {
     action.source = qon::string_cast<std::u16string>(taskName);
     action.value = taskId;
     action.m_nPid = processId;
-    return ts_qon::TesselErrorToQonResult(Ask(kOpenTaskWindow, action));
+    return ts_qon::TesselErrorToQonResult(Ask(tessel::kAskOpenTaskWindow, action));
   }
 
   qon::result_t AskAboutProduct() override {
-    const qon::result_t answer = Ask(kAskAboutProduct, tessel::cGuiQuestion());
+    const qon::result_t answer = Ask(tessel::kAskAboutProduct, tessel::cGuiQuestion());
     if (answer == 1 || answer == 2) return answer - 1;
     return ts_qon::TesselErrorToQonResult(answer);
   }
@@ -43,7 +43,7 @@ class GuiService final : public qon::Object<IGUIService> {
       parameter.text = text;
       navigation.parameters.emplace_back(parameter);
     }
-    return Send(0x45728DC5, 0xDAF80E46, qon::RecordRef(navigation));
+    return Send(tessel::kGuiCommandClass, tessel::kGuiOpenWindow, qon::RecordRef(navigation));
   }
 
  private:

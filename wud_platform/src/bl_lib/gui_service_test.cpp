@@ -1,4 +1,5 @@
 #include "wud_platform/bl/interfaces/gui_service.h"
+#include "platform/tessel/messages.h"
 
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
@@ -26,10 +27,11 @@ TEST(GuiService, SendsItsRequestsToTheFramework) {
   const auto service = CreateGuiService(&tasks);
 
   EXPECT_EQ(service->Activate(), 0);
-  EXPECT_EQ(tessel.Messages(0x0AB3FB34).at(0).messageId, 0x58E29A24u);
+  EXPECT_EQ(tessel.Messages(tessel::kUserInterfaceClass).at(0).messageId,
+            tessel::kActivateUserInterface);
 
   EXPECT_EQ(service->OpenTaskWindow("Active_Disinfect", 7, 88), 0);
-  EXPECT_EQ(tasks.actionId, 0x00130104u);
+  EXPECT_EQ(tasks.actionId, tessel::kAskOpenTaskWindow);
   const auto* action = tasks.data.As<tessel::cGuiAction>();
   ASSERT_TRUE(action);
   EXPECT_EQ(action->source, u"Active_Disinfect");
@@ -37,8 +39,8 @@ TEST(GuiService, SendsItsRequestsToTheFramework) {
   EXPECT_EQ(action->m_nPid, 88);
 
   EXPECT_EQ(service->Notify(5, u"text"), 0);
-  const auto sent = tessel.Messages(0x45728DC5).at(0);
-  EXPECT_EQ(sent.messageId, 0xDAF80E46u);
+  const auto sent = tessel.Messages(tessel::kGuiCommandClass).at(0);
+  EXPECT_EQ(sent.messageId, tessel::kGuiOpenWindow);
   const auto* navigation = sent.As<tessel::cGuiNavigation>();
   ASSERT_TRUE(navigation);
   EXPECT_EQ(navigation->window, 5u);

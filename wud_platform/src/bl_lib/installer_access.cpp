@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/windows/security.h"
 #include "platform/windows/wide_format.h"
@@ -20,7 +21,8 @@ constexpr std::size_t kLongestTrace = 4096;
 qon::result_t GetProductRoot(std::u16string& folder) {
   folder = u"%ProductRoot%";
   tessel::IRoot* root = g_root;
-  return root ? root->SendMessage({0x7CF3D716, 0x4EED86CA, &folder}) : qon::eUnexpected;
+  return root ? root->SendMessage({tessel::kTextClass, tessel::kExpandText, &folder})
+              : qon::eUnexpected;
 }
 
 qon::result_t Fail(qon::result_t result, TraceFormat<> what) {

@@ -1,5 +1,6 @@
 #include "installer_access.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
@@ -45,7 +46,8 @@ class InstallerAccessTest : public testing::Test {
   InstallerAccessTest() {
     g_installer = &installer;
     machine->libraries[u"oxrinst.dll"]["GetOXRInstaller"] = reinterpret_cast<void*>(&GetInstaller);
-    tessel.Root().RegisterReceiver(nullptr, 0x7CF3D716, tessel::ReceiverKind::kOrdinary, &receiver);
+    tessel.Root().RegisterReceiver(nullptr, tessel::kTextClass, tessel::ReceiverKind::kOrdinary,
+                                   &receiver);
     tessel.Root().RegisterClass(InstallerSession::kClassId,
                                 [](std::uint32_t) { return std::make_unique<InstallerSession>(); });
     tessel::SetValue(access, InstallerAccess::kCore, &core);

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/in_flight_gate.h"
 #include "wud_platform/bl/signal.h"

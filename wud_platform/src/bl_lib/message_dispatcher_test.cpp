@@ -1,4 +1,5 @@
 #include "wud_platform/bl/message_dispatcher.h"
+#include "platform/tessel/messages.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -68,15 +69,15 @@ TEST(MessageDispatcher, DeliversOnlyTheEndAfterItsStop) {
   TestEnvironment host;
   int calls = 0;
   const auto count = [&](const Message&) { return ++calls, 0; };
-  for (const std::uint32_t messageClass : {kClass, 0xA4094CA0}) {
+  for (const std::uint32_t messageClass : {kClass, tessel::kLifeCycleClass}) {
     host.dispatcher->Subscribe(ReceiverKind::kOrdinary, MessageTarget::kRoot, messageClass, count,
                                std::nullopt);
   }
   host.dispatcher->Stop();
   host.tessel.Send(kClass, 1);
-  host.tessel.Send(0xA4094CA0, 0x384E7D1C);
+  host.tessel.Send(tessel::kLifeCycleClass, tessel::kStartUp);
   EXPECT_EQ(calls, 0);
-  host.tessel.Send(0xA4094CA0, 0x3E82504E);
+  host.tessel.Send(tessel::kLifeCycleClass, tessel::kDeinitialise);
   EXPECT_EQ(calls, 1);
 }
 

@@ -1,5 +1,6 @@
 #include "wud_platform/bl/product_sync_data.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/structure.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/bl_core.h"
@@ -136,15 +137,17 @@ ProductSyncData::StateChangeRecord ProductSyncData::MakeRecord() const {
 
 void ProductSyncData::SendRecord(BlCore& core, const StateChangeRecord& record) {
   if (record.productStateChanged) {
-    const qon::result_t sent = SendMessage(core, 0x2937151D, 0xC1D5EFA5);
+    const qon::result_t sent =
+        SendMessage(core, tessel::kProductClass, tessel::kProductStateChanged);
     core.Signals().OnProductStateChanged({record.current, record.previous});
     TraceSent("PRODUCT_STATE_CHANGED", sent);
   }
   if (record.settingsChanged) {
-    TraceSent("SETTINGS_CHANGED", SendMessage(core, 0x214EBCA6, 0));
+    TraceSent("SETTINGS_CHANGED",
+              SendMessage(core, tessel::kSettingsChangedClass, tessel::kSettingsChanged));
   }
   if (!record.pending.empty()) {
-    SendMessage(core, 0x3DDA8C63, 0x2F87FC6C);
+    SendMessage(core, tessel::kStateNotificationClass, tessel::kStateNotification);
     ReportToUser(core, record.pending);
   }
 }

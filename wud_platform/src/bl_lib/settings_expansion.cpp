@@ -1,17 +1,16 @@
 #include "settings_expansion.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/root.h"
 #include "qon/utf.h"
 
 namespace bl {
 namespace {
 
-constexpr std::uint32_t kTextClass = 0x7CF3D716;
-constexpr std::uint32_t kExpandText = 0x4EED86CA;
-
 std::u16string Expand(std::u16string text) {
   if (tessel::IRoot* root = g_root) {
-    root->SendMessage({.messageClass = kTextClass, .messageId = kExpandText, .buffer = &text});
+    root->SendMessage(
+        {.messageClass = tessel::kTextClass, .messageId = tessel::kExpandText, .buffer = &text});
   }
   return text;
 }

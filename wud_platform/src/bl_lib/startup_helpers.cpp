@@ -4,6 +4,7 @@
 #include "platform/qon/system_info.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/root.h"
+#include "platform/tessel/task_names.h"
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
@@ -76,7 +77,8 @@ std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseco
 }
 
 bool IsOrdinaryProfile(const tessel::cProfileBase& profile) {
-  return profile.flags == 0 && profile.name != u"Product" && profile.name != u"Protection";
+  return profile.flags == 0 && profile.name != tessel::profile::kProduct &&
+         profile.name != tessel::profile::kProtection;
 }
 
 // Goes back to the last "*" when a character does not match, so that no mask costs more than the

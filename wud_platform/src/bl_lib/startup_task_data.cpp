@@ -4,6 +4,7 @@
 
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/task_settings.h"
+#include "platform/tessel/task_names.h"
 #include "platform/windows/file.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
@@ -13,9 +14,8 @@
 namespace bl {
 namespace {
 
-constexpr const char* kAntiSpam = "Anti_Spam";
-constexpr const char* kMailMonitoring = "Mail_Monitoring";
-constexpr const char* kVulnerabilities = "OHV_Scan_Vulnerabilities";
+using tessel::profile::kAntiSpam;
+using tessel::profile::kMailMonitoring;
 
 // List files are UTF-16 texts; an odd last byte belongs to no unit.
 std::u16string ReadText(const std::u16string& path) {
@@ -114,7 +114,7 @@ void ResetScripts(tessel::cVulnerabilitiesScanSettings& settings) {
 // A task that does not exist is left out.
 template <class Settings>
 void UpdateTask(tessel::ITaskManager& taskManager, LogicEnvironment& environment,
-                const char* task) {
+                const tessel::ProfileName& task) {
   tessel::cProfileBase profile;
   Settings settings;
   if (taskManager.GetProfileInfo(task, profile) < 0) return;
@@ -125,10 +125,10 @@ void UpdateTask(tessel::ITaskManager& taskManager, LogicEnvironment& environment
 
 void InitOHVScanVulnerabilities(tessel::ITaskManager& taskManager) {
   tessel::cVulnerabilitiesScanSettings settings;
-  qon::result_t result = taskManager.GetProfileInfo(kVulnerabilities, settings);
+  qon::result_t result = taskManager.GetProfileInfo(tessel::profile::kSystemCheck, settings);
   if (qon::QON_SUCCEEDED(result)) {
     ResetScripts(settings);
-    result = taskManager.SetProfileInfo(kVulnerabilities, settings);
+    result = taskManager.SetProfileInfo(tessel::profile::kSystemCheck, settings);
   }
   if (!qon::QON_SUCCEEDED(result)) {
     TraceFormatted(nullptr, 300, "bl\tInitOHVScanVulnerabilities, err = %terr", result);
@@ -150,7 +150,7 @@ void CustomizeTaskDefaults(const std::string& task, qon::RecordRef settings,
   } else if (auto* antiSpam = settings.As<tessel::cAntiSpamSettings>()) {
     Merge(*antiSpam, environment);
   } else if (auto* scan = settings.As<tessel::cVulnerabilitiesScanSettings>()) {
-    if (windows::EqualNoCase(qon::FromUtf8(task), qon::FromUtf8(kVulnerabilities))) {
+    if (windows::EqualNoCase(qon::FromUtf8(task), qon::FromUtf8(tessel::profile::kSystemCheck))) {
       ResetScripts(*scan);
     }
   }

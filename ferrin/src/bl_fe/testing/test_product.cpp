@@ -1,11 +1,9 @@
 #include "test_product.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 
 namespace bl {
-namespace {
-constexpr std::uint32_t kLifeCycle = 0xA4094CA0;
-}  // namespace
 
 TestProduct::~TestProduct() { Unload(); }
 
@@ -21,8 +19,12 @@ qon::result_t TestProduct::Load() {
   return result;
 }
 
-qon::result_t TestProduct::SendStartup() { return tessel.Send(kLifeCycle, 0x384E7D1C); }
-qon::result_t TestProduct::SendPrepareToStop() { return tessel.Send(kLifeCycle, 0xCDF441E7); }
+qon::result_t TestProduct::SendStartup() {
+  return tessel.Send(tessel::kLifeCycleClass, tessel::kStartUp);
+}
+qon::result_t TestProduct::SendPrepareToStop() {
+  return tessel.Send(tessel::kLifeCycleClass, tessel::kPrepareToStop);
+}
 
 void TestProduct::Unload() {
   if (!m_core) return;

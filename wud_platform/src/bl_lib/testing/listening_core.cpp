@@ -1,5 +1,6 @@
 #include "listening_core.h"
 
+#include "platform/tessel/messages.h"
 #include "wud_platform/bl/interfaces/notification_reporter.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -37,9 +38,9 @@ ListeningCore::ListeningCore(bool withReporter)
             },
             false);
       }) {
-  Hear(0x2937151D, "PRODUCT_STATE_CHANGED");
-  Hear(0x214EBCA6, "SETTINGS_CHANGED");
-  Hear(0x3DDA8C63, "notifications");
+  Hear(tessel::kProductClass, "PRODUCT_STATE_CHANGED");
+  Hear(tessel::kSettingsChangedClass, "SETTINGS_CHANGED");
+  Hear(tessel::kStateNotificationClass, "notifications");
   Signals().OnProductStateChanged.Connect([this](const ProductStateChange& change) {
     Note(Join(change.previous) + " -> " + Join(change.current));
   });

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/product_sync_data.h"

@@ -1,4 +1,6 @@
 #include "product_state_watcher.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/task_names.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -18,7 +20,8 @@ result_t ProductStateWatcher::GetState(ProtectionStartupState& state) {
 }
 
 void ProductStateWatcher::OnTaskStateMessage(const tessel::cProfileBase& task) {
-  if (m_state != ProtectionStartupState::kUnknown || task.name != u"Protection") return;
+  if (m_state != ProtectionStartupState::kUnknown || task.name != tessel::profile::kProtection)
+    return;
   if (task.state == tessel::kTaskRunning) SetState(ProtectionStartupState::kRunning);
   if (task.state == tessel::kTaskRunningFaulty) SetState(ProtectionStartupState::kRunningFaulty);
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/tessel/messages.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -27,7 +28,7 @@ TEST(ProductStateWatcherThreads, TellsTheFirstKnownStateOnce) {
     tessel::cProfileBase profile;
     profile.name = task;
     profile.state = taskState;
-    core.tessel.Send(0xC5F5A72E, 0x1000, qon::RecordRef(profile));
+    core.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskStateChanged, qon::RecordRef(profile));
     core.WaitForTasks();
     State state;
     EXPECT_EQ(watcher->GetState(state), qon::sOk);

@@ -1,4 +1,5 @@
 #include "av_engine_startup_monitor.h"
+#include "platform/tessel/messages.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -7,8 +8,8 @@ const LogicConstructor kConstructor = Constructs<AvEngineStartupMonitor>(0x0E784
 
 AvEngineStartupMonitor::AvEngineStartupMonitor(LogicEnvironment& environment)
     : Logic(environment, "AvEngineStartupMonitor") {
-  SubscribeMessage(0xE7491CD3, 0x1005, &AvEngineStartupMonitor::OnEngineStartMessage,
-                   MessageTarget::kRoot);
+  SubscribeMessage(tessel::kEngineClass, tessel::kEngineStarted,
+                   &AvEngineStartupMonitor::OnEngineStartMessage, MessageTarget::kRoot);
 }
 
 result_t AvEngineStartupMonitor::IsStarted(bool& started) {

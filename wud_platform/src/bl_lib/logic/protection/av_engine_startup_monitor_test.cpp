@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/tessel/messages.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -21,14 +22,14 @@ TEST(AvEngineStartupMonitor, TellsTheFirstStartToThoseWhoAreThere) {
   EXPECT_EQ(monitor->Subscribe(listener.Get()), qon::eAlreadyDone);
 
   bool started = true;
-  host.tessel.Send(0xE7491CD3, 0x1006);
+  host.tessel.Send(tessel::kEngineClass, 0x1006);
   monitor->IsStarted(started);
   EXPECT_FALSE(started);
-  host.tessel.Send(0xE7491CD3, 0x1005);
+  host.tessel.Send(tessel::kEngineClass, tessel::kEngineStarted);
   monitor->IsStarted(started);
   EXPECT_TRUE(started);
   monitor->Subscribe(late.Get());
-  host.tessel.Send(0xE7491CD3, 0x1005);
+  host.tessel.Send(tessel::kEngineClass, tessel::kEngineStarted);
   EXPECT_EQ(listener->calls, 1);
   EXPECT_EQ(late->calls, 0);
 }
@@ -53,7 +54,7 @@ TEST(EventsSubscription, HoldsASinkWhileItIsTold) {
   const auto other = qon::MakeObject<Listener>();
   monitor->Subscribe(leaver.Get());
   monitor->Subscribe(other.Get());
-  host.tessel.Send(0xE7491CD3, 0x1005);
+  host.tessel.Send(tessel::kEngineClass, tessel::kEngineStarted);
   EXPECT_FALSE(leaver);
   EXPECT_EQ(other->calls, 1);
 }

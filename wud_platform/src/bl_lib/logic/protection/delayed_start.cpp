@@ -1,4 +1,5 @@
 #include "delayed_start.h"
+#include "platform/tessel/messages.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -15,7 +16,8 @@ DelayedStart::DelayedStart(LogicEnvironment& environment,
 result_t DelayedStart::FinalConstruct() {
   qon::CheckResult(SubscribeEvents<IAvEngineStartupEventsSubscription>(this), kSource, 23);
   qon::CheckResult(SubscribeEvents<IProtectionStageEventsSubscription>(this), kSource, 24);
-  SubscribeMessage(0x2937151D, 0x484F9C0F, &DelayedStart::OnStartDelayedTasks);
+  SubscribeMessage(tessel::kProductClass, tessel::kStartDelayedTasks,
+                   &DelayedStart::OnStartDelayedTasks);
   return qon::sOk;
 }
 

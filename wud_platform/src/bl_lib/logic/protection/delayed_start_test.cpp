@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "av_engine_startup_monitor.h"
+#include "platform/tessel/messages.h"
 #include "protection_start_controller.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -20,7 +21,7 @@ class DelayedStartTest : public ::testing::Test {
     core.Register<IProtectionStageEventsSubscription>(controller);
     delayedStart = MakeLogic<DelayedStart>(core.Environment(), monitor);
   }
-  void RequestStart() { core.tessel.Send(0x2937151D, 0x484F9C0F); }
+  void RequestStart() { core.tessel.Send(tessel::kProductClass, tessel::kStartDelayedTasks); }
 
   TestCore core;
   const qon::objptr_t<AvEngineStartupMonitor> monitor =
@@ -58,7 +59,7 @@ TEST_F(DelayedStartTest, DoesNotBeginWhileTheProductStops) {
 TEST_F(DelayedStartTest, NoticesAnEngineThatStartedBeforeTheRequest) {
   const char* const notice =
       "300 bl\t[DelayedStart]\tAntimalware engine loaded before delayed start";
-  core.tessel.Send(0xE7491CD3, 0x1005);
+  core.tessel.Send(tessel::kEngineClass, tessel::kEngineStarted);
   EXPECT_THAT(core.tracer->Text(), HasSubstr(notice));
   core.tracer->Clear();
   RequestStart();

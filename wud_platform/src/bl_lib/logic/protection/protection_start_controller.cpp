@@ -6,9 +6,9 @@
 namespace bl {
 namespace {
 
-constexpr const char* kProtection = "Protection";
+using tessel::profile::kProtection;
 
-bool IsProtection(const tessel::cProfileBase& task) { return task.name == u"Protection"; }
+bool IsProtection(const tessel::cProfileBase& task) { return task.name == kProtection; }
 
 bool IsSettled(std::uint32_t state) {
   return state == tessel::kTaskDisabled || state == tessel::kTaskFailed ||

@@ -114,7 +114,9 @@ class Examination {
     }
   }
 
-  static bool IsFileMonitoring(std::string_view name) { return name == "File_Monitoring"; }
+  static bool IsFileMonitoring(std::string_view name) {
+    return name == tessel::profile::kFileMonitoring;
+  }
   bool IsHighRisk(const std::string& name) const {
     const auto end = m_notImportantTasks.end();
     return IsFileMonitoring(name) || std::find(m_notImportantTasks.begin(), end, name) == end;
@@ -192,7 +194,7 @@ result_t ProtectionState::AddNotImportantTask(const std::string& name) {
 }
 
 void ProtectionState::OnTaskEvent(const tessel::cProfileBase& task) {
-  if (IsOrdinaryProfile(task) || task.name == u"Protection") UpdateProtectionState();
+  if (IsOrdinaryProfile(task) || task.name == tessel::profile::kProtection) UpdateProtectionState();
 }
 
 void ProtectionState::UpdateProtectionState() {
@@ -200,8 +202,9 @@ void ProtectionState::UpdateProtectionState() {
   const std::uint64_t turn = ++m_lastTurn;
   cProfileTree protection;
   tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks || !qon::QON_SUCCEEDED(tasks->GetProfileInfo(
-                    "Protection", protection, tessel::ITaskManager::kWithoutSettings))) {
+  if (!tasks ||
+      !qon::QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kProtection, protection,
+                                                tessel::ITaskManager::kWithoutSettings))) {
     QON_TRACE(Tracer(), 300) << "Failed to get protection profile";
     return;
   }

@@ -1,5 +1,6 @@
 #include "threats_state.h"
 
+#include "platform/tessel/task_names.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
@@ -54,7 +55,7 @@ result_t ThreatsState::OnThreatsChanged(const std::vector<product::ThreatChange>
 }
 
 void ThreatsState::OnTaskStateChanged(const tessel::cProfileBase& task) {
-  if (IsStopping() || !IsOrdinaryProfile(task) || task.type != u"ods") return;
+  if (IsStopping() || !IsOrdinaryProfile(task) || task.type != tessel::task_type::kOds) return;
   switch (task.state) {
     case tessel::kTaskStarting:
       return OnScanStarted();

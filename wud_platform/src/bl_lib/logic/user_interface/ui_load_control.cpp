@@ -1,7 +1,7 @@
 #include "ui_load_control.h"
 
 #include "platform/qon/system_info.h"
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/root.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
@@ -36,8 +36,8 @@ result_t UiLoadControl::FinalConstruct() {
   AddConnection(Signals().OnPostMigrate.Connect(GetTrackingPtr(), initialize));
   AddConnection(Signals().OnStartup.Connect(GetTrackingPtr(), initialize));
   Connect(Signals().OnStop, &UiLoadControl::StopTimer);
-  SubscribeMessage(tessel::cBLUserSessionMessage::kMessageClass,
-                   tessel::cBLUserSessionMessage::kMessageId, &UiLoadControl::OnUserSession);
+  SubscribeMessage(tessel::kMachineEventsClass, tessel::kUserSessionEvent,
+                   &UiLoadControl::OnUserSession);
   SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected,
                    &UiLoadControl::OnGuiConnected);
   SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceDisconnected,

@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "platform/tessel/life_cycle.h"
+#include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/system_info.h"
@@ -47,7 +47,8 @@ class UiLoadControlTest : public ::testing::Test {
   }
   void SendSession(std::uint32_t code, std::uint32_t session) {
     tessel::cBLUserSessionMessage message{code, session};
-    core.tessel.Send(message.kMessageClass, message.kMessageId, qon::RecordRef(message));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kUserSessionEvent,
+                     qon::RecordRef(message));
   }
   void LogOn(std::uint32_t session) { SendSession(5, session); }
   void LogOff(std::uint32_t session) { SendSession(6, session); }
