@@ -170,12 +170,38 @@ inline void Check(bool condition, const char* source, std::uint32_t line) {
   if (!condition) throw CheckFailedException(source, line);
 }
 
+// The body of an operation that others call: what it throws is traced and becomes the result. A
+// body that returns nothing succeeds.
+template <class Body>
+result_t Guard(ITracer* tracer, Body&& body) {
+  try {
+    if constexpr (std::is_void_v<decltype(body())>) {
+      body();
+      return sOk;
+    } else {
+      return body();
+    }
+  } catch (...) {
+    return ManageException(tracer, "");
+  }
+}
+
 // Checks that trace at level 300 and return the result. The expression is the text that support
 // tools know the check by.
 result_t TraceFailedResult(ITracer* tracer, const char* source, std::uint32_t line,
                            const char* expression, result_t result, std::string_view message = {});
 bool TraceFailedCheck(ITracer* tracer, const char* source, std::uint32_t line,
                       const char* expression, bool condition, std::string_view message = {});
+
+// The same as exceptions. Within a Guard such a line fails the whole operation with the result.
+inline void RequireResult(ITracer* tracer, const char* source, std::uint32_t line,
+                          const char* expression, result_t result, std::string_view message = {}) {
+  CheckResult(TraceFailedResult(tracer, source, line, expression, result, message), source, line);
+}
+inline void RequireCheck(ITracer* tracer, const char* source, std::uint32_t line,
+                         const char* expression, bool condition, std::string_view message = {}) {
+  Check(TraceFailedCheck(tracer, source, line, expression, condition, message), source, line);
+}
 
 // The service that answers `I`, or an exception.
 template <class I>

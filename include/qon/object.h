@@ -45,8 +45,8 @@ class objptr_t {
   objptr_t(const objptr_t& other) : objptr_t(other.m_object) {}
   objptr_t(objptr_t&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
   template <class Derived>
-    requires std::is_convertible_v<Derived*, I*>
-  objptr_t(const objptr_t<Derived>& other) : objptr_t(other.Get()) {}
+  requires std::is_convertible_v<Derived*, I*> objptr_t(const objptr_t<Derived>& other)
+      : objptr_t(other.Get()) {}
   ~objptr_t() {
     if (m_object) m_object->Release();
   }
@@ -110,8 +110,8 @@ class Object : public First, public Others..., private CountedObject {
       *out = static_cast<First*>(this);
       return sOk;
     }
-    const bool answered = AnswerInterface<First>(*this, id, out) ||
-                          (... || AnswerInterface<Others>(*this, id, out));
+    const bool answered =
+        AnswerInterface<First>(*this, id, out) || (... || AnswerInterface<Others>(*this, id, out));
     return answered ? sOk : eNoInterface;
   }
 

@@ -1,18 +1,14 @@
 #include "reporting/model/enum_model.h"
 
-#include <algorithm>
 #include <stdexcept>
+
+#include "qon/enum_names.h"
 
 namespace bl::reporting {
 
 EnumModel::EnumModel(std::string name, std::string_view values) : m_name(std::move(name)) {
-  while (!values.empty()) {
-    const std::string_view item = values.substr(0, values.find(','));
-    const std::size_t equals = item.find(" = ");
-    // Values above the signed range are written as they are documented, in hexadecimal.
-    const long long value = std::stoll(std::string(item.substr(equals + 3)), nullptr, 0);
-    AddValue(std::string(item.substr(0, equals)), static_cast<std::int32_t>(value));
-    values.remove_prefix(std::min(values.size(), item.size() + 2));
+  for (qon::EnumItem item; qon::NextEnumItem(values, item);) {
+    AddValue(std::string(item.name), static_cast<std::int32_t>(item.value));
   }
 }
 

@@ -1,0 +1,36 @@
+// Enumerations whose values traces and reports show by name:
+//
+//   QON_ENUM(UpdateStage, std::uint32_t, Idle = 0, Downloading = 1, Installing = 2)
+//   QON_TRACE(Tracer(), 700) << "Stage " << qon::NameOf(stage);
+//
+// Every value is written out.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+namespace qon {
+
+struct EnumItem {
+  std::string_view name;
+  std::int64_t value;
+};
+// Takes the first item off a list "Idle = 0, Downloading = 0x10". False at its end.
+bool NextEnumItem(std::string_view& list, EnumItem& item);
+
+// The number stands in for the name of a value that is not declared.
+std::string FindEnumName(std::string_view list, std::int64_t value);
+
+template <class Enum>
+requires requires(Enum e) { EnumItems(e); }
+std::string NameOf(Enum value) {
+  return FindEnumName(EnumItems(value), static_cast<std::int64_t>(value));
+}
+
+}  // namespace qon
+
+#define QON_ENUM(Name, Number, ...)         \
+  enum class Name : Number { __VA_ARGS__ }; \
+  constexpr const char* EnumItems(Name) { return #__VA_ARGS__; }

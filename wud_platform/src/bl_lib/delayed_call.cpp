@@ -1,0 +1,70 @@
+#include "wud_platform/bl/delayed_call.h"
+
+#include <mutex>
+
+#include "platform/qon/thread_pool.h"
+#include "qon/exception.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl {
+
+// The timer holds it while it runs, so that the action may end its owner.
+class DelayedCall::Call final : public qon::Object<qon::ITask> {
+ public:
+  Call(qon::IServiceLocator* locator, std::function<void()> action)
+      : m_locator(locator), m_action(std::move(action)) {}
+
+  qon::result_t Run() override {
+    {
+      std::scoped_lock lock(m_lock);
+      if (!m_isAwaited) return qon::sFalse;
+      m_isAwaited = false;
+    }
+    return qon::Guard(ModuleTracer().Get(), m_action);
+  }
+
+  bool Start(std::uint32_t milliseconds) {
+    std::scoped_lock lock(m_lock);
+    if (m_isStopped) return false;
+    if (m_isAwaited) return true;
+    if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
+    m_isAwaited = m_timer && qon::QON_SUCCEEDED(m_timer->RunOnce(this, milliseconds));
+    return m_isAwaited;
+  }
+
+  // Under the lock, so that a later request is not cancelled with it.
+  void Cancel() {
+    std::scoped_lock lock(m_lock);
+    if (std::exchange(m_isAwaited, false)) m_timer->Cancel(this);
+  }
+
+  void Stop() {
+    qon::objptr_t<qon::ITimer> timer;
+    {
+      std::scoped_lock lock(m_lock);
+      m_isStopped = true;
+      m_isAwaited = false;
+      std::swap(timer, m_timer);
+    }
+    if (timer) timer->Stop(this);
+  }
+
+ private:
+  const qon::objptr_t<qon::IServiceLocator> m_locator;
+  const std::function<void()> m_action;
+
+  std::mutex m_lock;  // guards the members below
+  qon::objptr_t<qon::ITimer> m_timer;
+  bool m_isAwaited = false;
+  bool m_isStopped = false;
+};
+
+DelayedCall::DelayedCall(qon::IServiceLocator* locator, std::function<void()> action)
+    : m_call(qon::MakeObject<Call>(locator, std::move(action))) {}
+DelayedCall::~DelayedCall() { Stop(); }
+
+bool DelayedCall::Start(std::uint32_t milliseconds) { return m_call->Start(milliseconds); }
+void DelayedCall::Cancel() { m_call->Cancel(); }
+void DelayedCall::Stop() { m_call->Stop(); }
+
+}  // namespace bl
