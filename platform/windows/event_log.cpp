@@ -64,7 +64,7 @@ bool EventLog::Report(EventType type, std::uint32_t id, std::u16string_view text
                                  .Text(text);
   Events& events = TheEvents();
   std::scoped_lock lock(events.lock);
-  return RecordLog::Follow(events.log, "events").Append(record);
+  return RecordLog::Follow(events.log, "events").Append([&] { return record; });
 }
 
 std::vector<Event> ReadEvents() {

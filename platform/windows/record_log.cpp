@@ -17,6 +17,7 @@ namespace windows {
 namespace {
 
 constexpr std::string_view kMark = "\xA5log";
+constexpr std::uint64_t kLongestLog = 1 << 30;
 
 struct Head {
   char mark[4];
@@ -32,6 +33,20 @@ std::string Encode(std::string_view record) {
   Head head{{}, static_cast<std::uint32_t>(record.size()), Checksum(record)};
   kMark.copy(head.mark, sizeof(head.mark));
   return std::string(reinterpret_cast<const char*>(&head), sizeof(head)).append(record);
+}
+
+// Less only when the file has become shorter.
+bool ReadAt(int descriptor, std::uint64_t offset, std::string& data) {
+  std::size_t done = 0;
+  while (done < data.size()) {
+    const ssize_t count = pread(descriptor, &data[done], data.size() - done, offset + done);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return FailWithErrno(errno);
+    if (count == 0) break;
+    done += count;
+  }
+  data.resize(done);
+  return true;
 }
 
 // The record at the start of `data`, if there is a whole one.
@@ -107,58 +122,97 @@ RecordLog& RecordLog::Follow(std::unique_ptr<RecordLog>& log, const char* name) 
   return *log;
 }
 
-bool RecordLog::Append(std::string_view record) {
-  const std::string bytes = Encode(record);
-  if (m_path.empty()) {
+// Keeps all others from writing to the log, and the log's file in its place.
+class RecordLog::Lock {
+ public:
+  explicit Lock(RecordLog& log) : m_log(log), m_held(log.IsInMemory() || Take()) {}
+  ~Lock() {
+    if (m_held && !m_log.IsInMemory()) flock(m_log.m_descriptor, LOCK_UN);
+  }
+  Lock(const Lock&) = delete;
+  explicit operator bool() const { return m_held; }
+
+ private:
+  // Whoever had the lock before may have put another file there.
+  bool Take() {
+    do {
+      if (!m_log.OpenLatest(true)) return false;
+      while (flock(m_log.m_descriptor, LOCK_EX) != 0) {
+        if (errno != EINTR) return FailWithErrno(errno);
+      }
+    } while (!m_log.IsLatest());
+    return true;
+  }
+
+  RecordLog& m_log;
+  const bool m_held;
+};
+
+bool RecordLog::Read(const std::function<void(std::string_view)>& record,
+                     const std::function<void()>& restart) {
+  std::uint64_t size = m_memory.size();
+  if (!IsInMemory() && !GetSize(size)) return false;
+  // Somebody may have cut the file.
+  if (size < m_read) m_read = 0;
+  if (m_read == 0) restart();
+  if (size == m_read) return true;
+  if (size > kLongestLog) return Fail(ERROR_NOT_ENOUGH_MEMORY);
+  std::string news;
+  if (IsInMemory()) {
+    news = m_memory.substr(m_read);
+  } else {
+    news.resize(size - m_read);
+    if (!ReadAt(m_descriptor, m_read, news)) return false;
+  }
+  m_read += ForEachRecord(news, record);
+  return true;
+}
+
+bool RecordLog::Append(const std::function<std::string()>& make) {
+  const Lock lock(*this);
+  if (!lock) return false;
+  const std::string record = make();
+  return !record.empty() && Write(Encode(record));
+}
+
+bool RecordLog::Rewrite(const std::function<std::vector<std::string>()>& make) {
+  const Lock lock(*this);
+  if (!lock) return false;
+  std::string content;
+  for (const std::string& record : make()) content += Encode(record);
+  if (content.empty()) return false;
+  if (IsInMemory()) {
+    m_memory = std::move(content);
+    m_read = 0;
+    return true;
+  }
+  Replacement file(m_path);
+  return file.Open() && file.Write(content) && file.Commit();
+}
+
+bool RecordLog::Write(std::string_view bytes) {
+  if (IsInMemory()) {
     m_memory += bytes;
     return true;
   }
-  if (!Lock(LOCK_SH)) return false;
-  const bool written = WriteAll(m_descriptor, bytes);
-  flock(m_descriptor, LOCK_UN);
-  return written;
+  struct stat status;
+  if (fstat(m_descriptor, &status) != 0) return FailWithErrno(errno);
+  // What could not be read again must not count as stored.
+  if (status.st_size + bytes.size() > kLongestLog) return Fail(ERROR_DISK_FULL);
+  if (WriteAll(m_descriptor, bytes)) return true;
+  const std::uint32_t error = GetLastError();
+  // The part that a full disk still took would only take more of it.
+  [[maybe_unused]] const int result = ftruncate(m_descriptor, status.st_size);
+  return Fail(error);
 }
 
-void RecordLog::Read(const std::function<void(std::string_view)>& record,
-                     const std::function<void()>& restart) {
-  struct stat status {};
-  if (!m_path.empty() && OpenLatest(false)) fstat(m_descriptor, &status);
-  const std::uint64_t size = m_path.empty() ? m_memory.size() : status.st_size;
-  // Somebody may have cut the file.
-  if (size < m_seen) m_read = m_seen = 0;
-  if (m_seen == 0) restart();
-  if (size == m_seen) return;
-  std::string news(size - m_read, '\0');
-  if (m_path.empty()) {
-    news = m_memory.substr(m_read);
-  } else {
-    const ssize_t read = pread(m_descriptor, news.data(), news.size(), m_read);
-    news.resize(std::max<ssize_t>(read, 0));
-  }
-  m_seen = m_read + news.size();
-  m_read += ForEachRecord(news, record);
-}
-
-bool RecordLog::Rewrite(const std::vector<std::string>& records) {
-  if (m_path.empty()) {
-    m_memory.clear();
-    for (const std::string& record : records) m_memory += Encode(record);
-    m_read = m_seen = 0;
-    return true;
-  }
-  if (!Lock(LOCK_EX)) return false;
-  Replacement file(m_path);
-  bool written = file.Open();
-  for (const std::string& record : records) written = written && file.Write(Encode(record));
-  written = written && file.Commit();
-  flock(m_descriptor, LOCK_UN);
-  return written;
-}
-
+// Another file stands at the path after a Rewrite. A descriptor that came here by a fork shares its
+// lock with the process that opened it, and keeps nobody out.
 bool RecordLog::IsLatest() const {
   struct stat present, opened;
-  return m_descriptor >= 0 && stat(m_path.c_str(), &present) == 0 &&
-         fstat(m_descriptor, &opened) == 0 && opened.st_ino == present.st_ino;
+  return m_descriptor >= 0 && m_opener == getpid() && stat(m_path.c_str(), &present) == 0 &&
+         fstat(m_descriptor, &opened) == 0 && opened.st_ino == present.st_ino &&
+         opened.st_dev == present.st_dev;
 }
 
 bool RecordLog::OpenLatest(bool create) {
@@ -166,23 +220,23 @@ bool RecordLog::OpenLatest(bool create) {
   Close();
   const int flags = O_RDWR | O_APPEND | O_CLOEXEC | (create ? O_CREAT : 0);
   m_descriptor = open(m_path.c_str(), flags, 0600);
+  m_opener = getpid();
   return m_descriptor >= 0 || FailOn(m_path);
 }
 
-bool RecordLog::Lock(int operation) {
-  for (;;) {
-    if (!OpenLatest(true)) return false;
-    while (flock(m_descriptor, operation) != 0) {
-      if (errno != EINTR) return FailWithErrno(errno);
-    }
-    if (IsLatest()) return true;
-  }
+bool RecordLog::GetSize(std::uint64_t& size) {
+  size = 0;
+  if (!OpenLatest(false)) return GetLastError() == ERROR_FILE_NOT_FOUND;
+  struct stat status;
+  if (fstat(m_descriptor, &status) != 0) return FailWithErrno(errno);
+  size = status.st_size;
+  return true;
 }
 
 void RecordLog::Close() {
   if (m_descriptor >= 0) close(m_descriptor);
   m_descriptor = -1;
-  m_read = m_seen = 0;
+  m_read = 0;
 }
 
 }  // namespace windows

@@ -1,9 +1,10 @@
 // A file of records that only grows and survives a crash at any moment. A record is a mark, its
-// length, its CRC-32 and its bytes, appended by one write; only a Rewrite waits for the disk. What
-// isn't a whole record (the tail of a writer that died, a damaged spot) is passed over, and what
-// follows it still counts.
+// length, its CRC-32 and its bytes; only a Rewrite waits for the disk. What isn't a whole record
+// (the tail of a writer that died, a damaged spot) is passed over, and what follows it still
+// counts.
 //
-// Several processes may append to one log. Each reads what the others wrote in the same order.
+// Several processes may write to one log, one at a time. Each reads what the others wrote in the
+// same order.
 #pragma once
 
 #include <cstdint>
@@ -60,27 +61,32 @@ class RecordLog {
   static RecordLog& Follow(std::unique_ptr<RecordLog>& log, const char* name);
   bool IsInMemory() const { return m_path.empty(); }
 
-  bool Append(std::string_view record);
   // Hands over the records that came since the last time. After a Rewrite by anybody they all come
-  // anew, and `restart` is called first.
-  void Read(
+  // anew, and `restart` is called first. A log that isn't there holds none; one that cannot be read
+  // is a failure.
+  bool Read(
       const std::function<void(std::string_view)>& record,
       const std::function<void()>& restart = [] {});
-  // Replaces all records, in one step.
-  bool Rewrite(const std::vector<std::string>& records);
+  // Appends what `make` gives, or fails when it gives nothing. Nobody else can write before that is
+  // done: what `make` reads still holds when its record comes to stand in the log.
+  bool Append(const std::function<std::string()>& make);
+  // Replaces all records by those that `make` gives, in one step and under the same rule.
+  bool Rewrite(const std::function<std::vector<std::string>()>& make);
   std::uint64_t Size() const { return m_read; }
 
  private:
-  // Another file stands at the path after a Rewrite.
+  class Lock;
+
   bool IsLatest() const;
   bool OpenLatest(bool create);
-  bool Lock(int operation);
+  bool GetSize(std::uint64_t& size);
+  bool Write(std::string_view bytes);
   void Close();
 
   std::string m_path;
   int m_descriptor = -1;
+  int m_opener = 0;          // the process
   std::uint64_t m_read = 0;  // up to the end of the last whole record
-  std::uint64_t m_seen = 0;  // the size at that time
   std::string m_memory;
 };
 

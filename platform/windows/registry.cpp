@@ -66,23 +66,26 @@ bool IsValidPath(const std::vector<std::u16string_view>& names) {
 
 class Store {
  public:
-  // The registry with every change that anybody has made so far.
-  Key& Latest() {
-    RecordLog::Follow(m_log, "registry")
-        .Read([this](std::string_view record) { Apply(record); }, [this] { m_root = {}; });
-    return m_root;
+  // Takes in every change that anybody has made so far.
+  std::uint32_t Update() {
+    RecordLog::Follow(m_log, "registry");
+    return Read() ? ERROR_SUCCESS : GetLastError();
   }
 
-  // The log comes first: what it holds is what the registry is.
-  std::uint32_t Write(const std::string& change) {
-    Latest();
-    if (!m_log->Append(change)) return GetLastError();
-    Latest();
-    if (m_log->Size() > m_longestLog) Compact();
-    return ERROR_SUCCESS;
+  // Makes the change that `describe` gives; nobody else makes one in between. When it gives none,
+  // it leaves the reason. The log comes first: what it holds is what the registry is.
+  std::uint32_t Write(const std::function<std::string()>& describe) {
+    if (RecordLog::Follow(m_log, "registry").Size() > m_longestLog) Compact();
+    const bool written = m_log->Append([&] { return Read() ? describe() : std::string(); });
+    return written ? ERROR_SUCCESS : GetLastError();
   }
 
-  Key* Find(std::u16string_view path) { return Find(Latest(), NamesOf(path)); }
+  // The roots are there without anybody making them.
+  const Key* Find(std::u16string_view path) {
+    static const Key nothing;
+    const Key* key = Find(m_root, NamesOf(path));
+    return key || path.find(u'\\') != path.npos ? key : &nothing;
+  }
 
   void Forget() {
     if (m_log && m_log->IsInMemory()) m_log.reset();
@@ -91,6 +94,10 @@ class Store {
   std::recursive_mutex lock;
 
  private:
+  bool Read() {
+    return m_log->Read([this](std::string_view record) { Apply(record); }, [this] { m_root = {}; });
+  }
+
   static Key* Find(Key& root, const std::vector<std::u16string_view>& names) {
     Key* key = &root;
     for (const std::u16string_view name : names) {
@@ -140,13 +147,15 @@ class Store {
 
   // Writes the registry as it is, without the way there.
   void Compact() {
-    std::vector<std::string> records;
-    AddRecords(m_root, u"", records);
     std::uint64_t size = 0;
-    for (const std::string& record : records) size += record.size();
+    const bool written = m_log->Rewrite([&] {
+      std::vector<std::string> records;
+      if (Read()) AddRecords(m_root, u"", records);
+      for (const std::string& record : records) size += record.size();
+      return records;
+    });
     // When the disk refuses, the long log stays and serves on.
-    m_log->Rewrite(records);
-    m_longestLog = std::max(kSmallestLog, size * 4);
+    m_longestLog = std::max(kSmallestLog, written ? size * 4 : m_log->Size() * 2);
   }
 
   static void AddRecords(const Key& key, const std::u16string& path,
@@ -196,19 +205,34 @@ std::u16string Resolve(const std::u16string& parent, std::u16string_view subKey,
   return path;
 }
 
+std::uint32_t CheckAccess(const std::u16string& path, std::uint32_t access, std::uint32_t needed) {
+  if (path.empty()) return ERROR_INVALID_HANDLE;
+  return access & needed ? ERROR_SUCCESS : ERROR_ACCESS_DENIED;
+}
+
 // Runs `use` on the key at a path when the way it was opened allows that.
 template <class Use>
 std::uint32_t UseKey(const std::u16string& path, std::uint32_t access, std::uint32_t needed,
                      Use use) {
-  if (path.empty()) return ERROR_INVALID_HANDLE;
-  if (!(access & needed)) return ERROR_ACCESS_DENIED;
+  if (const std::uint32_t error = CheckAccess(path, access, needed)) return error;
   Store& store = TheStore();
   std::scoped_lock lock(store.lock);
-  Key* key = store.Find(path);
-  // The roots are there without anybody making them.
-  static const Key nothing;
-  if (!key && path.find(u'\\') != path.npos) return ERROR_KEY_DELETED;
-  return use(key ? *key : nothing, store);
+  if (const std::uint32_t error = store.Update()) return error;
+  const Key* key = store.Find(path);
+  return key ? use(*key) : ERROR_KEY_DELETED;
+}
+
+// The same for the change that `describe` gives for the key.
+template <class Describe>
+std::uint32_t ChangeKey(const std::u16string& path, std::uint32_t access, std::uint32_t needed,
+                        Describe describe) {
+  if (const std::uint32_t error = CheckAccess(path, access, needed)) return error;
+  Store& store = TheStore();
+  std::scoped_lock lock(store.lock);
+  return store.Write([&]() -> std::string {
+    const Key* key = store.Find(path);
+    return key ? describe(*key) : Fail(ERROR_KEY_DELETED, std::string());
+  });
 }
 
 template <class Map>
@@ -253,6 +277,7 @@ std::uint32_t RegistryKey::Open(const RegistryKey& parent, std::u16string_view s
   if (const std::uint32_t error = FindRefusal(LockedMachine()->registryErrors, path)) return error;
   Store& store = TheStore();
   std::scoped_lock lock(store.lock);
+  if (const std::uint32_t error = store.Update()) return error;
   if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;
   m_path = std::move(path);
   m_access = access;
@@ -268,14 +293,15 @@ std::uint32_t RegistryKey::Create(const RegistryKey& parent, std::u16string_view
   RecordCall("RegCreateKey", path);
   Store& store = TheStore();
   std::scoped_lock lock(store.lock);
-  if (const std::uint32_t error = store.Write(Begin(Change::kCreateKey, path))) return error;
+  const auto change = [&] { return Begin(Change::kCreateKey, path); };
+  if (const std::uint32_t error = store.Write(change)) return error;
   m_path = std::move(path);
   m_access = access;
   return ERROR_SUCCESS;
 }
 
 std::uint32_t RegistryKey::GetValue(std::u16string_view name, RegistryValue& value) const {
-  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key, Store&) {
+  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key) {
     const auto found = key.values.find(name);
     if (found == key.values.end()) return ERROR_FILE_NOT_FOUND;
     value = found->second;
@@ -285,45 +311,44 @@ std::uint32_t RegistryKey::GetValue(std::u16string_view name, RegistryValue& val
 
 std::uint32_t RegistryKey::SetValue(std::u16string_view name, const RegistryValue& value) {
   RecordCall("RegSetValue", m_path + u"\\" + std::u16string(name));
-  return UseKey(m_path, m_access, KEY_SET_VALUE, [&](const Key&, Store& store) {
-    return store.Write(ValueChange(m_path, name, value));
-  });
+  return ChangeKey(m_path, m_access, KEY_SET_VALUE,
+                   [&](const Key&) { return ValueChange(m_path, name, value); });
 }
 
 std::uint32_t RegistryKey::DeleteValue(std::u16string_view name) {
   RecordCall("RegDeleteValue", m_path + u"\\" + std::u16string(name));
-  return UseKey(m_path, m_access, KEY_SET_VALUE, [&](const Key& key, Store& store) {
-    if (!key.values.contains(name)) return ERROR_FILE_NOT_FOUND;
-    return store.Write(Begin(Change::kDeleteValue, m_path).Text(name));
+  return ChangeKey(m_path, m_access, KEY_SET_VALUE, [&](const Key& key) -> std::string {
+    if (!key.values.contains(name)) return Fail(ERROR_FILE_NOT_FOUND, std::string());
+    return Begin(Change::kDeleteValue, m_path).Text(name);
   });
 }
 
 std::uint32_t RegistryKey::DeleteTree(std::u16string_view subKey) {
   const std::u16string path = Resolve(m_path, subKey, m_access);
   RecordCall("RegDeleteTree", path);
-  return UseKey(m_path, m_access, KEY_CREATE_SUB_KEY, [&](const Key&, Store& store) {
-    if (path == m_path) return ERROR_INVALID_PARAMETER;
-    if (!store.Find(path)) return ERROR_FILE_NOT_FOUND;
-    return store.Write(Begin(Change::kDeleteTree, path));
+  return ChangeKey(m_path, m_access, KEY_CREATE_SUB_KEY, [&](const Key&) -> std::string {
+    if (path == m_path) return Fail(ERROR_INVALID_PARAMETER, std::string());
+    if (!TheStore().Find(path)) return Fail(ERROR_FILE_NOT_FOUND, std::string());
+    return Begin(Change::kDeleteTree, path);
   });
 }
 
 std::uint32_t RegistryKey::GetKeyNames(std::vector<std::u16string>& names) const {
-  return UseKey(m_path, m_access, KEY_ENUMERATE_SUB_KEYS, [&](const Key& key, Store&) {
+  return UseKey(m_path, m_access, KEY_ENUMERATE_SUB_KEYS, [&](const Key& key) {
     names = NamesIn(key.keys);
     return ERROR_SUCCESS;
   });
 }
 
 std::uint32_t RegistryKey::GetValueNames(std::vector<std::u16string>& names) const {
-  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key, Store&) {
+  return UseKey(m_path, m_access, KEY_QUERY_VALUE, [&](const Key& key) {
     names = NamesIn(key.values);
     return ERROR_SUCCESS;
   });
 }
 
 std::uint32_t RegistryKey::GetAccessList(AccessList& list) const {
-  return UseKey(m_path, m_access, ~0u, [&](const Key& key, Store&) {
+  return UseKey(m_path, m_access, ~0u, [&](const Key& key) {
     list = key.access;
     return ERROR_SUCCESS;
   });
@@ -331,8 +356,7 @@ std::uint32_t RegistryKey::GetAccessList(AccessList& list) const {
 
 std::uint32_t RegistryKey::SetAccessList(const AccessList& list) {
   RecordCall("RegSetAccessList", m_path);
-  return UseKey(m_path, m_access, ~0u,
-                [&](const Key&, Store& store) { return store.Write(AccessChange(m_path, list)); });
+  return ChangeKey(m_path, m_access, ~0u, [&](const Key&) { return AccessChange(m_path, list); });
 }
 
 }  // namespace windows

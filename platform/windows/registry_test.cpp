@@ -8,7 +8,9 @@
 #include <fstream>
 
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/no_free_handle.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 
@@ -118,6 +120,79 @@ TEST(Registry, HoldsTheOldValueOrTheNewOneWhenItsWriterIsKilled) {
   }
   // The log was rewritten on the way: it doesn't hold every change.
   EXPECT_LT(std::filesystem::file_size(drives.Native() + "/registry"), 1u << 20);
+}
+
+// Each process finds what it stored last, whoever rewrites the log meanwhile.
+TEST(Registry, LosesNothingThatSeveralProcessesStore) {
+  fake::DriveRoot drives;
+  RegistryKey key = MakeKey();
+  const auto number = [](std::uint8_t n) {
+    return RegistryValue{REG_BINARY, std::vector<std::uint8_t>(1000, n)};
+  };
+  std::vector<pid_t> writers;
+  for (char16_t name = u'a'; name < u'd'; ++name) {
+    const pid_t writer = fork();
+    if (writer != 0) {
+      writers.push_back(writer);
+      continue;
+    }
+    bool kept = true;
+    for (int i = 0; i < 1000 && kept; ++i) {
+      kept = key.SetValue({&name, 1}, number(i)) == ERROR_SUCCESS &&
+             Read(key, {&name, 1}) == number(i);
+    }
+    _exit(kept ? 0 : 1);
+  }
+  for (const pid_t writer : writers) {
+    int status = -1;
+    waitpid(writer, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  for (char16_t name = u'a'; name < u'd'; ++name)
+    EXPECT_EQ(Read(key, {&name, 1}), number(999 % 256));
+}
+
+TEST(Registry, TellsWhatItCannotReadFromWhatIsNotThere) {
+  fake::DriveRoot drives;
+  RegistryKey key = MakeKey();
+  const RegistryValue stored = RegistryValue::Dword(1);
+  ASSERT_EQ(key.SetValue(u"a", stored), ERROR_SUCCESS);
+  // Another file stands there now, as after a change by another process.
+  std::filesystem::rename(CopyOfRegistry(drives), drives.Native() + "/registry");
+  {
+    fake::NoFreeHandle noFreeHandle;
+    RegistryKey opened;
+    RegistryValue value;
+    std::vector<std::u16string> names;
+    EXPECT_EQ(opened.Open(HKEY_LOCAL_MACHINE, kPath, KEY_READ), ERROR_TOO_MANY_OPEN_FILES);
+    EXPECT_EQ(opened.Create(HKEY_LOCAL_MACHINE, kPath), ERROR_TOO_MANY_OPEN_FILES);
+    EXPECT_EQ(key.GetValue(u"a", value), ERROR_TOO_MANY_OPEN_FILES);
+    EXPECT_EQ(key.GetValueNames(names), ERROR_TOO_MANY_OPEN_FILES);
+    EXPECT_EQ(key.SetValue(u"a", {}), ERROR_TOO_MANY_OPEN_FILES);
+  }
+  EXPECT_EQ(Read(key, u"a"), stored);
+}
+
+TEST(Registry, KeepsWhatItHasWhenTheDiskRefuses) {
+  fake::DriveRoot drives;
+  const std::string file = drives.Native() + "/registry";
+  RegistryKey key = MakeKey();
+  const RegistryValue old{REG_BINARY, std::vector<std::uint8_t>(1000, 'o')};
+  const RegistryValue fresh{REG_BINARY, std::vector<std::uint8_t>(1000, 'n')};
+  ASSERT_EQ(key.SetValue(u"a", old), ERROR_SUCCESS);
+  const std::uint64_t size = std::filesystem::file_size(file);
+  {
+    fake::FullDisk disk(size + 500);
+    EXPECT_NE(key.SetValue(u"a", fresh), ERROR_SUCCESS);
+    EXPECT_EQ(Read(key, u"a"), old);
+  }
+  EXPECT_EQ(std::filesystem::file_size(file), size);
+  // Nothing can be written beside the log: it grows and serves on.
+  std::filesystem::create_directory(file + ".new");
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_EQ(key.SetValue(u"a", i % 2 ? fresh : old), ERROR_SUCCESS);
+    ASSERT_EQ(Read(key, u"a"), i % 2 ? fresh : old);
+  }
 }
 
 TEST(Registry, TakesChangesFromThreads) {
