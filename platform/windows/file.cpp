@@ -132,7 +132,7 @@ bool CanRemove(const struct stat& status) {
 }
 
 int OpenFlags(std::uint32_t access, Disposition disposition) {
-  int flags = O_CLOEXEC;
+  int flags = 0;
   if (disposition == CREATE_NEW) flags |= O_CREAT | O_EXCL;
   if (disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS) flags |= O_CREAT;
   if (access & GENERIC_WRITE) return flags | (access & GENERIC_READ ? O_RDWR : O_WRONLY);
@@ -337,7 +337,7 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (truncates) access |= GENERIC_WRITE;
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
   File file;
-  file.m_descriptor = open(native.c_str(), OpenFlags(access, disposition), mode);
+  file.m_descriptor = OpenNative(native, OpenFlags(access, disposition), mode);
   if (file.m_descriptor < 0) {
     return errno == EEXIST ? Fail(ERROR_FILE_EXISTS) : FailOn(native);
   }

@@ -1,5 +1,6 @@
 #include "platform/windows/file.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -141,6 +142,26 @@ TEST(File, SharesAsItsOpenersAllow) {
     drives.Write(u"C:\\file", "x");
   }
   EXPECT_TRUE(DeleteFile(u"C:\\file"));
+}
+
+// Nobody is at the other end of the pipe, and nobody ever comes.
+TEST(File, IsNeverAPipeOrADevice) {
+  fake::DriveRoot drives;
+  ASSERT_EQ(mkfifo(NativePath(u"C:\\pipe").c_str(), 0600), 0);
+  ASSERT_EQ(mkfifo(NativePath(u"C:\\file.new").c_str(), 0600), 0);
+  drives.LinkNative(u"C:\\device", "/dev/zero");
+  for (const char16_t* path : {u"C:\\pipe", u"C:\\device"}) {
+    for (const std::uint32_t access : {GENERIC_READ, GENERIC_WRITE, GENERIC_READ | GENERIC_WRITE}) {
+      for (const Disposition disposition : {OPEN_EXISTING, OPEN_ALWAYS, CREATE_ALWAYS}) {
+        File file;
+        EXPECT_FALSE(file.Open(path, access, FILE_SHARE_READ, disposition));
+        EXPECT_EQ(GetLastError(), ERROR_CANT_ACCESS_FILE);
+      }
+    }
+  }
+  EXPECT_FALSE(WriteFileAtomically(u"C:\\file", "x"));
+  EXPECT_EQ(GetLastError(), ERROR_CANT_ACCESS_FILE);
+  EXPECT_TRUE(DeleteFile(u"C:\\pipe"));
 }
 
 TEST(File, IsReplacedAsAWhole) {

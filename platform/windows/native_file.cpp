@@ -31,7 +31,7 @@ Replacement::~Replacement() {
 
 bool Replacement::Open() {
   for (;;) {
-    m_descriptor = open(m_path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
+    m_descriptor = OpenNative(m_path, O_WRONLY | O_CREAT | O_NOFOLLOW);
     if (m_descriptor < 0) return FailOn(m_path);
     while (flock(m_descriptor, LOCK_EX) != 0 && errno == EINTR) {
     }
@@ -59,6 +59,16 @@ bool FailOn(const std::string& path) {
   const int error = errno;
   if (error == ENOENT && !Exists(ParentOf(path))) return Fail(ERROR_PATH_NOT_FOUND);
   return FailWithErrno(error);
+}
+
+int OpenNative(const std::string& path, int flags, mode_t mode) {
+  const int descriptor = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, mode);
+  struct stat status;
+  if (descriptor < 0 || fstat(descriptor, &status) != 0) return descriptor;
+  if (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)) return descriptor;
+  close(descriptor);
+  errno = ENXIO;
+  return -1;
 }
 
 bool Rename(const std::string& from, const std::string& to, bool replace) {

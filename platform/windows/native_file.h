@@ -1,6 +1,8 @@
 // What the stand-ins do with native files. Calls that fail leave the last error.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <string_view>
 
@@ -9,6 +11,9 @@ namespace windows {
 // Fails with the reason of the last system call on a path; a missing folder is told from a missing
 // entry.
 bool FailOn(const std::string& path);
+// As open does, but it never waits for anybody, and refuses what is neither file nor folder: a
+// named pipe, a device.
+int OpenNative(const std::string& path, int flags, mode_t mode = 0666);
 bool Rename(const std::string& from, const std::string& to, bool replace);
 bool WriteAll(int descriptor, std::string_view data);
 // What is written while a test holds the clock gets that clock's time.

@@ -218,8 +218,7 @@ bool RecordLog::IsLatest() const {
 bool RecordLog::OpenLatest(bool create) {
   if (IsLatest()) return true;
   Close();
-  const int flags = O_RDWR | O_APPEND | O_CLOEXEC | (create ? O_CREAT : 0);
-  m_descriptor = open(m_path.c_str(), flags, 0600);
+  m_descriptor = OpenNative(m_path, O_RDWR | O_APPEND | (create ? O_CREAT : 0), 0600);
   m_opener = getpid();
   return m_descriptor >= 0 || FailOn(m_path);
 }
