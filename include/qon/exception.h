@@ -102,9 +102,10 @@ class BadQueryInterfaceException : public ExceptionBase<BadQueryInterfaceExcepti
   InterfaceId m_id;
 };
 
-// Takes the thread's last Win32 error when it is constructed.
+// Without a result it takes the thread's last Win32 error when it is constructed.
 struct SystemException : ExceptionBase<SystemException, ResultCodeException> {
   static constexpr const char* kName = "SystemException";
+  using ExceptionBase::ExceptionBase;
   SystemException(const char* source, std::uint32_t line, std::u16string message);
 };
 

@@ -25,6 +25,8 @@ TEST(Exception, DescribesItself) {
   windows::SetLastError(2);
   EXPECT_EQ(SystemException(kSource, 1, u"Open").Description(),
             u"Open: 0x80010102 (File not found)");
+  EXPECT_EQ(SystemException(kSource, 1, eNotFound, u"Can't create weak ptr").Description(),
+            u"Can't create weak ptr: 0x8000004c (Not found)");
 }
 
 TEST(Exception, ACopyKeepsItsClassAndWhatItWraps) {
