@@ -118,6 +118,22 @@ TEST(RootLocator, AnswersCodesForWhatOthersThrow) {
   EXPECT_EQ(out, nullptr);
 }
 
+TEST(RootLocator, RefersToServicesWithoutKeepingThem) {
+  Host host;
+  const auto provider = GetInterface<qon::IWeakServiceProvider>(host.Locator());
+  objptr_t<qon::IWeakService> reference;
+  EXPECT_EQ(provider->CreateWeakReference(IShop::iid, 0, reference.Ref(), 0), qon::eNoInterface);
+  host.Register(qon::MakeObject<ClosingShop>(host));
+  ASSERT_EQ(provider->CreateWeakReference(IShop::iid, 0, reference.Ref(), 0), qon::sOk);
+  objptr_t<IShop> shop;
+  EXPECT_EQ(reference->Lock(shop.RefVoid()), qon::sOk);
+  EXPECT_TRUE(shop);
+  host.Remove<IShop>();
+  shop = nullptr;
+  EXPECT_EQ(reference->Lock(shop.RefVoid()), qon::sOk);
+  EXPECT_FALSE(shop);
+}
+
 TEST(RootLocator, MakesObjectsOfRegisteredClasses) {
   Host host;
   host.RegisterClass(0x74, [] { return qon::MakeObject<Shop>("made"); });

@@ -20,6 +20,22 @@ class ClassFactory final : public qon::Object<qon::IObjectFactory> {
   const Host::Creator m_creator;
 };
 
+// A service is gone when the locator no longer finds it.
+class WeakService final : public qon::Object<qon::IWeakService> {
+ public:
+  WeakService(qon::IServiceLocator* locator, qon::InterfaceId id, qon::ClassId clsid)
+      : m_locator(locator), m_id(id), m_clsid(clsid) {}
+  result_t Lock(void** out) override {
+    m_locator->GetService(m_id, m_clsid, out);
+    return qon::sOk;
+  }
+
+ private:
+  const objptr_t<qon::IServiceLocator> m_locator;
+  const qon::InterfaceId m_id;
+  const qon::ClassId m_clsid;
+};
+
 // The module's objects are asked here, and what they throw goes no further.
 template <class Call>
 result_t Guard(Call&& call) {
@@ -168,6 +184,14 @@ result_t RootLocator::Register(qon::ISettingsHook*) {
 result_t RootLocator::Unregister(qon::ISettingsHook*) {
   m_calls->Add("UnregisterSettingsHook");
   return qon::sOk;
+}
+
+result_t RootLocator::CreateWeakReference(qon::InterfaceId id, qon::ClassId clsid,
+                                          qon::IWeakService** out, std::uint32_t) {
+  objptr_t<qon::IObject> service;
+  const result_t result = GetService(id, clsid, service.RefVoid());
+  if (QON_SUCCEEDED(result)) *out = qon::MakeObject<WeakService>(this, id, clsid).Detach();
+  return result;
 }
 
 }  // namespace fake

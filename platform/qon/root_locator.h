@@ -18,7 +18,7 @@ class RootLocator final
     : public qon::Object<qon::IServiceLocator, qon::IServiceRegistration,
                          qon::IServiceLocatorRegistrar, qon::IServiceRegistry,
                          qon::IObjectFactoryRegistry, qon::IUnusedServiceCollector,
-                         qon::ISettingsHookRegistrar> {
+                         qon::ISettingsHookRegistrar, qon::IWeakServiceProvider> {
  public:
   explicit RootLocator(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
@@ -39,6 +39,8 @@ class RootLocator final
   qon::result_t FreeUnusedServices() override;
   qon::result_t Register(qon::ISettingsHook* hook) override;
   qon::result_t Unregister(qon::ISettingsHook* hook) override;
+  qon::result_t CreateWeakReference(qon::InterfaceId id, qon::ClassId clsid,
+                                    qon::IWeakService** out, std::uint32_t reserved) override;
 
  private:
   using Service = qon::objptr_t<qon::IObject>;

@@ -76,4 +76,17 @@ struct IUnusedServiceCollector : IObject {
   virtual result_t FreeUnusedServices() { return eNotImplemented; }
 };
 
+// Refers to a service without keeping it alive.
+struct IWeakService : IObject {
+  // The interface that the reference was made for; null when the service is gone.
+  virtual result_t Lock(void** out) { return eNotImplemented; }
+};
+struct IWeakServiceProvider : IObject {
+  static constexpr InterfaceId iid = 0xDF0F861F;
+  virtual result_t CreateWeakReference(InterfaceId id, ClassId clsid, IWeakService** out,
+                                       std::uint32_t reserved) {
+    return eNotImplemented;
+  }
+};
+
 }  // namespace qon
