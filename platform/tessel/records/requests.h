@@ -78,6 +78,13 @@ struct cNameRequest {
   QON_FIELDS(cNameRequest, id, name)
 };
 
+// An answer that consists of texts.
+struct cTextList {
+  static constexpr qon::SerialId serid = 0x009A1300;
+  std::vector<std::u16string> texts;
+  QON_FIELDS(cTextList, texts)
+};
+
 // Asks which of the programs that must not be disturbed are running.
 struct cSleepingModeEntry {
   static constexpr qon::SerialId serid = 0x00162301;
