@@ -1,6 +1,6 @@
 // Verification of signed files: hashing beside OpenSSL's SHA-256 and the GOST engine, signatures
-// beside the engine's, many objects against a large catalogue, and large registries, whose reading
-// grows linearly.
+// beside the engine's, many objects against a large catalogue, large registries, whose reading
+// grows linearly, and a small file, alone and while another thread reads a large one.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <benchmark/benchmark.h>
 #include <openssl/engine.h>
@@ -8,11 +8,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
+#include <thread>
 
+#include "platform/testing/drive_root.h"
 #include "signature/entry.h"
 #include "signature/gost_hash.h"
 #include "signature/gost_signature.h"
 #include "signature/registry_reader.h"
+#include "signature/signature_check.h"
 #include "signature/tool/test_authority.h"
 
 namespace {
@@ -157,5 +161,37 @@ BENCHMARK(ReadRegistryWithChildren)
     ->Range(7500, 60000)
     ->Unit(benchmark::kMillisecond)
     ->Complexity(benchmark::oN);
+
+void CheckSmallFile(benchmark::State& state) {
+  constexpr std::u16string_view kRoot = u"C:\\zt.pbv", kIntermediate = u"C:\\oper.pbv",
+                                kSmall = u"C:\\small", kLarge = u"C:\\large";
+  fake::DriveRoot drives;
+  drives.Write(kRoot, signing::TestRootRegistry());
+  drives.Write(kIntermediate, signing::TestIntermediateRegistry());
+  drives.Write(kSmall, signing::SignForTests("content", kSmall));
+  drives.Write(kLarge, "");
+  std::filesystem::resize_file(drives.Native() + "/C/large", 256 << 20);
+
+  std::atomic<bool> isStopped{state.range(0) == 0};
+  std::thread reader([&] {
+    while (!isStopped) {
+      signature::Buffer data;
+      signature::ReadFile(nullptr, kLarge, data);
+    }
+  });
+  for (auto _ : state) {
+    if (!signature::CheckFileSignature(nullptr, kRoot, kIntermediate, kSmall)) {
+      state.SkipWithError("not verified");
+    }
+  }
+  isStopped = true;
+  reader.join();
+}
+BENCHMARK(CheckSmallFile)
+    ->ArgName("beside_large")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

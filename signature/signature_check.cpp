@@ -1,5 +1,7 @@
 #include "signature/signature_check.h"
 
+#include <algorithm>
+#include <condition_variable>
 #include <limits>
 #include <mutex>
 
@@ -49,6 +51,45 @@ result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size, const ch
   return qon::sOk;
 }
 
+struct FilesBeingRead {
+  std::vector<std::u16string_view>::iterator Find(std::u16string_view path) {
+    return std::find_if(paths.begin(), paths.end(), [path](std::u16string_view other) {
+      return qon::filesystem::PathsEqual(other, path);
+    });
+  }
+
+  std::mutex lock;
+  std::condition_variable oneIsDone;
+  std::vector<std::u16string_view> paths;
+};
+
+// Files are opened without sharing. Checks on several threads read the same key files and must not
+// shut each other out: each waits for its turn, but never for those who read other files.
+class Turn {
+ public:
+  explicit Turn(std::u16string_view path) : m_path(path) {
+    std::unique_lock lock(m_files.lock);
+    m_files.oneIsDone.wait(lock, [this] { return m_files.Find(m_path) == m_files.paths.end(); });
+    m_files.paths.push_back(m_path);
+  }
+  ~Turn() {
+    std::scoped_lock lock(m_files.lock);
+    m_files.paths.erase(m_files.Find(m_path));
+    m_files.oneIsDone.notify_all();
+  }
+  Turn(const Turn&) = delete;
+
+ private:
+  // Never destroyed: a check may still run when the process ends.
+  static FilesBeingRead& Files() {
+    static auto* const files = new FilesBeingRead;
+    return *files;
+  }
+
+  FilesBeingRead& m_files = Files();
+  const std::u16string_view m_path;
+};
+
 }  // namespace
 
 std::u16string MakeObjectName(std::u16string_view path) {
@@ -58,10 +99,7 @@ std::u16string MakeObjectName(std::u16string_view path) {
 }
 
 result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
-  // A file that others hold open is refused. Checks on several threads read the same key files, and
-  // must not shut each other out.
-  static std::mutex oneReader;
-  std::scoped_lock lock(oneReader);
+  const Turn turn(path);
   qon::File file;
   result_t result = Checked(
       tracer, 64,

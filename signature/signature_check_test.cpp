@@ -111,6 +111,16 @@ TEST_F(SignatureCheck, TracesWhyItRefuses) {
                                         "result=-2147483556"));
 }
 
+// The record is traced while the file has its turn.
+TEST_F(SignatureCheck, WaitsForNobodyWhoReadsAnotherFile) {
+  bool isVerified = false;
+  const auto duringRead =
+      qon::MakeObject<fake::Interruption>([&](std::string_view) { isVerified = CheckFile(); });
+  Buffer data;
+  EXPECT_EQ(ReadFile(duringRead.Get(), u"C:\\Data\\missing", data), qon::eFileNotFound);
+  EXPECT_TRUE(isVerified);
+}
+
 TEST_F(SignatureCheck, ThreadsCheckAtTheSameTime) {
   const std::string module = "a module";
   drives.Write(kModule, signing::SignForTests(module, kModule));
@@ -131,7 +141,8 @@ TEST_F(SignatureCheck, ThreadsCheckAtTheSameTime) {
         const bool isGood = (i + round) % 2 == 0;
         wrong += isGood !=
                  CheckBufferSignature(nullptr, kRoot, kIntermediate, u"name", isGood ? good : bad);
-        wrong += !CheckFileSignature(nullptr, kRoot, kIntermediate, kFile);
+        wrong += !CheckFileSignature(nullptr, kRoot, kIntermediate,
+                                     isGood ? kFile : u"c:/data/archive.zip");
         std::uint32_t result = 0;
         wrong += !CheckModuleSignature(kModule, u"", result);
       }
