@@ -257,4 +257,8 @@ result_t File::Write(const void* data, std::size_t size) {
 
 result_t File::GetSize(std::uint64_t& size) const { return ToResult(m_file.GetSize(size)); }
 
+result_t File::SetPosition(std::uint64_t position) {
+  return ToResult(m_file.SetPosition(position));
+}
+
 }  // namespace qon

@@ -90,6 +90,8 @@ class File {
   result_t Read(void* buffer, std::size_t size, std::size_t& read);
   result_t Write(const void* data, std::size_t size);
   result_t GetSize(std::uint64_t& size) const;
+  // From the start of the file.
+  result_t SetPosition(std::uint64_t position);
   void Close() { m_file.Close(); }
 
  private:
