@@ -1,6 +1,7 @@
 // Verification of signed files: hashing beside OpenSSL's SHA-256 and the GOST engine, signatures
 // beside the engine's, many objects against a large catalogue, large registries, whose reading
-// grows linearly, and a small file, alone and while another thread reads a large one.
+// grows linearly, a small file, alone and while another thread reads a large one, and the most that
+// a forged companion file can cost.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <benchmark/benchmark.h>
 #include <openssl/engine.h>
@@ -15,6 +16,7 @@
 #include "signature/entry.h"
 #include "signature/gost_hash.h"
 #include "signature/gost_signature.h"
+#include "signature/module_check.h"
 #include "signature/registry_reader.h"
 #include "signature/signature_check.h"
 #include "signature/tool/test_authority.h"
@@ -193,5 +195,18 @@ BENCHMARK(CheckSmallFile)
     ->Arg(1)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+void RefuseForgedCompanionFile(benchmark::State& state) {
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\module.dll", "no image");
+  const std::string registry(16 << 20, 'x');
+  drives.Write(u"C:\\module.prg", signing::CompanionFile({registry, registry, registry}));
+  for (auto _ : state) {
+    std::uint32_t result = 0;
+    signature::CheckModuleSignature(u"C:\\module.dll", u"", result);
+    if (result != signature::kMalformedFile) state.SkipWithError("not refused as no program");
+  }
+}
+BENCHMARK(RefuseForgedCompanionFile)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include "signature/module_check.h"
 
 #include <array>
-#include <cstring>
-#include <limits>
 
 #include "qon/filesystem.h"
 #include "signature/file_format.h"
@@ -13,71 +11,76 @@ namespace {
 
 using Registries = std::array<Buffer, 3>;
 
+// Nothing that the maker signs comes near these; they keep other people's files from using up the
+// memory and the time.
+constexpr std::uint64_t kMaximumRegistry = 16 << 20, kMaximumModule = 256 << 20;
+
 // Others may read and write the file meanwhile, as with the standard library's functions.
-ModuleCheckResult ReadShared(std::u16string_view path, ModuleCheckResult shortRead, Buffer& data) {
-  qon::File file;
-  std::uint64_t size = 0;
-  if (!qon::QON_SUCCEEDED(
-          file.Open(path, qon::File::kRead | qon::File::kShareRead | qon::File::kShareWrite,
-                    qon::File::kOpenExisting)) ||
-      !qon::QON_SUCCEEDED(file.GetSize(size))) {
-    return kFileNotOpened;
-  }
-  if (size > std::numeric_limits<std::uint32_t>::max()) return shortRead;
-  data.resize(size);
+bool OpenShared(std::u16string_view path, qon::File& file, std::uint64_t& size) {
+  return qon::QON_SUCCEEDED(
+             file.Open(path, qon::File::kRead | qon::File::kShareRead | qon::File::kShareWrite,
+                       qon::File::kOpenExisting)) &&
+         qon::QON_SUCCEEDED(file.GetSize(size));
+}
+
+bool ReadAt(qon::File& file, std::uint64_t position, void* data, std::size_t size) {
   std::size_t read = 0;
-  const bool isRead = qon::QON_SUCCEEDED(file.Read(data.data(), data.size(), read));
-  return isRead && read == size ? kModuleVerified : shortRead;
+  return qon::QON_SUCCEEDED(file.SetPosition(position)) &&
+         qon::QON_SUCCEEDED(file.Read(data, size, read)) && read == size;
 }
 
 ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries) {
-  Buffer file;
-  const ModuleCheckResult result = ReadShared(path, kMalformedFile, file);
-  if (result != kModuleVerified) return result;
+  qon::File file;
+  std::uint64_t fileSize = 0;
+  if (!OpenShared(path, file, fileSize)) return kFileNotOpened;
   navt::CompanionHeader header;
-  if (file.size() < sizeof header) return kMalformedFile;
-  std::memcpy(&header, file.data(), sizeof header);
-  if (std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
+  if (!ReadAt(file, 0, &header, sizeof header) ||
+      std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
     return kMalformedFile;
   }
   for (std::size_t i = 0; i < registries.size(); ++i) {
     const auto [offset, size] = header.registries[i];
-    if (offset >= file.size() || size >= file.size() || size > file.size() - offset) {
-      return kMalformedFile;
-    }
-    registries[i].assign(file.begin() + offset, file.begin() + offset + size);
+    if (offset >= fileSize || size >= fileSize || size > kMaximumRegistry) return kMalformedFile;
+    registries[i].resize(size);
+    if (!ReadAt(file, offset, registries[i].data(), size)) return kMalformedFile;
   }
   return kModuleVerified;
 }
 
-bool AddRegistries(navt_list list, const Registries& registries) {
+ModuleCheckResult ReadModule(std::u16string_view path, Buffer& module) {
+  qon::File file;
+  std::uint64_t size = 0;
+  if (!OpenShared(path, file, size)) return kFileNotOpened;
+  if (size > kMaximumModule) return kModuleNotRead;
+  module.resize(size);
+  return ReadAt(file, 0, module.data(), size) ? kModuleVerified : kModuleNotRead;
+}
+
+bool AcceptRegistries(const NavtSession& navt, const Registries& registries) {
+  const NavtList list;
   for (std::size_t i = 0; i < registries.size(); ++i) {
     const Buffer& registry = registries[i];
     if (i == 2 && registry.empty()) continue;
-    if (!navt_list_add_registry_buffer(list, 0, registry.data(),
+    if (!navt_list_add_registry_buffer(list.Get(), 0, registry.data(),
                                        static_cast<std::uint32_t>(registry.size()), nullptr,
                                        nullptr)) {
       return false;
     }
   }
-  return true;
+  return navt_prepare_registries(navt.Get(), list.Get(), 0) == NAVT_OK;
 }
 
 // `name` has its terminating zero, or is empty to check without one.
-bool IsModuleVerified(const Registries& registries, const Buffer& module,
-                      std::u16string_view name) {
-  const NavtSession navt;
-  const NavtList keys, objects;
-  if (!navt.IsValid() || !keys.IsValid() || !AddRegistries(keys.Get(), registries)) return false;
-  if (navt_prepare_registries(navt.Get(), keys.Get(), 0) != NAVT_OK) return false;
+bool IsVerified(const NavtSession& navt, const Buffer& module, std::u16string_view name) {
+  const NavtList list;
   const navt_entry object = navt_list_add_object_buffer(
-      objects.Get(), 0, module.data(), static_cast<std::uint32_t>(module.size()), nullptr, nullptr);
+      list.Get(), 0, module.data(), static_cast<std::uint32_t>(module.size()), nullptr, nullptr);
   if (!name.empty() && navt_object_add_param(
-                           objects.Get(), object, name.data(),
+                           list.Get(), object, name.data(),
                            static_cast<std::uint32_t>(name.size() * sizeof(char16_t))) != NAVT_OK) {
     return false;
   }
-  return navt_check_objects(navt.Get(), objects.Get(), 0) == NAVT_OK;
+  return navt_check_objects(navt.Get(), list.Get(), 0) == NAVT_OK;
 }
 
 ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_view fallback) {
@@ -99,13 +102,15 @@ ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_vie
   const std::u16string name = MakeObjectName(modulePath.substr(nameStart));
   if (name.size() == 1) return kFileNotOpened;
   Buffer module;
-  result = ReadShared(modulePath, kModuleNotRead, module);
+  result = ReadModule(modulePath, module);
   if (result != kModuleVerified) return result;
 
-  if (IsModuleVerified(registries, module, name)) return kModuleVerified;
+  const NavtSession navt;
+  const bool hasKeys = navt.IsValid() && AcceptRegistries(navt, registries);
+  if (hasKeys && IsVerified(navt, module, name)) return kModuleVerified;
   result = ClearImageSignatureFields(module);
   if (result != kModuleVerified) return result;
-  return IsModuleVerified(registries, module, {}) ? kModuleVerified : kModuleNotVerified;
+  return hasKeys && IsVerified(navt, module, {}) ? kModuleVerified : kModuleNotVerified;
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "platform/testing/drive_root.h"
@@ -231,8 +233,45 @@ TEST_F(ModuleCheck, SaysWhatIsWrongWithTheFiles) {
     drives.Write(u"C:\\fallback", companion);
     EXPECT_EQ(Check(kModule, u"C:\\fallback"), kModuleNotVerified);
   }
-  drives.Write(kCompanion, with(16, 1));
+  drives.Write(kCompanion, with(16, 1));  // registries that are refused
   EXPECT_EQ(Check(), kModuleNotVerified);
+  drives.Write(kModule, "no image");
+  EXPECT_EQ(Check(), kMalformedFile);
+}
+
+// The bytes that this process has read from files.
+std::uint64_t BytesRead() {
+  std::string label;
+  std::uint64_t bytes = 0;
+  std::ifstream("/proc/self/io") >> label >> bytes;
+  EXPECT_GT(bytes, 0u);
+  return bytes;
+}
+
+TEST_F(ModuleCheck, ReadsLittleOfHugeFiles) {
+  constexpr std::uint32_t kHuge = 3u << 30;
+  const auto grow = [this](const char* name) {
+    std::filesystem::resize_file(drives.Native() + "/C/Bin.1/" + name, kHuge);
+  };
+  const std::string image = MakeImage(true);
+  drives.Write(kModule, image);
+  WriteCompanion(signing::DigestForCatalogue(image, MakeObjectName(kModule)));
+  std::string companion = *windows::ReadWholeFile(kCompanion);
+  const std::uint64_t before = BytesRead();
+  grow("Module.prg");
+  EXPECT_EQ(Check(), kModuleVerified);
+
+  const std::uint32_t size = kHuge / 4;
+  for (const std::size_t at : {12, 20, 28}) std::memcpy(&companion[at], &size, sizeof size);
+  drives.Write(u"C:\\Bin.1\\forged", companion);
+  grow("forged");
+  drives.Write(kCompanion, "");
+  EXPECT_EQ(Check(kModule, u"C:\\Bin.1\\forged"), kMalformedFile);
+
+  WriteCompanion("digest");
+  grow("Module.dll");
+  EXPECT_EQ(Check(), kModuleNotRead);
+  EXPECT_LT(BytesRead() - before, 100000u);
 }
 
 TEST(Image, IsClearedOnlyWhereItsFieldsAre) {
