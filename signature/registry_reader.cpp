@@ -10,6 +10,19 @@ constexpr std::size_t kMaximumLayers = 8;
 constexpr std::size_t kMaximumProperties = 1024;
 constexpr int kMaximumDepth = 32;
 
+// What one registry may cost in all, in bytes: what its compressed layers make, each of which may
+// make a hundred bytes of one, and the memory for its tree.
+class Budget {
+ public:
+  void Spend(std::size_t bytes) {
+    if (bytes > m_left) throw BadData();
+    m_left -= bytes;
+  }
+
+ private:
+  std::size_t m_left = 64 << 20;
+};
+
 class CheckedBlocks final : public Source {
  public:
   explicit CheckedBlocks(ByteReader lower) : m_lower(lower) {
@@ -43,7 +56,8 @@ class CheckedBlocks final : public Source {
 
 class Decompressor final : public Source {
  public:
-  explicit Decompressor(ByteReader lower) : m_lower(lower), m_window(kHistorySize + kPortion, 0) {
+  Decompressor(ByteReader lower, Budget& budget)
+      : m_lower(lower), m_budget(budget), m_window(kHistorySize + kPortion, 0) {
     m_history = std::min(m_lower.Read<std::uint32_t>(), kHistorySize);
     m_lower.Read<std::uint16_t>();
     m_control = m_lower.Read<std::uint16_t>();
@@ -57,6 +71,7 @@ class Decompressor final : public Source {
     }
     const std::size_t start = m_end;
     while (!m_ended && m_end + kLongestMatch <= m_window.size()) DecodeItem();
+    m_budget.Spend(m_end - start);
     return std::string_view(m_window).substr(start, m_end - start);
   }
 
@@ -104,6 +119,7 @@ class Decompressor final : public Source {
   }
 
   ByteReader m_lower;
+  Budget& m_budget;
   Bytes m_window;
   std::size_t m_end = 0;
   std::size_t m_history;
@@ -198,7 +214,7 @@ class TreeStream {
 
 class TreeReader {
  public:
-  explicit TreeReader(ByteReader input) : m_stream(input) {}
+  TreeReader(ByteReader input, Budget& budget) : m_stream(input), m_budget(budget) {}
 
   NodePtr Read() {
     const std::uint8_t flags = ReadFlags(m_stream.Read<std::uint8_t>());
@@ -223,6 +239,7 @@ class TreeReader {
       if (id == kEndOfProperties || id == MakeId(kDword << 8, 1)) break;
       Cell* const property = node.AddProperty(id);
       if (!property || node.Properties().size() > kMaximumProperties) throw BadData();
+      m_budget.Spend(sizeof(Cell));
       ReadValue(*property);
     }
     if (flags & kHasChildren) ReadChildren(node, depth + 1);
@@ -240,6 +257,7 @@ class TreeReader {
         continue;
       }
       const std::uint8_t flags = ReadFlags(byte);
+      m_budget.Spend(sizeof(Node));
       Node* const child = parent.CreateChild(m_stream.Read<Identifier>());
       if (!child) throw BadData();
       ReadContent(*child, flags, depth);
@@ -257,7 +275,8 @@ class TreeReader {
   void ReadArray(Cell& cell, std::uint8_t type) {
     if (type <= kNothing) throw BadData();
     const auto count = m_stream.Read<std::uint16_t>();
-    cell.SetGrowthStep(m_stream.Read<std::uint16_t>());
+    const auto growthStep = m_stream.Read<std::uint16_t>();
+    m_budget.Spend(count * sizeof(Bytes));
     std::uint8_t bits = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
       if (type == kBoolean) {
@@ -267,6 +286,7 @@ class TreeReader {
         cell.Insert(ReadScalar(type));
       }
     }
+    cell.SetGrowthStep(growthStep);  // only now: no element that is read takes room for others
   }
 
   // Valid until the next call; without data for a string that is none.
@@ -276,6 +296,7 @@ class TreeReader {
       size = m_stream.Read<std::uint16_t>();
       if (size == kNoString && type != kByteArray) return {};
     }
+    m_budget.Spend(size);
     m_value.resize(size);
     m_stream.Read(m_value.data(), size);
     if (type == kBoolean) m_value.resize(4);
@@ -319,13 +340,14 @@ class TreeReader {
   static constexpr std::uint8_t kFirstTypeWithoutValue = 43;
 
   TreeStream m_stream;
+  Budget& m_budget;
   Bytes m_value;
 };
 
-SourcePtr MakeLayer(LayerType type, const ByteReader& lower) {
+SourcePtr MakeLayer(LayerType type, const ByteReader& lower, Budget& budget) {
   switch (type) {
     case LayerType::kCompressed:
-      return std::make_unique<Decompressor>(lower);
+      return std::make_unique<Decompressor>(lower, budget);
     case LayerType::kChecked:
       return std::make_unique<CheckedBlocks>(lower);
     case LayerType::kScrambled:
@@ -336,15 +358,18 @@ SourcePtr MakeLayer(LayerType type, const ByteReader& lower) {
 }
 
 NodePtr ReadTree(ByteReader input) {
+  Budget budget;
   Vector<SourcePtr> layers;
   for (;;) {
     char magic[4];
     input.Read(magic, sizeof magic);
     if (std::string_view(magic, sizeof magic) != kLayerMagic) throw BadData();
     const auto type = input.Read<LayerType>();
-    if (type == LayerType::kPlain || type == LayerType::kPlainToo) return TreeReader(input).Read();
+    if (type == LayerType::kPlain || type == LayerType::kPlainToo) {
+      return TreeReader(input, budget).Read();
+    }
     if (layers.size() == kMaximumLayers) throw BadData();
-    layers.push_back(MakeLayer(type, input));
+    layers.push_back(MakeLayer(type, input, budget));
     input = ByteReader(*layers.back());
   }
 }

@@ -1,6 +1,7 @@
 #include "signature/registry_reader.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstdlib>
 #include <random>
@@ -184,6 +185,73 @@ TEST_F(RegistryReader, TakesMatchesOfAnyLengthWithinTheData) {
   const std::string end = tree.substr(22) + Bytes({0, 0, 0});
   EXPECT_EQ(Read(start + Bytes({0, 0, 1}) + end), NAVT_OK);     // copies nothing
   EXPECT_EQ(Read(start + Bytes({0, 1}) + end), NAVT_ERR_READ);  // reaches before the data
+}
+
+// A compressed layer as forgers make it: `data` as it is, then its last bytes again and again.
+// Three bytes of the layer stand for 256, and it repeats itself, too.
+std::string Repeat(std::string data, std::size_t period, int times) {
+  while (data.size() % 16 != 0) data += data[data.size() - period];
+  std::string layer = Bytes({'Z', 'T', 's', 'w', 1, 0, 0, 32, 0, 0, 0, 0, 0xFF, 0xFF});
+  for (std::size_t i = 0; i < data.size(); ++i) {
+    if (i % 16 == 15) layer += i + 1 == data.size() ? "\xAA\xAA" : "\xFF\xFF";
+    layer += data[i];
+  }
+  const int start = static_cast<int>(kHistorySize - period);
+  for (int i = 0; i < times; ++i) {
+    if (i % 8 == 7) layer += "\xAA\xAA";
+    layer += Bytes({start & 0xFF, start >> 8 << 3, 0xFF});
+  }
+  return layer;
+}
+
+// `properties` times an array of `type`, each with another number.
+std::string Arrays(int properties, int type, std::string_view content) {
+  std::string root = Bytes({0, 0, 0, 0x16, 1});
+  for (int i = 0; i < properties; ++i) {
+    root += Bytes({i & 0xFF, i >> 8, 0, 0x40 | type}).append(content);
+  }
+  return root;
+}
+
+std::size_t g_memory = 0, g_mostMemory = 0;
+void* AllocateCounted(std::size_t size) {
+  void* const memory = std::malloc(size);
+  g_memory += malloc_usable_size(memory);
+  g_mostMemory = std::max(g_mostMemory, g_memory);
+  return memory;
+}
+void ReleaseCounted(void* memory) {
+  g_memory -= malloc_usable_size(memory);
+  std::free(memory);
+}
+
+std::size_t MemoryToRead(std::string_view file) {
+  RegisterMemory({AllocateCounted, ReleaseCounted});
+  RegisterTrees();
+  MemorySource source(file);
+  NodePtr tree;
+  ReadRegistry(source, 0, &tree);
+  return g_mostMemory;
+}
+
+// In a process of its own, as the first memory functions stay.
+TEST(RegistryReaderMemory, IsBounded) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::string file = WithTree(Arrays(1, kByteArray, Bytes({0xFF, 0xFF, 1, 0, 30})));
+  constexpr std::size_t kPeriod = 26;  // of the layer below
+  const std::string nested =
+      Repeat(Repeat(Repeat(file.substr(kRegistryHeaderSize), 1, 16), kPeriod, 16), kPeriod, 320);
+  const std::string booleans = Bytes({0xFF, 0xFF, 1, 0}) + std::string(8192, '\0');
+  const std::pair<const char*, std::string> cases[] = {
+      {"500 MB in 2 KB", file.substr(0, kRegistryHeaderSize) + nested},
+      {"booleans, of which a byte holds eight", WithTree(Arrays(100, kBoolean, booleans))},
+      {"room for more elements",
+       WithTree(Arrays(1000, kDword, Bytes({1, 0, 0xFF, 0xFF, 1, 2, 3, 4})))},
+  };
+  for (const auto& [what, hostile] : cases) {
+    EXPECT_EXIT(std::_Exit(MemoryToRead(hostile) >> 27 != 0), testing::ExitedWithCode(0), "")
+        << what;
+  }
 }
 
 }  // namespace
