@@ -43,7 +43,7 @@ class HashTable {
 
   std::size_t SlotOf(const Key& key) const {
     const std::size_t mask = m_slots.size() - 1;
-    std::size_t slot = std::hash<Key>{}(key)*0x9E3779B97F4A7C15 >> 32 & mask;
+    std::size_t slot = std::hash<Key>{}(key)*m_factor >> 32 & mask;
     while (IsUsed(m_slots[slot]) && KeyOf(m_slots[slot]) != key) slot = (slot + 1) & mask;
     return slot;
   }
@@ -51,6 +51,9 @@ class HashTable {
   void Grow() {
     Vector<T> old(m_slots.empty() ? 64 : m_slots.size() * 2);
     old.swap(m_slots);
+    // Keys come from outside. Nobody can choose them so that all fall on one slot, as nobody knows
+    // where these will lie in memory.
+    m_factor = (reinterpret_cast<std::uintptr_t>(m_slots.data()) >> 4) * 0x9E3779B97F4A7C15 | 1;
     for (const T& element : old) {
       if (IsUsed(element)) m_slots[SlotOf(KeyOf(element))] = element;
     }
@@ -58,6 +61,7 @@ class HashTable {
 
   Vector<T> m_slots;
   std::size_t m_count = 0;
+  std::uint64_t m_factor = 0;
 };
 
 }  // namespace navt
