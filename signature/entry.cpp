@@ -132,6 +132,7 @@ navt_result OpenEntry(const Context& context, const Node& node, navt_result open
 
 navt_result Entry::ComputeDigest(const Context& context) try {
   if (m_scan || KindOf(m_node->Id()) == kObjectValue) return NAVT_OK;
+  m_node->RemoveProperty(kSignerValueProperty);  // of what the entry held in an earlier call
   SourcePtr source;
   const navt_result result = OpenEntry(context, *m_node, NAVT_ERR_OPEN_OBJECT, &source);
   if (result != NAVT_OK) return result;
@@ -176,10 +177,6 @@ navt_result Entry::CheckSignature(Context& context, const Keys& keys) {
 std::optional<std::uint32_t> Entry::Attribute(std::uint16_t number) const {
   const Cell* const attribute = m_node->FindProperty(kAttributeProperties + number);
   return attribute ? std::optional(attribute->Dword()) : std::nullopt;
-}
-
-void Entry::SetAttribute(std::uint16_t number, std::uint32_t value) {
-  m_node->SetProperty(kAttributeProperties + number, BytesOf(value));
 }
 
 }  // namespace navt

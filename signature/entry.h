@@ -57,11 +57,11 @@ class Entry {
   bool HasSignature() const { return m_scan && m_scan->hasRecord; }
 
   std::optional<std::uint32_t> Attribute(std::uint16_t number) const;
-  void SetAttribute(std::uint16_t number, std::uint32_t value);
 
   navt_result status = NAVT_ST_NOT_PROCESSED;
   bool isDone = false;
   std::uint32_t verifiedBy = 0;  // objects
+  std::uint32_t acceptedAs = 0;  // registries: the identifier
   const Node* signer = nullptr;  // the key that verified the signature
   NodePtr tree;                  // a registry that was read while another one was looked for
 

@@ -26,7 +26,9 @@ navt_result Guard(navt_list list, Operation operation) {
 
 void SetStatuses(Node& list, navt_result status) try {
   for (Node* child = list.FirstChild(); child; child = child->NextSibling()) {
-    if (IsEntry(*child)) child->SetProperty(kStatusProperty, status);
+    if (!IsEntry(*child)) continue;
+    child->RemoveProperty(kVerifiedByProperty);
+    child->SetProperty(kStatusProperty, status);
   }
 } catch (const std::bad_alloc&) {
 }
@@ -152,6 +154,7 @@ navt_result navt_entry_set_attribute(navt_list list, navt_entry entry, std::uint
       address->Set(bytes);
     } else {
       entry->SetProperty(kAttributeProperties + attribute, bytes);
+      if (attribute == NAVT_ATTRIBUTE_REGISTRY) entry->RemoveProperty(kVerifiedByProperty);
     }
     return NAVT_OK;
   });

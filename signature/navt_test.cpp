@@ -370,6 +370,52 @@ TEST_F(Navt, LooksWhereTheObjectSays) {
   }
 }
 
+TEST_F(Navt, ForgetsWhatARegistryWasAcceptedAs) {
+  const std::string catalogue = signing::TestCatalogue({"digest"});
+  navt_list list = nullptr;
+  navt_list_create(&list);
+  for (const std::string* registry : {&root, &intermediate, &catalogue}) Add(list, *registry, true);
+  const navt_entry entry = list->LastChild();
+  navt_prepare_registries(context, list, 0);
+  EXPECT_EQ(Attribute(entry, NAVT_ATTRIBUTE_IDENTIFIER), signing::kTestCatalogue);
+
+  navt_done(std::exchange(context, navt_init(std::malloc, std::free, nullptr, true)), true);
+  Prepare({root, intermediate, signing::TestCatalogue({"another digest"})});
+  navt_prepare_registries(context, list, 0);
+  EXPECT_EQ(Attribute(entry, NAVT_ATTRIBUTE_FAILURE), NAVT_ERR_REGISTRY_CONFLICT);
+  EXPECT_EQ(Attribute(entry, NAVT_ATTRIBUTE_IDENTIFIER), 0u);
+  navt_list_destroy(list);
+}
+
+TEST_F(Navt, ForgetsHowAnObjectWasVerified) {
+  Prepare({root, intermediate});
+  const std::string file = SignFile("x", signing::kTestDataKey, {}, 7);
+  const std::string unsignedFile(file.size(), 'x');
+  const char* const unsignedData = unsignedFile.data();
+  const std::uint32_t registry = signing::kTestCatalogue;
+  navt_list list = nullptr;
+  navt_list_create(&list);
+  const navt_entry object = Add(list, file, false);
+  const auto hasSignerValue = [&] {
+    std::uint32_t size = 0;
+    return navt_entry_get_attribute(nullptr, object, NAVT_ATTRIBUTE_SIGNER_VALUE, nullptr, &size) ==
+           NAVT_OK;
+  };
+  ASSERT_EQ(navt_check_objects(context, list, 0), NAVT_OK);
+  EXPECT_EQ(Attribute(object, NAVT_ATTRIBUTE_REGISTRY), 2u);
+  EXPECT_TRUE(hasSignerValue());
+  navt_entry_set_attribute(list, object, NAVT_ATTRIBUTE_REGISTRY, &registry, sizeof registry);
+  EXPECT_EQ(Attribute(object, NAVT_ATTRIBUTE_REGISTRY), registry);
+
+  ASSERT_EQ(navt_check_objects(context, list, 0), NAVT_OK);
+  navt_check_objects(nullptr, list, 0);
+  EXPECT_EQ(Attribute(object, NAVT_ATTRIBUTE_REGISTRY), registry);
+  navt_entry_set_attribute(list, object, NAVT_ATTRIBUTE_BUFFER, &unsignedData, sizeof unsignedData);
+  navt_check_objects(context, list, 0);
+  EXPECT_FALSE(hasSignerValue());
+  navt_list_destroy(list);
+}
+
 TEST_F(Navt, HeedsTheParametersOfTheList) {
   const std::string catalogue = signing::TestCatalogue({});
   for (const std::uint32_t value : {1, 2}) {  // the keys are for 1

@@ -181,8 +181,11 @@ class Preparation {
     for (Entry& entry : m_entries) {
       const bool isLeftOver =
           !entry.isDone && (entry.status == NAVT_OK || entry.status == NAVT_ST_NOT_PROCESSED);
-      entry.GetNode().SetProperty(kStatusProperty,
-                                  isLeftOver ? NAVT_ERR_REGISTRY_REJECTED : entry.status);
+      Node& node = entry.GetNode();
+      node.SetProperty(kStatusProperty, isLeftOver ? NAVT_ERR_REGISTRY_REJECTED : entry.status);
+      constexpr Identifier kAcceptedAs = kAttributeProperties + NAVT_ATTRIBUTE_IDENTIFIER;
+      node.RemoveProperty(kAcceptedAs);  // an earlier call may have accepted it
+      if (entry.acceptedAs != 0) node.SetProperty(kAcceptedAs, entry.acceptedAs);
     }
   }
 
@@ -296,7 +299,7 @@ class Preparation {
   static void Finish(Entry& entry, std::uint32_t id) {
     entry.status = NAVT_OK;
     entry.isDone = true;
-    entry.SetAttribute(NAVT_ATTRIBUTE_IDENTIFIER, id);
+    entry.acceptedAs = id;
   }
 
   // The data is read once more. Unless it lies in memory, it may be other data by now.
