@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/event_log.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/event_log.h"
@@ -57,11 +58,11 @@ TEST_F(SysEventLog, TracesWhatFailsAndGoesOn) {
   log.Write(Kind::kInformation, 1, u"accepted");
   EXPECT_EQ(windows::ReadEvents().size(), 1u);
 
-  machine->reportEventError = windows::ERROR_DISK_FULL;
+  machine->Part<fake::EventLogErrors>().report = windows::ERROR_DISK_FULL;
   log.Write(Kind::kInformation, 1, u"accepted");
   EXPECT_THAT(host.tracer->Text(),
               HasSubstr("300 Failed to write message 'accepted' to system log: 112"));
-  machine->eventLogError = windows::ERROR_ACCESS_DENIED;
+  machine->Part<fake::EventLogErrors>().open = windows::ERROR_ACCESS_DENIED;
   machine.calls->Take();
   log.Write(Kind::kInformation, 1, u"accepted");
   EXPECT_THAT(machine.calls->Take(), ::testing::ElementsAre("OpenEventLog QIV"));

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/testing/event_log.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
@@ -42,7 +43,7 @@ void ForgetEvents() {
 }
 
 EventLog::EventLog(std::u16string_view source) : m_source(source) {
-  const std::uint32_t error = LockedMachine()->eventLogError;
+  const std::uint32_t error = LockedMachine()->Part<fake::EventLogErrors>().open;
   RecordCall("OpenEventLog", source);
   m_open = error == ERROR_SUCCESS || Fail(error);
 }
@@ -53,7 +54,8 @@ EventLog::~EventLog() {
 
 bool EventLog::Report(EventType type, std::uint32_t id, std::u16string_view text) {
   RecordCall("ReportEvent", text);
-  if (const std::uint32_t error = LockedMachine()->reportEventError) return Fail(error);
+  const std::uint32_t error = LockedMachine()->Part<fake::EventLogErrors>().report;
+  if (error) return Fail(error);
   const std::uint64_t time = GetSystemTimeAsFileTime();
   const std::string record = RecordWriter()
                                  .Number(static_cast<std::uint32_t>(time))

@@ -1,8 +1,10 @@
 // What tests set and the stand-ins for Windows calls answer from.
 #pragma once
 
+#include <any>
 #include <map>
 #include <mutex>
+#include <typeindex>
 
 #include "platform/testing/call_log.h"
 #include "platform/windows/calendar.h"
@@ -23,8 +25,6 @@ struct MachineState {
   OsVersion version;
   // The errors with which calls fail; 0 while they work.
   std::uint32_t versionError = 0;
-  std::uint32_t eventLogError = 0;
-  std::uint32_t reportEventError = 0;
   std::uint32_t impersonationError = 0;  // of a user; the anonymous one always works
   bool is64Bit = false;
 
@@ -60,6 +60,15 @@ struct MachineState {
 
   // Records what the module did to the machine, while a test listens.
   std::shared_ptr<fake::CallLog> calls;
+
+  // What only a few ask for stands in a struct of its own, as a healthy machine has it, in a header
+  // under platform/testing/ (event_log.h is one). Each machine starts with a new one.
+  template <class State>
+  State& Part() {
+    std::any& part = parts[typeid(State)];
+    return part.has_value() ? std::any_cast<State&>(part) : part.emplace<State>();
+  }
+  std::map<std::type_index, std::any> parts;
 };
 
 // The one state, locked for as long as the pointer lives.

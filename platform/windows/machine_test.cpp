@@ -2,6 +2,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/event_log.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/event_log.h"
 #include "platform/windows/file.h"
@@ -76,7 +77,7 @@ TEST(EventLog, KeepsWhatIsReported) {
   EXPECT_EQ(events[0].id, 0x40021235u);
   EXPECT_EQ(events[0].time, fake::StoppedClock::kDefaultTime);
   EXPECT_EQ(events[1].type, EVENTLOG_ERROR_TYPE);
-  machine->eventLogError = ERROR_ACCESS_DENIED;
+  machine->Part<fake::EventLogErrors>().open = ERROR_ACCESS_DENIED;
   EXPECT_FALSE(EventLog(u"Product"));
   EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
 }
