@@ -47,12 +47,8 @@ TEST(LogicAccessories, ExpandVariables) {
 }
 
 TEST(LogicEnvironment, LeadsToTheCoresServices) {
-  const auto scheduler = qon::MakeObject<qon::Object<IScheduler>>();
-  TestCore core([&](LogicFactory& factory) {
-    factory.RegisterLogic(
-        1, {IScheduler::iid}, {},
-        [&](LogicFactory&) { return LogicFactory::Instance(scheduler.Get()); }, false);
-  });
+  TestCore core;
+  const auto scheduler = core.Provide<IScheduler>(qon::MakeObject<qon::Object<IScheduler>>());
   EXPECT_EQ(core.Environment().GetTM(), &core.tasks);
   EXPECT_EQ(core.Environment().GetScheduler(), scheduler);
 }

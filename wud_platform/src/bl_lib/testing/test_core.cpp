@@ -50,6 +50,7 @@ TestCore::TestCore(ToyCore::RegisterLogicsFunction registerLogics)
         return 0;
       },
       std::nullopt);
+  calls->Take();  // a test sees what its components do
 }
 
 TestCore::~TestCore() { m_core->Close(); }

@@ -6,6 +6,10 @@
 //   core.lifeCycle->isStopping = true;
 //   const auto component = MakeLogic<DelayedStart>(core.Environment(), …);
 //   core.tasks.Start();  // the messages about tasks reach the signals, too
+//
+// Stand-ins for other components are beside this file (fake_*.h: the scheduler, balloons,
+// notifications ...): hand them to the component that is tested, or let the core find them with
+// Provide. Those for services of the host, each with a header of its own, are in platform/testing/.
 #pragma once
 
 #include <atomic>
@@ -72,6 +76,16 @@ class TestCore : public fake::Host {
   BlCore* Core() const { return m_core.get(); }
   LogicEnvironment& Environment() const { return *m_environment; }
   SignalHub& Signals() const { return m_core->Signals(); }
+
+  // Whoever looks for the component with such an interface finds this object from now on.
+  template <class I, class Object>
+  qon::objptr_t<Object> Provide(qon::objptr_t<Object> component) {
+    const auto give = [component](LogicFactory&) {
+      return LogicFactory::Instance(static_cast<I*>(component.Get()));
+    };
+    m_core->GetLogicFactory()->RegisterLogic(I::iid, {I::iid}, {I::iid}, give, false);
+    return component;
+  }
 
   fake::Tessel tessel{Locator()};
   fake::TaskManager tasks{tessel, calls};

@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/tessel/records/schedule.h"
+#include "platform/testing/clock.h"
+#include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
+#include "wud_platform/src/bl_lib/testing/fake_notifications_publisher.h"
+#include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+
+TEST(FakeScheduler, TellsTheComponentsWhatIsDue) {
+  fake::StoppedClock clock;
+  TestCore core;
+  core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+  std::vector<std::uint32_t> events;
+  core.Signals().OnScheduledEvent.Connect([&](std::uint32_t id) { events.push_back(id); });
+
+  const auto scheduler = core.Environment().GetScheduler();
+  EXPECT_EQ(scheduler->GetSchedule(1), qon::eNotFound);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 0, "once", true), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(2, 50, 10, 0, "often", false), qon::sOk);
+  EXPECT_EQ(scheduler->GetSchedule(1), qon::sOk);
+  clock.Advance(59'999);
+  EXPECT_THAT(events, ElementsAre(2));
+  clock.Advance(1);
+  EXPECT_THAT(events, ElementsAre(2, 1, 2));
+  EXPECT_EQ(scheduler->GetSchedule(1), qon::eNotFound);  // its only run is over
+  EXPECT_EQ(scheduler->DeleteSchedule(2), qon::sOk);
+  clock.Advance(600'000);
+  EXPECT_EQ(events.size(), 3u);
+  EXPECT_THAT(core.calls->Take(),
+              ElementsAre("SetSimpleSchedule 0x00000001 0 60", "SetSimpleSchedule 0x00000002 50 10",
+                          "DeleteSchedule 0x00000002"));
+}
+
+TEST(FakeBalloonQueue, KeepsWhatIsShownAndAsksTheHandlers) {
+  const auto calls = std::make_shared<fake::CallLog>();
+  const auto balloons = qon::MakeObject<FakeBalloonQueue>(calls);
+  balloons->ShowBalloon(eNtfNewsUnread, {});
+  balloons->ShowBalloon(eNtfNewsUnread, qon::anyptr_t(tessel::cTaskSchedule()), {.toastTag = "n"});
+  EXPECT_THAT(calls->Take(), ElementsAre("ShowBalloon eNtfNewsUnread"));
+  const auto shown = balloons->Take();
+  ASSERT_EQ(shown.size(), 1u);
+  EXPECT_EQ(shown[0].toastTag, "n");
+  EXPECT_EQ(shown[0].category, 4u);
+
+  EXPECT_FALSE(balloons->deciders(shown[0], std::nullopt));
+  balloons->ConnectDecider([](const BalloonData& balloon, const std::optional<BalloonUiState>&) {
+    return balloon.notificationId == eNtfNewsUnread;
+  });
+  EXPECT_TRUE(balloons->deciders(shown[0], std::nullopt));
+}
+
+TEST(FakeNotificationsPublisher, KeepsTheEarlierNotificationsWhenItFails) {
+  using namespace notification_center;
+  const auto publisher =
+      qon::MakeObject<FakeNotificationsPublisher>(std::make_shared<fake::CallLog>());
+  const auto publish = [&](std::vector<std::any> records) {
+    return publisher->PublishBlNotifications(BlNotificationType::kBases, records, 0);
+  };
+  EXPECT_EQ(publish({BasesNotification{.id = BasesNotificationId::BasesOld}}), qon::sOk);
+  publisher->result = qon::eInvalidArgument;
+  EXPECT_EQ(publish({}), qon::eInvalidArgument);
+  const auto bases = publisher->Get<BasesNotification>(BlNotificationType::kBases);
+  ASSERT_EQ(bases.size(), 1u);
+  EXPECT_EQ(bases[0].id, BasesNotificationId::BasesOld);
+}
+
+}  // namespace
+}  // namespace bl
