@@ -4,6 +4,7 @@
 #include "platform/tessel/records/schedule.h"
 #include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
+#include "wud_platform/src/bl_lib/testing/fake_bases_load_handler.h"
 #include "wud_platform/src/bl_lib/testing/fake_notifications_publisher.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 
@@ -68,6 +69,26 @@ TEST(FakeNotificationsPublisher, KeepsTheEarlierNotificationsWhenItFails) {
   const auto bases = publisher->Get<BasesNotification>(BlNotificationType::kBases);
   ASSERT_EQ(bases.size(), 1u);
   EXPECT_EQ(bases[0].id, BasesNotificationId::BasesOld);
+}
+
+struct BasesListener final : qon::Object<IBasesInfoEvents> {
+  qon::result_t OnBasesInfoChanged(const product::BasesInfo& info, product::BasesType,
+                                   BasesInfoEventReason) override {
+    return recordCount = info.recordCount, qon::sOk;
+  }
+  std::uint32_t recordCount = 0;
+};
+
+TEST(FakeBasesLoadHandler, TellsOfLoadedBases) {
+  const auto bases = qon::MakeObject<FakeBasesLoadHandler>();
+  const auto listener = qon::MakeObject<BasesListener>();
+  bases->Subscribe(listener.Get());
+  product::BasesInfo info;
+  EXPECT_EQ(bases->GetBasesInfo(info), qon::eNotReady);
+  bases->Load({.recordCount = 7});
+  EXPECT_EQ(listener->recordCount, 7u);
+  EXPECT_EQ(bases->GetBasesInfo(info), qon::sOk);
+  EXPECT_EQ(info.recordCount, 7u);
 }
 
 }  // namespace

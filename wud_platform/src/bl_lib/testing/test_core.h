@@ -8,7 +8,7 @@
 //   core.tasks.Start();  // the messages about tasks reach the signals, too
 //
 // Stand-ins for other components are beside this file (fake_*.h: the scheduler, balloons,
-// notifications ...): hand them to the component that is tested, or let the core find them with
+// notifications, bases): hand them to the component that is tested, or let the core find them with
 // Provide. Those for services of the host, each with a header of its own, are in platform/testing/.
 #pragma once
 
