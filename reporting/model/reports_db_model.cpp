@@ -39,6 +39,10 @@ void ReportsDbModel::ForgetWrittenStatistics() const {
   for (const auto& writer : m_statisticsWriters) writer->Forget();
 }
 
+void ReportsDbModel::ClearStatistics() const {
+  for (const auto& writer : m_statisticsWriters) writer->Clear();
+}
+
 const TableModel& ReportsDbModel::FindTable(std::string_view name) const {
   for (const TableList* list : {&m_eventTables, &m_plainTables}) {
     for (const auto& table : *list) {

@@ -58,6 +58,8 @@ class StatisticsWriter {
   virtual void Write(sqlite_wrappers::SqliteDb& db) = 0;
   // What Write has written is in the database.
   virtual void Forget() = 0;
+  // All counts are to go, written or not.
+  virtual void Clear() = 0;
 };
 
 // Holds the ids of a component's event tables, for readers that show one component.
@@ -92,6 +94,7 @@ class ReportsDbModel {
     return m_statisticsWriters;
   }
   void ForgetWrittenStatistics() const;
+  void ClearStatistics() const;
 
   // The file.
   static const char* GetSchemaVersion() { return "49"; }

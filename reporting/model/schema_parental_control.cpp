@@ -138,6 +138,7 @@ class OpenSessionSet final : public StatisticsWriter {
     }
   }
   void Forget() override {}
+  void Clear() override {}  // the sessions go on
 
  private:
   const std::string m_table;

@@ -47,6 +47,14 @@ class CountsByKey final : public StatisticsWriter {
     });
     m_secondTime = std::move(m_withoutRow);
   }
+  void Clear() override {
+    {
+      std::scoped_lock lock(m_lock);
+      m_counted.clear();
+    }
+    m_written.clear();
+    m_secondTime.clear();
+  }
 
  private:
   static void AddTo(std::map<Key, Counts>& all, const Key& key, const Counts& counts) {

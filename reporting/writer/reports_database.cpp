@@ -44,10 +44,11 @@ bool IsDamage(const SqliteError& error) {
   return HasCode(error, SQLITE_ERROR, SQLITE_CORRUPT, SQLITE_NOTADB);
 }
 
-// A lock, a full disk, no memory or no free handle: these may pass, and the file must stay.
+// A lock, a full disk, a missing right, no memory or no free handle: these may pass, and the file
+// must stay.
 bool IsCauseOutside(const SqliteError& error) {
   return !IsDamage(error) && HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL,
-                                     SQLITE_IOERR, SQLITE_CANTOPEN);
+                                     SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY);
 }
 
 qon::FileTime DaysAgo(std::uint32_t days) {
@@ -90,8 +91,7 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
 
 bool ReportsDatabase::Start() {
   try {
-    PrepareFolder();
-    OpenOrRepair();
+    OpenOrCreate();
     return true;
   } catch (const SqliteError& error) {
     Close();
@@ -104,7 +104,8 @@ bool ReportsDatabase::Start() {
   }
 }
 
-void ReportsDatabase::OpenOrRepair() {
+void ReportsDatabase::OpenOrCreate() {
+  PrepareFolder();
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
       OpenExisting();
@@ -149,6 +150,8 @@ void ReportsDatabase::Create() {
 
 void ReportsDatabase::OpenExisting() {
   QON_TRACE(m_tracer, 700) << "Opening existing reports database: " << m_path;
+  // Whoever ends in order leaves no file of new rows.
+  if (qon::filesystem::CheckExists(m_walPath) == qon::sOk) m_isSuspect = true;
   Open();
   if (!m_model.IsSchemaCurrent(*m_db) && !Upgrade()) {
     QON_TRACE(m_tracer, 700) << "Version is incompatible, recovering: " << m_path;
@@ -197,6 +200,11 @@ void ReportsDatabase::Open() {
 }
 
 void ReportsDatabase::Replace() {
+  Remove();
+  Create();
+}
+
+void ReportsDatabase::Remove() {
   m_db.reset();
   const qon::result_t removed = qon::filesystem::DeleteFile(m_path);
   if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) {
@@ -206,23 +214,62 @@ void ReportsDatabase::Replace() {
   }
   qon::filesystem::DeleteFile(m_shmPath);
   qon::filesystem::DeleteFile(m_walPath);
+  m_isSuspect = false;
   QON_TRACE(m_tracer, 700) << "Database file removed";
-  Create();
+}
+
+bool ReportsDatabase::IsDamaged() {
+  try {
+    const std::shared_ptr<SqliteDb> db = Connect();
+    {
+      std::scoped_lock lock(m_checkLock);
+      m_check = db;
+    }
+    const std::u16string found = db->Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
+    QON_TRACE(m_tracer, 500) << "Checked reports: " << found;
+    // Other findings are rows that lack a value: an upgraded file has them.
+    return found.starts_with(u"*** in database");
+  } catch (const SqliteError& error) {
+    QON_TRACE(m_tracer, 300) << "Cannot check reports: " << error;
+    return IsDamage(error);
+  }
+}
+
+void ReportsDatabase::InterruptCheck() {
+  std::scoped_lock lock(m_checkLock);
+  if (const auto db = m_check.lock()) db->Interrupt();
+}
+
+void ReportsDatabase::EndSuspicion(bool isDamaged) {
+  // Somebody may have replaced the file meanwhile.
+  if (std::exchange(m_isSuspect, false) && isDamaged) Replace();
 }
 
 void ReportsDatabase::Clear() {
+  try {
+    if (!m_db) OpenOrCreate();
+    DropReports();
+  } catch (const SqliteError& error) {
+    // Clearing takes room on the disk at first.
+    if (!IsDamage(error) && !HasCode(error, SQLITE_FULL, SQLITE_IOERR)) throw;
+    QON_TRACE(m_tracer, 500) << "Trying to repair reports after error: " << error.Code();
+    Remove();
+    Start();  // later on, if there is still no room
+  }
+  m_model.ClearStatistics();
+}
+
+void ReportsDatabase::DropReports() {
   const auto drop = [this](const TableModel& table) {
     m_db->Exec("drop table " + table.Name() + ";");
   };
   Savepoint changes(*m_db);
-  m_model.WriteStatistics(*m_db);  // what has been counted so far is to go, too
   for (const auto& table : m_model.PlainTables()) drop(*table);
   for (const auto& table : m_model.EventTables()) drop(*table);
   drop(m_model.BaseTable());
   m_db->Exec("PRAGMA incremental_vacuum;");
   m_model.CreateSchema(*m_db);
   changes.Release();
-  m_model.ForgetWrittenStatistics();
   MoveNewRowsToFile();
 }
 

@@ -1,5 +1,6 @@
 // The file of the reports and the connection that writes to it. It is created, upgraded, kept small
-// and, when SQLite finds it damaged, replaced by an empty one. One thread uses it at a time.
+// and, when SQLite finds it damaged, replaced by an empty one. One thread uses it at a time, except
+// where any may.
 #pragma once
 
 #include <functional>
@@ -40,10 +41,19 @@ class ReportsDatabase {
 
   // Stands outside of transactions. Never fails a caller.
   void ApplyLimits(const ReportsLimits& limits);
-  // Removes all reports.
+  // Removes all reports. Opens the file if need be.
   void Clear();
   // Starts a new file. The old one stays in use, and this throws, when it cannot be removed.
   void Replace();
+
+  // An interrupted run may have left damage that the writer does not come upon for long, while
+  // readers fail. Only a check of the whole file finds it.
+  bool IsSuspect() const { return m_db && m_isSuspect; }
+  // Any thread may check, and keeps nobody from the file.
+  bool IsDamaged();
+  // Ends the check soon. Its answer means nothing then.
+  void InterruptCheck();
+  void EndSuspicion(bool isDamaged);
 
   // What the file and SQLite's files beside it take on the disk, in bytes. Any thread may ask.
   std::uint64_t GetSize() const;
@@ -51,12 +61,14 @@ class ReportsDatabase {
   void Protect() const;
 
  private:
-  void OpenOrRepair();
+  void OpenOrCreate();
   void Open();
   void Create();
   void OpenExisting();
   void PrepareFolder() const;
   bool Upgrade();
+  void Remove();
+  void DropReports();
 
   void DeleteOldRows(const ReportsLimits& limits);
   std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
@@ -75,6 +87,10 @@ class ReportsDatabase {
   int m_attempts = 10;  // to open a file that is locked, a second apart
   std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
+  bool m_isSuspect = false;
+
+  std::mutex m_checkLock;
+  std::weak_ptr<sqlite_wrappers::SqliteDb> m_check;  // lives as long as the check runs
 };
 
 }  // namespace bl::reporting

@@ -3,10 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/tracer.h"
+#include "platform/windows/path.h"
 #include "qon/filesystem.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/updater.h"
@@ -150,6 +155,34 @@ TEST_F(ReportsDatabaseTest, ABusyFileStaysWhenTheProductStops) {
   EXPECT_EQ(Events(), 4);
 }
 
+TEST_F(ReportsDatabaseTest, AReadOnlyFileIsTriedAgain) {
+  database.Start();
+  Add(4);
+  database.Close();
+  const auto setFormat = [](char version) {
+    std::fstream file(windows::NativePath(kPath));
+    file.seekp(18);
+    file.put(version);
+  };
+  setFormat(3);  // SQLite may read it, but not write to it
+  EXPECT_FALSE(database.Start());
+  setFormat(2);
+  EXPECT_TRUE(database.Start());
+  EXPECT_EQ(Events(), 4);
+}
+
+// Old rows have no values for the columns that an upgrade adds.
+TEST_F(ReportsDatabaseTest, MissingValuesAreNoDamage) {
+  database.Start();
+  Add(4);
+  database.Connection()->Exec(
+      "pragma writable_schema=on; update sqlite_master set "
+      "sql=replace(sql, '\"localPort\" integer', '\"localPort\" integer not null')");
+  EXPECT_EQ(fake::QueryDatabase(kPath, "pragma quick_check(1)"),
+            "NULL value in NetworkAttackEvent.localPort");
+  EXPECT_FALSE(database.IsDamaged());
+}
+
 TEST_F(ReportsDatabaseTest, AFileThatCannotBeRemovedStaysInUse) {
   database.Start();
   Add(4);
@@ -276,6 +309,23 @@ TEST_F(ReportsDatabaseTest, ClearLeavesAnEmptyFileOfThisVersion) {
   EXPECT_EQ(schema(), before);
   Add(1);
   EXPECT_EQ(Events(), 1);
+}
+
+// A full disk is why users clear their reports. It may also have kept the file from being opened.
+TEST_F(ReportsDatabaseTest, ClearsOnAFullDisk) {
+  for (const bool isOpen : {true, false}) {
+    database.Start();
+    Add(100);
+    {
+      const fake::FullDisk disk;
+      if (!isOpen) {
+        EXPECT_FALSE(database.Start());
+      }
+      database.Clear();
+    }
+    EXPECT_TRUE(database.Start());
+    EXPECT_EQ(Events(), 0);
+  }
 }
 
 }  // namespace

@@ -139,6 +139,7 @@ void ReportsWriter::OnStop() {
 void ReportsWriter::EndWriting() {
   m_isStopped = true;
   for (qon::Event* event : {&m_stopEvent, &m_queueEvent, &m_forceEvent}) event->Set();
+  m_database.InterruptCheck();
   if (m_thread.joinable()) m_thread.join();
   for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics}) {
     m_timer->Stop(task.Get());
@@ -206,9 +207,26 @@ std::optional<std::size_t> ReportsWriter::AddToQueue(Event event) {
 }
 
 void ReportsWriter::WriteAsEventsCome() {
+  ReplaceDamagedFile();
   while (qon::WaitForObject(m_queueEvent) == qon::sOk && !m_isStopped) {
     m_forceEvent.Wait(kLongestDelay);
     WriteQueue();
+    ReplaceDamagedFile();  // in case that it could not be opened before
+  }
+}
+
+void ReportsWriter::ReplaceDamagedFile() {
+  try {
+    {
+      std::scoped_lock lock(m_databaseLock);
+      if (!m_database.IsSuspect()) return;
+    }
+    // The file may be large. Only this thread waits.
+    const bool isDamaged = m_database.IsDamaged();
+    std::scoped_lock lock(m_databaseLock);
+    if (!m_isStopped) m_database.EndSuspicion(isDamaged);
+  } catch (...) {
+    qon::ManageException(Tracer(), "Cannot replace damaged reports");
   }
 }
 
@@ -366,15 +384,10 @@ result_t ReportsWriter::GetDatabaseSize(std::uint64_t& bytes) {
 result_t ReportsWriter::ClearReports() {
   try {
     std::scoped_lock lock(m_databaseLock);
-    if (const result_t notReady = MakeReady()) return notReady;
-    try {
-      m_database.Clear();
-    } catch (const SqliteError& error) {
-      if (error.PrimaryCode() != SQLITE_CORRUPT) throw;
-      QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
-      m_database.Replace();
-      m_database.Clear();  // of what is counted in memory
-    }
+    const result_t notReady = MakeReady();
+    // A file that a full disk keeps from being opened can be cleared all the same.
+    if (notReady == qon::eCancelled || !m_isStarted) return notReady;
+    m_database.Clear();
   } catch (...) {
     return qon::ManageException(Tracer(), "Cannot clear reports");
   }

@@ -55,6 +55,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // How many jobs wait then; none when the queue is full.
   std::optional<std::size_t> AddToQueue(Event event);
   void WriteAsEventsCome();
+  void ReplaceDamagedFile();
   void WriteQueue();
   void WriteAndTell(const Batch& batch);
   void WriteStatistics();

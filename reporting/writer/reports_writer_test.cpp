@@ -293,6 +293,28 @@ TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
   nextWriter->Unsubscribe(listener.Get());
 }
 
+// A page that only readers use would stay damaged for long.
+TEST_F(ReportsWriterThreadsTest, LooksForDamageAfterAnInterruptedRun) {
+  Start();
+  for (int i = 0; i < 1'000; ++i) Publish(Attack(u"old"));
+  Flush();
+  const std::string page = Read(
+      "pragma wal_checkpoint(truncate);"
+      "select pageno * 4096 from dbstat where name='NetworkAttackEvent' and path='/001/'");
+  std::fstream file(windows::NativePath(kPath));
+  file.seekp(std::stoi(page.substr(page.find(' '))) - 4096);
+  file << std::string(4096, 'x');
+  file.close();
+
+  TestCore next;  // while the file of new rows is still there
+  const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
+  next.Signals().OnStartup(false);
+  while (next.tracer->Text().find("Database file removed") == std::string::npos) {
+  }
+  next.Signals().OnStop();
+  EXPECT_EQ(Read("pragma quick_check; select count(*) from TaskEvent"), "ok 0");
+}
+
 TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {
   machine->fileErrors[u"C:\\ProgramData"] = 5;
   Start();

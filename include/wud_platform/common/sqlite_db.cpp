@@ -32,10 +32,12 @@ SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> trace
   if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
   // Locks of SQLite's own would only repeat the order that the owner keeps.
   constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-  if (const int result = sqlite3_open_v2(file.c_str(), &m_handle, kFlags, nullptr)) {
-    const SqliteError error(m_handle ? sqlite3_errmsg(m_handle) : sqlite3_errstr(result), result);
+  int result = sqlite3_open_v2(file.c_str(), &m_handle, kFlags, nullptr);
+  // SQLite is content with reading, and would leave files beside this one that stay read-only.
+  if (!result && sqlite3_db_readonly(m_handle, "main") == 1) result = SQLITE_READONLY;
+  if (result) {
     sqlite3_close(m_handle);
-    throw error;
+    throw SqliteError(sqlite3_errstr(result), result);
   }
   if (m_tracer) {
     const auto trace = [](unsigned, void* db, void* statement, void* text) {
@@ -74,6 +76,8 @@ bool SqliteDb::IsInTransaction() const {
   if (!m_handle) throw std::logic_error("database already closed");
   return !sqlite3_get_autocommit(m_handle);
 }
+
+void SqliteDb::Interrupt() { sqlite3_interrupt(m_handle); }
 
 const char* SqliteDb::GetErrorMessage() const {
   if (!m_handle) throw std::logic_error("database already closed");

@@ -69,6 +69,9 @@ class SqliteDb {
 
   bool IsInTransaction() const;
 
+  // Any thread may call it, to end what the connection runs now: that throws code 9 (interrupt).
+  void Interrupt();
+
   // Statements have to be gone before.
   void Close();
 
