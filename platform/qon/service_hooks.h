@@ -79,6 +79,12 @@ struct IStopObserver : IObject {
   static constexpr InterfaceId iid = 0x1AB5768A;
   virtual result_t OnComponentsReleased() { return eNotImplemented; }
 };
+// Must run for as long as components have schedules.
+struct ISchedulingSupport : IObject {
+  static constexpr InterfaceId iid = 0x1DAA4E9A;
+  virtual result_t Start() { return eNotImplemented; }
+  virtual result_t Stop() { return eNotImplemented; }
+};
 struct ICatalogRegistrar : IObject {
   static constexpr InterfaceId iid = 0x0C85BE30;
   virtual result_t Reserved3() { return eNotImplemented; }

@@ -214,7 +214,7 @@ void ProfileTree::ForEach(const std::function<void(ProfileEntry&)>& action) {
 }
 
 // A list of profiles, parents first, each as its record, its parent's name and its settings.
-std::string ProfileTree::Save() const {
+StorageContent ProfileTree::Save() const {
   StorageContent list;
   list.isList = true;
   const std::function<void(const ProfileEntry&)> save = [&](const ProfileEntry& profile) {
@@ -231,15 +231,12 @@ std::string ProfileTree::Save() const {
     for (const auto& child : profile.children) save(*child);
   };
   if (m_root) save(*m_root);
-  return fake::ToXml(list);
+  return list;
 }
 
-result_t ProfileTree::Load(const std::string& saved) {
-  StorageContent list;
-  const result_t read = fake::FromXml(saved, list);
-  if (read < 0) return read;
+result_t ProfileTree::Load(const StorageContent& saved) {
   ProfileTree loaded{Empty()};
-  for (const auto& member : list.members) {
+  for (const auto& member : saved.members) {
     const auto* profile = member.node ? FindMember(*member.node, "profile") : nullptr;
     const auto* parent = member.node ? FindMember(*member.node, "parent") : nullptr;
     const auto* parentName = parent ? parent->value.GetIf<std::u16string>() : nullptr;

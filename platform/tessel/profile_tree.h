@@ -75,9 +75,9 @@ class ProfileTree {
 
   void ForEach(const std::function<void(ProfileEntry&)>& action);
 
-  // A broken text is refused and changes nothing.
-  std::string Save() const;
-  qon::result_t Load(const std::string& saved);
+  // Broken content is refused and changes nothing.
+  qon::StorageContent Save() const;
+  qon::result_t Load(const qon::StorageContent& saved);
 
  private:
   struct Empty {};

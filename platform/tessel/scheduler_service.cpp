@@ -15,25 +15,38 @@ std::string AlarmKey(std::pair<std::uint32_t, std::uint32_t> key) {
   return "message/" + std::to_string(key.first) + '/' + std::to_string(key.second);
 }
 
+Timetable TimesOf(qon::RecordRef schedule) {
+  return MakeTimetable(schedule, windows::GetSystemTimeAsFileTime(), /*isLocalTime=*/false);
+}
+
 }  // namespace
+
+QON_RECORD(StoredSchedule)
+QON_RECORD(StoredSchedules)
 
 result_t SchedulerService::SetSchedule(std::uint32_t messageClass, std::uint32_t messageId,
                                        qon::RecordRef schedule, std::u16string_view) {
   const Key key(messageClass, messageId);
-  const Timetable times =
-      MakeTimetable(schedule, windows::GetSystemTimeAsFileTime(), /*isLocalTime=*/false);
-  {
-    std::scoped_lock lock(m_lock);
-    if (const auto* task = schedule.As<cTaskSchedule>()) {
-      m_schedules[key] = *task;
-    } else if (const auto* simple = schedule.As<cSimpleSchedule>()) {
-      m_schedules[key] = *simple;
-    } else {
-      return qon::eInvalidType;
-    }
-  }
-  m_alarms.Set(AlarmKey(key), times, [=, this] { Fire(key, times.period == 0); });
+  if (!Keep(key, schedule)) return qon::eInvalidType;
+  const Timetable times = TimesOf(schedule);
+  m_alarms.Set(AlarmKey(key), times, MakeAction(key, times));
   return 0;
+}
+
+bool SchedulerService::Keep(Key key, qon::RecordRef schedule) {
+  std::scoped_lock lock(m_lock);
+  if (const auto* task = schedule.As<cTaskSchedule>()) {
+    m_schedules[key] = *task;
+  } else if (const auto* simple = schedule.As<cSimpleSchedule>()) {
+    m_schedules[key] = *simple;
+  } else {
+    return false;
+  }
+  return true;
+}
+
+Alarms::Action SchedulerService::MakeAction(Key key, const Timetable& times) {
+  return [this, key, isOnce = times.period == 0] { Fire(key, isOnce); };
 }
 
 // An entry for a single run is gone when its message comes: the receiver may set it again.
@@ -67,6 +80,26 @@ result_t SchedulerService::AccessProperty(PropertyId id, PropertyAccess& access)
   const result_t result = AccessValue(value, access);
   id == kEnabled ? m_alarms.Enable(value != 0) : m_alarms.SetInterval(value);
   return result;
+}
+
+StoredSchedules SchedulerService::Save() const {
+  StoredSchedules stored;
+  std::scoped_lock lock(m_lock);
+  for (const auto& [key, schedule] : m_schedules) {
+    const auto copy = [](const auto& record) { return qon::anyptr_t(record); };
+    stored.schedules.push_back(
+        {key.first, key.second, m_alarms.GetDue(AlarmKey(key)), std::visit(copy, schedule)});
+  }
+  return stored;
+}
+
+void SchedulerService::Restore(const StoredSchedules& stored) {
+  for (const StoredSchedule& entry : stored.schedules) {
+    const Key key(entry.messageClass, entry.messageId);
+    if (!Keep(key, entry.schedule)) continue;
+    const Timetable times = TimesOf(entry.schedule);
+    m_alarms.Resume(AlarmKey(key), times, entry.due, MakeAction(key, times));
+  }
 }
 
 }  // namespace tessel

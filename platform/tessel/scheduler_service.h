@@ -4,12 +4,28 @@
 #include <mutex>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "platform/tessel/records/schedule.h"
 #include "platform/tessel/scheduler.h"
 #include "platform/tessel/timetable.h"
 
 namespace tessel {
+
+// The schedules as they are stored while the product does not run.
+struct StoredSchedule {
+  static constexpr qon::SerialId serid = 0x5C4ED001;
+  std::uint32_t messageClass = 0;
+  std::uint32_t messageId = 0;
+  std::uint64_t due = 0;
+  qon::anyptr_t schedule;
+  QON_FIELDS(StoredSchedule, messageClass, messageId, due, schedule)
+};
+struct StoredSchedules {
+  static constexpr qon::SerialId serid = 0x5C4ED002;
+  std::vector<StoredSchedule> schedules;
+  QON_FIELDS(StoredSchedules, schedules)
+};
 
 class SchedulerService final : public IScheduler {
  public:
@@ -23,15 +39,21 @@ class SchedulerService final : public IScheduler {
   result_t DeleteSchedule(std::uint32_t messageClass, std::uint32_t messageId) override;
   result_t AccessProperty(PropertyId id, PropertyAccess& access) override;
 
+  StoredSchedules Save() const;
+  // What has become due since then is sent once.
+  void Restore(const StoredSchedules& stored);
+
  private:
   using Key = std::pair<std::uint32_t, std::uint32_t>;
   using Schedule = std::variant<cTaskSchedule, cSimpleSchedule>;
 
+  bool Keep(Key key, qon::RecordRef schedule);
+  Alarms::Action MakeAction(Key key, const Timetable& times);
   void Fire(Key key, bool isOnce);
 
   IRoot& m_root;
   Alarms& m_alarms;
-  std::mutex m_lock;
+  mutable std::mutex m_lock;
   std::map<Key, Schedule> m_schedules;
 };
 

@@ -9,6 +9,7 @@
 #include "platform/tessel/scheduler.h"
 #include "platform/tessel/structure.h"
 #include "platform/testing/clock.h"
+#include "qon/datetime.h"
 
 namespace tessel {
 namespace {
@@ -289,7 +290,8 @@ TEST_F(TaskManager, SchedulerSendsMessagesWhenTheirTimeHasCome) {
   auto& scheduler = static_cast<IScheduler&>(*service);
 
   cSimpleSchedule simple;
-  simple.firstRun = fake::StoppedClock::kDefaultTime + 10 * 10000000;
+  simple.firstRunTime =
+      qon::FileTimeToDatetime(fake::StoppedClock::kDefaultTime + 10 * 10000000).value;
   simple.period = 60;
   scheduler.SetSchedule(kScheduleClass, 1, simple);
   cTaskSchedule once;

@@ -25,6 +25,12 @@ std::uint64_t FromUnixSeconds(std::uint64_t seconds, bool isLocalTime) {
   return kUnixEpoch + (seconds + (isLocalTime ? LocalBias() : 0)) * kSecond;
 }
 
+// The framework's own times count units of 10 nanoseconds since year 1.
+std::uint64_t FromFrameworkTime(std::uint64_t time) {
+  constexpr std::uint64_t kFrameworkUnixEpoch = 0x563AFF9BAD170000;
+  return time == 0 ? 0 : kUnixEpoch + (time - kFrameworkUnixEpoch) / 10;
+}
+
 std::uint64_t PeriodOf(const cTaskSchedule& schedule) {
   switch (schedule.type) {
     case ScheduleType::kMinutes:
@@ -56,7 +62,7 @@ Timetable MakeTimetable(qon::RecordRef schedule, std::uint64_t now, bool isLocal
   }
   if (const auto* simple = schedule.As<cSimpleSchedule>()) {
     const std::uint64_t period = (simple->period + 60ull * simple->minutes) * kSecond;
-    return {std::max(simple->firstRun, now), simple->once ? 0 : period};
+    return {std::max(FromFrameworkTime(simple->firstRunTime), now), simple->once ? 0 : period};
   }
   return {};
 }
@@ -75,16 +81,22 @@ Alarms::~Alarms() {
   if (m_thread.joinable()) m_thread.join();
 }
 
-void Alarms::Set(const std::string& key, Timetable times, Action action) {
+void Alarms::Resume(const std::string& key, Timetable times, std::uint64_t due, Action action) {
   const bool byItself = !windows::IsClockStopped();
   std::scoped_lock lock(m_lock);
-  m_alarms[key] = {times.first, times.period, std::move(action)};
+  m_alarms[key] = {times, due, std::move(action)};
   if (byItself && !m_thread.joinable()) m_thread = std::thread([this] { RunByItself(); });
 }
 
 void Alarms::Remove(const std::string& key) {
   std::scoped_lock lock(m_lock);
   m_alarms.erase(key);
+}
+
+std::uint64_t Alarms::GetDue(const std::string& key) const {
+  std::scoped_lock lock(m_lock);
+  const auto found = m_alarms.find(key);
+  return found == m_alarms.end() ? Timetable::kNever : found->second.due;
 }
 
 void Alarms::Enable(bool on) {
@@ -104,7 +116,14 @@ std::uint32_t Alarms::Interval() const {
   return m_interval;
 }
 
-std::map<std::string, Alarms::Alarm>::iterator Alarms::First() {
+std::map<std::string, Alarms::Alarm>::iterator Alarms::First(std::uint64_t now) {
+  // After a clock that was ahead is set right, what has run already goes on with its period.
+  for (auto& [key, alarm] : m_alarms) {
+    const bool hasRun = alarm.times.period != 0 && alarm.due > alarm.times.first;
+    if (!hasRun || alarm.due <= now + alarm.times.period) continue;
+    alarm.times.first = now;
+    alarm.due = now + alarm.times.period;
+  }
   return std::min_element(m_alarms.begin(), m_alarms.end(),
                           [](const auto& a, const auto& b) { return a.second.due < b.second.due; });
 }
@@ -113,7 +132,7 @@ std::uint64_t Alarms::GetNextTick() {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   const std::uint64_t ticks = windows::GetTickCount64();
   std::scoped_lock lock(m_lock);
-  const auto first = First();
+  const auto first = First(now);
   if (!m_enabled || first == m_alarms.end() || first->second.due == Timetable::kNever) {
     return ~std::uint64_t{0};
   }
@@ -128,14 +147,15 @@ void Alarms::RunDue() {
 Alarms::Action Alarms::TakeDue() {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   std::scoped_lock lock(m_lock);
-  const auto first = First();
+  const auto first = First(now);
   if (!m_enabled || first == m_alarms.end() || first->second.due > now) return {};
   Alarm& alarm = first->second;
   Action action = alarm.action;
-  if (alarm.period == 0) {
+  const std::uint64_t period = alarm.times.period;
+  if (period == 0) {
     m_alarms.erase(first);
   } else {
-    alarm.due += ((now - alarm.due) / alarm.period + 1) * alarm.period;
+    alarm.due += ((now - alarm.due) / period + 1) * period;
   }
   return action;
 }

@@ -35,8 +35,14 @@ class Alarms {
   Alarms(const Alarms&) = delete;
 
   // Replaces what stood under the key. Does not wait for an action that is running.
-  void Set(const std::string& key, Timetable times, Action action);
+  void Set(const std::string& key, Timetable times, Action action) {
+    Resume(key, times, times.first, std::move(action));
+  }
+  // The same for one that was set before, and is due next at `due`.
+  void Resume(const std::string& key, Timetable times, std::uint64_t due, Action action);
   void Remove(const std::string& key);
+  // When it runs next; kNever for what isn't there.
+  std::uint64_t GetDue(const std::string& key) const;
 
   // While switched off nothing runs; afterwards, what became due meanwhile runs once.
   void Enable(bool on);
@@ -47,12 +53,13 @@ class Alarms {
 
  private:
   struct Alarm {
+    Timetable times;
     std::uint64_t due;
-    std::uint64_t period;
     Action action;
   };
 
-  std::map<std::string, Alarm>::iterator First();
+  // The one that is due next.
+  std::map<std::string, Alarm>::iterator First(std::uint64_t now);
   std::uint64_t GetNextTick();
   Action TakeDue();
   void RunDue();

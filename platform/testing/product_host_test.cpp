@@ -28,7 +28,7 @@ TEST(Host, OffersWhatTheModuleNeedsToStart) {
       0x570372FA, 0x36D8AA31, 0x2ED24D40, 0x7869F3FD, 0xC32CAB85, 0xC4A51CDE, 0x25AD8470,
       0x1AB5768A, 0x0C85BE30, 0xA791CE78, 0x27419457, 0x72E05CCB, 0x5553FB2B, 0x79DDA126,
       0xE543E1C4, 0xD704F216, 0x7AA0425C, 0x20A7E97E, 0x88867602, 0x462D1BED, 0xFE0CEF56,
-      0x932D78D5};
+      0x932D78D5, 0x1DAA4E9A};
   for (const qon::InterfaceId id : kServices) {
     objptr_t<qon::IObject> service;
     EXPECT_EQ(host.Locator()->GetService(id, 0, service.RefVoid()), qon::sOk) << std::hex << id;

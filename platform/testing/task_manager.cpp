@@ -5,6 +5,8 @@
 #include <map>
 #include <mutex>
 
+#include "platform/qon/document.h"
+#include "platform/qon/record_content.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/profile_tree.h"
 #include "platform/tessel/records/product_settings.h"
@@ -509,6 +511,7 @@ TaskManager::TaskManager(Tessel& tessel, std::shared_ptr<CallLog> calls)
 TaskManager::~TaskManager() = default;
 
 void TaskManager::SetCore(Object* core) {
+  if (!core) m_impl->alarms.Enable(false);  // schedules wait for the next start
   anyptr_t settings;
   {
     std::scoped_lock guard(m_impl->lock);
@@ -525,6 +528,7 @@ void TaskManager::SetCore(Object* core) {
   }
   ILegacyBlService* service = settings ? m_impl->Service() : nullptr;
   if (service) service->SetSettings(settings);
+  if (core) m_impl->alarms.Enable(true);
 }
 
 cProfileBase TaskManager::Profile(const ProfileName& name) const {
@@ -606,21 +610,34 @@ void TaskManager::AddService(std::string name, Object* service) {
 }
 
 std::string TaskManager::Save() const {
+  const auto schedules = std::make_shared<qon::StorageContent>();
+  ToContent(m_impl->scheduler.Save(), *schedules);
   std::scoped_lock guard(m_impl->lock);
-  return m_impl->tree.Save();
+  const auto profiles = std::make_shared<qon::StorageContent>(m_impl->tree.Save());
+  return ToXml({.members = {{"profiles", {}, profiles}, {"schedules", {}, schedules}}});
 }
 
 result_t TaskManager::Load(const std::string& saved) {
+  qon::StorageContent content;
+  if (const result_t result = FromXml(saved, content); result < 0) return result;
+  StoredSchedules stored;
+  const bool isWhole = content.members.size() == 2 && content.members[0].node &&
+                       content.members[1].node &&
+                       FromContent(*content.members[1].node, stored) >= 0;
+  if (!isWhole) return qon::eInvalidArgument;
+
   std::vector<std::pair<std::string, cTaskSchedule>> schedules;
   {
     std::scoped_lock guard(m_impl->lock);
-    const result_t result = m_impl->tree.Load(saved);
+    const result_t result = m_impl->tree.Load(*content.members[0].node);
     if (result < 0) return result;
     m_impl->tree.ForEach([&](ProfileEntry& profile) {
       schedules.emplace_back(qon::ToUtf8(profile.data.name), profile.data.m_cfg.schedule);
     });
   }
+  m_impl->alarms.Enable(false);
   for (const auto& [name, schedule] : schedules) m_impl->SetAlarm(name, schedule);
+  m_impl->scheduler.Restore(stored);
   return 0;
 }
 

@@ -70,8 +70,9 @@ class TaskManager final : public tessel::ITaskManager {
   // A service beside "scheduler" and those of the module.
   void AddService(std::string name, tessel::Object* service);
 
-  // Profiles and their settings, to keep them over a restart of the product. A broken text is
-  // refused and changes nothing.
+  // Profiles, their settings and the scheduler's entries, to keep them over a restart of the
+  // machine. A broken text is refused and changes nothing. What is loaded waits for the product:
+  // nothing runs by a schedule before SetCore.
   std::string Save() const;
   result_t Load(const std::string& saved);
 

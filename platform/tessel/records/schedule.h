@@ -41,17 +41,17 @@ struct cTaskSchedule {
 struct cSimpleSchedule {
   static constexpr qon::SerialId serid = 0xE2B80100;
   static constexpr std::uint32_t declaredSize = 192;
-  std::uint64_t firstRun = 0;  // 32; 100-nanosecond units since 1601, 0 for now
-  std::uint32_t type = 1;      // 40
-  std::uint32_t flag = 0;      // 44
-  std::uint32_t minutes = 0;   // 68; the period is the sum of both
-  std::uint32_t period = 0;    // 72; seconds
+  std::uint64_t firstRunTime = 0;  // 32; the value of a qon::DateTime, 0 for now
+  std::uint32_t type = 1;          // 40
+  std::uint32_t flag = 0;          // 44
+  std::uint32_t minutes = 0;       // 68; the period is the sum of both
+  std::uint32_t period = 0;        // 72; seconds
   std::uint32_t value156 = 0;
   std::uint32_t value = 0;  // 164
   std::u16string name;      // 172
   std::uint32_t value184 = 0;
   std::uint32_t once = 0;  // 188; a single run whatever the period
-  QON_FIELDS(cSimpleSchedule, firstRun, type, flag, minutes, period, value156, value, name,
+  QON_FIELDS(cSimpleSchedule, firstRunTime, type, flag, minutes, period, value156, value, name,
              value184, once)
 };
 

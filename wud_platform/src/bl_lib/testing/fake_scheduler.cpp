@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/message_dispatcher.h"
@@ -41,7 +41,7 @@ qon::result_t FakeScheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t p
                                                const char* name, bool flag) {
   m_calls->Add("SetSimpleSchedule", qon::HexText16(id), period, delay);
   tessel::cSimpleSchedule schedule;
-  schedule.firstRun = windows::GetSystemTimeAsFileTime() + delay * kSecond;
+  schedule.firstRunTime = qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + delay * kSecond).value;
   schedule.period = period;
   schedule.value = value;
   schedule.flag = flag;
