@@ -37,11 +37,13 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   bool IsStopping() override { return isStopping; }
   bool IsSelfDefenceAvailable() override { return isSelfDefenceAvailable; }
   bool IsInstallMode() override { return isInstallMode; }
+  StartKind GetStartKind() override { return startKind; }
   qon::result_t OnStartupDelayedEvent() override { return ++delayedStarts, qon::sOk; }
 
   std::atomic<bool> isStopping{false};
   std::atomic<bool> isSelfDefenceAvailable{true};
   std::atomic<bool> isInstallMode{false};
+  std::atomic<StartKind> startKind{StartKind::kOrdinary};
   std::atomic<int> delayedStarts{0};
 
  private:

@@ -1,0 +1,161 @@
+#include "scheduler.h"
+
+#include "platform/tessel/messages.h"
+#include "platform/tessel/property.h"
+#include "platform/tessel/records/schedule.h"
+#include "platform/tessel/task_manager.h"
+#include "qon/datetime.h"
+#include "qon/tessel_result.h"
+#include "qon/text.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\scheduler";
+
+qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
+  qon::objptr_t<qon::ISchedulingSupport> support;
+  const result_t result = locator->GetService(qon::ISchedulingSupport::iid, 0, support.RefVoid());
+  if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 32, result);
+  return support;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<Scheduler>(0x96227971);
+
+Scheduler::Scheduler(LogicEnvironment& environment)
+    : Logic(environment, "scheduler"), m_support(GetSupport(environment.GetServiceLocator())) {
+  Connect(Signals().OnStartup, &Scheduler::OnStartup);
+  Connect(Signals().OnStop, &Scheduler::OnGoingToStop);
+  SubscribeMessages(tessel::kScheduleClass, MessageTarget::kRoot,
+                    [this](const tessel::Message& message) { return OnSchedulerMessage(message); });
+}
+
+void Scheduler::OnStartup(bool) {
+  const result_t result = m_support->Start();
+  if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 51, result);
+  qon::RequireCheck(Tracer(), kSource, 52, "!!GetScheduler()", bool(GetTesselScheduler()));
+}
+
+void Scheduler::OnGoingToStop() {
+  if (const auto core = Environment().Core()) {
+    const std::uint32_t messages[] = {tessel::kScheduleClass};
+    g_root.load()->UnregisterObject(core->TaskManager(), messages, core.get());
+  }
+  Service scheduler;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(scheduler, m_scheduler);
+  }
+  scheduler = nullptr;
+  m_support->Stop();
+}
+
+result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {
+  if (!IsStopping()) Signals().OnScheduledEvent(message.messageId);
+  return qon::sOk;
+}
+
+// Goes back to the task manager when the last call that uses it is done.
+Scheduler::Service Scheduler::ObtainTesselScheduler() const {
+  const auto core = Environment().Core();
+  tessel::ITaskManager* tasks = core ? core->TaskManager() : nullptr;
+  tessel::Object* found = nullptr;
+  if (tasks) tasks->GetService(core.get(), tessel::task_service::kScheduler, &found);
+  if (!found) return nullptr;
+  return {static_cast<tessel::IScheduler*>(found),
+          [tasks](tessel::IScheduler* scheduler) { tasks->ReleaseService(scheduler); }};
+}
+
+Scheduler::Service Scheduler::GetTesselScheduler() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_scheduler) return m_scheduler;
+  }
+  Service scheduler = ObtainTesselScheduler();
+  qon::TraceFailedCheck(Tracer(), kSource, 90, "!!m_scheduler", bool(scheduler),
+                        "Failed to get tessel scheduler");
+  std::scoped_lock lock(Lock());
+  if (!m_scheduler) m_scheduler = scheduler;
+  return scheduler;
+}
+
+template <class Call>
+result_t Scheduler::CallScheduler(Call call) {
+  return Guard([&] {
+    const Service scheduler = GetTesselScheduler();
+    const bool isReady =
+        qon::TraceFailedCheck(Tracer(), kSource, 103, "!!GetScheduler()", bool(scheduler));
+    return isReady ? call(*scheduler) : qon::eNotReady;
+  });
+}
+
+std::uint32_t Scheduler::MakeScheduleId(const char* name) {
+  const std::string_view text(name);
+  return qon::Crc32Update({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, 0);
+}
+
+result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
+    return ts_qon::TesselErrorToQonResult(
+        scheduler.GetSchedule(tessel::kScheduleClass, id, schedule));
+  });
+}
+
+result_t Scheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
+                                      std::uint32_t value, const char* name, bool flag) {
+  return Guard([&] {
+    constexpr std::uint64_t kSecond = 10'000'000;
+    tessel::cSimpleSchedule schedule;
+    schedule.name = qon::string_cast<std::u16string>(name);
+    schedule.period = period;
+    schedule.flag = flag;
+    schedule.value = value;
+    schedule.firstRunTime =
+        qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + delay * kSecond).value;
+    return SetSchedule(id, schedule, nullptr);
+  });
+}
+
+result_t Scheduler::SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) {
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
+    if (!qon::TraceFailedCheck(Tracer(), kSource, 148, "!IsStopping()", !IsStopping())) {
+      return qon::sFalse;
+    }
+    const auto wideName = qon::string_cast<std::u16string>(name ? name : "");
+    return ts_qon::TesselErrorToQonResult(
+        scheduler.SetSchedule(tessel::kScheduleClass, id, schedule, wideName));
+  });
+}
+
+result_t Scheduler::DeleteSchedule(std::uint32_t id) {
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
+    return ts_qon::TesselErrorToQonResult(scheduler.DeleteSchedule(tessel::kScheduleClass, id));
+  });
+}
+
+result_t Scheduler::EnableScheduler(bool enable) {
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
+    return ts_qon::TesselErrorToQonResult(
+        tessel::SetValue(scheduler, tessel::IScheduler::kEnabled, std::uint32_t{enable}));
+  });
+}
+
+std::uint32_t Scheduler::GetCheckInterval() {
+  std::uint32_t interval = 0;
+  CallScheduler([&](tessel::IScheduler& scheduler) {
+    return tessel::GetValue(scheduler, tessel::IScheduler::kCheckInterval, interval);
+  });
+  return interval;
+}
+
+result_t Scheduler::SetCheckInterval(std::uint32_t milliseconds) {
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
+    return tessel::SetValue(scheduler, tessel::IScheduler::kCheckInterval, milliseconds);
+  });
+}
+
+}  // namespace bl

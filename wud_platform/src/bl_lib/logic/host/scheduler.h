@@ -1,0 +1,45 @@
+// Through this component all others set, ask for and delete their timed events. The events
+// themselves live in the older framework's scheduler, which keeps them while the product is not
+// running.
+#pragma once
+
+#include <memory>
+
+#include "platform/qon/service_hooks.h"
+#include "platform/tessel/scheduler.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class Scheduler final : public Logic<IScheduler> {
+ public:
+  explicit Scheduler(LogicEnvironment& environment);
+
+  std::uint32_t MakeScheduleId(const char* name) override;
+  result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule) override;
+  result_t SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
+                             std::uint32_t value, const char* name, bool flag) override;
+  result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) override;
+  result_t DeleteSchedule(std::uint32_t id) override;
+  result_t EnableScheduler(bool enable) override;
+  std::uint32_t GetCheckInterval() override;
+  result_t SetCheckInterval(std::uint32_t milliseconds) override;
+
+ private:
+  using Service = std::shared_ptr<tessel::IScheduler>;
+
+  void OnStartup(bool isFirstStart);
+  void OnGoingToStop();
+  result_t OnSchedulerMessage(const tessel::Message& message);
+
+  Service GetTesselScheduler();
+  Service ObtainTesselScheduler() const;
+  template <class Call>
+  result_t CallScheduler(Call call);
+
+  qon::objptr_t<qon::ISchedulingSupport> m_support;  // for the start and the stop of the product
+  Service m_scheduler;                               // guarded by the component's lock
+};
+
+}  // namespace bl
