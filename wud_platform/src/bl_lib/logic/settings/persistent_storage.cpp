@@ -17,8 +17,13 @@ const LogicConstructor kConstructor = Constructs<PersistentStorage>(0x0D7D3938);
 
 struct PersistentStorage::Shared {
   std::recursive_mutex lock;
-  qon::objptr_t<qon::IStorage> root;
+  qon::objptr_t<qon::IRegistryStorageFactory> storages;
+  std::string path;
+  qon::objptr_t<qon::IStorage> root;  // null as long as the key cannot be opened
   qon::objptr_t<qon::IBinarySerializer> serializer;
+
+  // Makes the key when there is none. A full disk may refuse that for a while.
+  result_t OpenRoot() { return root ? qon::sOk : storages->OpenStorage(path, root.Ref(), true); }
 };
 
 namespace {
@@ -91,6 +96,8 @@ class PersistentEntry : public qon::Object<Interface> {
         m_name(name) {}
 
   result_t Read(qon::variant_t& value) const {
+    const result_t found = m_shared->OpenRoot();
+    if (!qon::QON_SUCCEEDED(found)) return found;
     qon::objptr_t<qon::IStorage> key = m_shared->root;
     const result_t opened =
         m_section.empty() ? qon::sOk : m_shared->root->GetNode(m_section, key.Ref());
@@ -98,9 +105,11 @@ class PersistentEntry : public qon::Object<Interface> {
   }
 
   result_t Write(const qon::variant_t& value) const {
+    result_t result = m_shared->OpenRoot();
     qon::objptr_t<qon::IStorage> key = m_shared->root;
-    result_t result =
-        m_section.empty() ? qon::sOk : m_shared->root->CreateNode(m_section, key.Ref());
+    if (qon::QON_SUCCEEDED(result) && !m_section.empty()) {
+      result = m_shared->root->CreateNode(m_section, key.Ref());
+    }
     if (qon::QON_SUCCEEDED(result)) result = key->SetValue(m_name, value);
     QON_TRACE(m_tracer, 700) << "bl\tSet persistent value " << Key() << " value " << Shown()
                              << ", result " << qon::Hex(result);
@@ -253,20 +262,18 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
 
 PersistentStorage::PersistentStorage(LogicEnvironment& environment)
     : Logic(environment, "PersistentStorage"), m_shared(std::make_shared<Shared>()) {
-  const std::string path =
-      "hklm\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
-  const auto storages = qon::GetInterface<qon::IRegistryStorageFactory>(GetServiceLocator());
-  result_t result = storages->OpenStorage(path, m_shared->root.Ref(), false);
-  if (!qon::QON_SUCCEEDED(result)) {
-    if (IsAbsent(result)) {
-      QON_TRACE(Tracer(), 500) << path << " not found! Try to create...";
-    } else {
-      QON_TRACE(Tracer(), 300) << "Failed to open persistent storage " << path << ": "
-                               << qon::Hex(result);
-    }
-    result = storages->OpenStorage(path, m_shared->root.Ref(), true);
+  m_shared->path = "hklm\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
+  m_shared->storages = qon::GetInterface<qon::IRegistryStorageFactory>(GetServiceLocator());
+  result_t result = m_shared->storages->OpenStorage(m_shared->path, m_shared->root.Ref(), false);
+  if (IsAbsent(result)) {
+    QON_TRACE(Tracer(), 500) << m_shared->path << " not found! Try to create...";
+    result = m_shared->OpenRoot();
   }
-  qon::CheckResult(result, kSource, 5);
+  // Without its key the storage lives on with defaults, and tries again at each access.
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to open persistent storage " << m_shared->path << ": "
+                             << qon::Hex(result);
+  }
   qon::CheckResult(qon::GetInterface<qon::IBinarySerializerFactory>(GetServiceLocator())
                        ->CreateSerializer(m_shared->serializer.Ref()),
                    kSource, 6);

@@ -185,9 +185,16 @@ TEST_F(PersistentValues, AreTracedUnlessTheyAreSecrets) {
   EXPECT_THAT(host.tracer->Text(), Not(HasSubstr("second")));
 }
 
-TEST_F(PersistentValues, NeedAPlaceInTheRegistry) {
+TEST_F(PersistentValues, AreWrittenAsSoonAsTheRegistryTakesThem) {
   machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
-  EXPECT_THROW(Restart(), qon::CheckResultFailedException);
+  const auto value = OpenPersistentValue<std::string>(Restart(), "A", "Name", "first");
+  EXPECT_EQ(GetPersistentValue<std::string>(value), "first");
+  EXPECT_FALSE(qon::QON_SUCCEEDED(SetPersistentValue<std::string>(value, "second")));
+  machine->registryErrors.clear();
+  EXPECT_EQ(SetPersistentValue<std::string>(value, "second"), qon::sOk);
+  EXPECT_EQ(GetPersistentValue<std::string>(
+                OpenPersistentValue<std::string>(Restart(), "A", "Name", "first")),
+            "second");
 }
 
 // A writer that is killed in the middle of its work, again and again.
