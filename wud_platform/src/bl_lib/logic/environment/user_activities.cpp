@@ -1,0 +1,58 @@
+#include "user_activities.h"
+
+#include "platform/windows/clock.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor = Constructs<UserActivities>(0x66F5F11A);
+
+namespace {
+
+// Ticks have 32 bits: their difference is right across their end, too.
+qon::FileTime TimeOfTick(std::uint32_t tickCount) {
+  const auto age = static_cast<std::uint32_t>(windows::GetTickCount64()) - tickCount;
+  return qon::GetCurrentUtcTime() - std::uint64_t{age} * 10'000;
+}
+
+}  // namespace
+
+UserActivities::UserActivities(LogicEnvironment& environment)
+    : Logic(environment, "UserActivities") {}
+
+result_t UserActivities::ReportUserActivity(std::uint32_t, std::uint32_t, std::uint32_t tickCount) {
+  return Guard([&] {
+    {
+      std::scoped_lock lock(Lock());
+      m_isReported = true;
+    }
+    m_reports.Add(TimeOfTick(tickCount));
+    m_reports.DeliverAll([this](qon::FileTime time) { OnActivity(time); });
+  });
+}
+
+void UserActivities::OnActivity(qon::FileTime time) {
+  {
+    std::scoped_lock lock(Lock());
+    if (time <= m_lastActivity) return;
+    m_lastActivity = time;
+  }
+  m_onActivity(time);
+}
+
+result_t UserActivities::GetLastActivityTime(qon::FileTime& time) {
+  std::scoped_lock lock(Lock());
+  time = m_lastActivity;
+  return qon::sOk;
+}
+
+bool UserActivities::IsActivityUnreported() {
+  std::scoped_lock lock(Lock());
+  return !m_isReported;
+}
+
+Connection UserActivities::SubscribeActivity(std::function<void(qon::FileTime time)> handler) {
+  return m_onActivity.Connect(std::move(handler));
+}
+
+}  // namespace bl
