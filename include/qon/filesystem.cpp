@@ -3,6 +3,7 @@
 #include <array>
 #include <random>
 
+#include "platform/windows/folder_content.h"
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/text_case.h"
@@ -49,11 +50,6 @@ std::size_t FindRootEnd(std::u16string_view path) {
   }
   if (path.size() > 2 && path[1] == u':' && filesystem::IsSeparator(path[2])) return 3;
   return filesystem::EndsWithSeparator(path.substr(0, 1));
-}
-
-bool RemoveEntry(std::u16string_view path, std::uint32_t attributes) {
-  const bool isFolder = attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
-  return isFolder ? windows::RemoveDirectory(path) : windows::DeleteFile(path);
 }
 
 }  // namespace
@@ -197,24 +193,22 @@ result_t RemoveDirectory(std::u16string_view path) {
   return ToResult(windows::RemoveDirectory(path));
 }
 
+static result_t RemoveLink(std::u16string_view path) {
+  std::uint32_t attributes;
+  const result_t result = GetFileAttributes(path, attributes);
+  if (!QON_SUCCEEDED(result)) return result;
+  // Something else has taken the link's place.
+  if (!(attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT)) return eInvalidType;
+  const bool leadsToFolder = attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
+  return leadsToFolder ? RemoveDirectory(path) : DeleteFile(path);
+}
+
 result_t RemoveAll(std::u16string_view path) {
   std::uint32_t attributes;
-  result_t result = GetFileAttributes(path, attributes);
+  const result_t result = GetFileAttributes(path, attributes);
   if (!QON_SUCCEEDED(result)) return result;
-  if (attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT)
-    return ToResult(RemoveEntry(path, attributes));
-  windows::FileSearch search;
-  windows::FileData entry;
-  if (!search.FindFirst(Join(path, u"*"), entry)) return ToResult(false);
-  do {
-    if (entry.name == u"." || entry.name == u"..") continue;
-    const std::u16string entryPath = Join(path, entry.name);
-    if ((entry.attributes & kFolderOrLink) == windows::FILE_ATTRIBUTE_DIRECTORY) {
-      RemoveAll(entryPath);
-    } else {
-      RemoveEntry(entryPath, entry.attributes);
-    }
-  } while (search.FindNext(entry));
+  if (attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT) return RemoveLink(path);
+  if (!windows::RemoveFolderContent(path)) return ToResult(false);
   return RemoveDirectory(path);
 }
 

@@ -122,15 +122,6 @@ std::uint32_t UsesOf(std::uint32_t access) {
          (access & DELETE ? FILE_SHARE_DELETE : 0);
 }
 
-// Whether an entry may be renamed or deleted.
-bool CanRemove(const struct stat& status) {
-  if (IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
-  SharingTable& table = OpenFiles();
-  std::scoped_lock lock(table.lock);
-  constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-  return table.Allows(status, FILE_SHARE_DELETE, kAll) || Fail(ERROR_SHARING_VIOLATION);
-}
-
 int OpenFlags(std::uint32_t access, Disposition disposition) {
   int flags = 0;
   if (disposition == CREATE_NEW) flags |= O_CREAT | O_EXCL;
@@ -179,6 +170,14 @@ DriveState& Drives() {
 }
 
 }  // namespace
+
+bool CanRemove(const struct stat& status) {
+  if (IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
+  SharingTable& table = OpenFiles();
+  std::scoped_lock lock(table.lock);
+  constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+  return table.Allows(status, FILE_SHARE_DELETE, kAll) || Fail(ERROR_SHARING_VIOLATION);
+}
 
 std::uint32_t GetFileAttributes(std::u16string_view path) {
   const std::string native = NativePath(path);

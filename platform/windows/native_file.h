@@ -1,6 +1,7 @@
 // What the stand-ins do with native files. Calls that fail leave the last error.
 #pragma once
 
+#include <sys/stat.h>
 #include <sys/types.h>
 
 #include <string>
@@ -14,6 +15,9 @@ bool FailOn(const std::string& path);
 // As open does, but it never waits for anybody, and refuses what is neither file nor folder: a
 // named pipe, a device.
 int OpenNative(const std::string& path, int flags, mode_t mode = 0666);
+// Whether an entry may be renamed or deleted: it is not read-only, and nobody who has it open
+// minds.
+bool CanRemove(const struct stat& status);
 bool Rename(const std::string& from, const std::string& to, bool replace);
 bool WriteAll(int descriptor, std::string_view data);
 // What is written while a test holds the clock gets that clock's time.
