@@ -15,6 +15,11 @@ struct AgreementInfo {
   std::u16string path;
   std::u16string configurationId;
   QON_FIELDS(AgreementInfo, locale, path, configurationId)
+
+  // It stays the same agreement when another configuration brings it.
+  friend bool operator==(const AgreementInfo& a, const AgreementInfo& b) {
+    return a.locale == b.locale && a.path == b.path;
+  }
 };
 
 // Both operations add to the list and answer "not found" when it is empty afterwards.
