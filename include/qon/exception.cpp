@@ -18,6 +18,15 @@ std::u16string WithInterfaceId(std::u16string text, InterfaceId id) {
 
 }  // namespace
 
+const char* Exception::what() const noexcept {
+  try {
+    std::call_once(m_isTextMade, [this] { m_text = DisplayChain(*this); });
+    return m_text.c_str();
+  } catch (...) {
+    return Name();
+  }
+}
+
 std::u16string ResultCodeException::Description() const {
   std::u16string text = Message();
   if (!text.empty()) text += u": ";
@@ -37,7 +46,7 @@ SystemException::SystemException(const char* source, std::uint32_t line, std::u1
 }
 
 std::u16string DisplayText(const Exception& exception) {
-  auto text = string_cast<std::u16string>(exception.what()) + u" - " + exception.Description() +
+  auto text = string_cast<std::u16string>(exception.Name()) + u" - " + exception.Description() +
               u". At " + string_cast<std::u16string>(exception.Source()) + u"(";
   AppendNumber(text, exception.Line());
   return text + u") ";

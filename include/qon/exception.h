@@ -5,6 +5,7 @@
 
 #include <exception>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,11 @@ class Exception : public std::exception {
         m_nested(other.m_nested ? other.m_nested->Clone() : nullptr) {}
   Exception& operator=(const Exception&) = delete;
 
+  // All there is to say, also of the exceptions that it wraps: for those who know no more than the
+  // standard exception.
+  const char* what() const noexcept override;
+  // Of the class.
+  virtual const char* Name() const noexcept = 0;
   virtual std::u16string Description() const { return m_message; }
   [[noreturn]] virtual void Rethrow() const = 0;
   virtual std::unique_ptr<Exception> Clone() const = 0;
@@ -42,6 +48,9 @@ class Exception : public std::exception {
   std::uint32_t m_line;
   std::u16string m_message;
   std::unique_ptr<Exception> m_nested;
+  // Made when somebody asks for it.
+  mutable std::once_flag m_isTextMade;
+  mutable std::string m_text;
 };
 
 // Stands between a class and its base, so that a copy keeps its class. `Derived` names itself in
@@ -50,7 +59,7 @@ template <class Derived, class Base>
 class ExceptionBase : public Base {
  public:
   using Base::Base;
-  const char* what() const noexcept override { return Derived::kName; }
+  const char* Name() const noexcept override { return Derived::kName; }
   [[noreturn]] void Rethrow() const override { throw static_cast<const Derived&>(*this); }
   std::unique_ptr<Exception> Clone() const override {
     return std::make_unique<Derived>(static_cast<const Derived&>(*this));
@@ -113,7 +122,7 @@ namespace datetime {
 // Rethrown or cloned it becomes a plain SystemException.
 struct TimeSystemError : SystemException {
   using SystemException::SystemException;
-  const char* what() const noexcept override { return "TimeSystemError"; }
+  const char* Name() const noexcept override { return "TimeSystemError"; }
 };
 }  // namespace datetime
 
@@ -151,7 +160,7 @@ struct EnsureViolation : ExceptionBase<EnsureViolation, Exception> {
 };
 }  // namespace contract
 
-// "class - description. At source(line) ".
+// "name - description. At source(line) ".
 std::u16string DisplayText(const Exception& exception);
 // The display texts of an exception and of those it wraps, as traces show them: in bytes, with a
 // placeholder for a text that has other characters.

@@ -37,14 +37,15 @@ TEST(Exception, ACopyKeepsItsClassAndWhatItWraps) {
     copy->Rethrow();
   } catch (const CheckResultFailedException& e) {
     EXPECT_EQ(e.Result(), eNotFound);
-    EXPECT_EQ(DisplayChain(e),
-              "CheckResultFailedException - 0x8000004c (Not found). At logic\\reset_settings(1) ;"
-              "<Exception display text conversion error>");
+    EXPECT_STREQ(
+        e.what(),
+        "CheckResultFailedException - 0x8000004c (Not found). At logic\\reset_settings(1) ;"
+        "<Exception display text conversion error>");
   }
 
   const datetime::TimeSystemError time(kSource, 3, u"");
-  EXPECT_STREQ(time.what(), "TimeSystemError");
-  EXPECT_STREQ(time.Clone()->what(), "SystemException");
+  EXPECT_STREQ(time.Name(), "TimeSystemError");
+  EXPECT_STREQ(time.Clone()->Name(), "SystemException");
   EXPECT_THROW(time.Rethrow(), SystemException);
 }
 

@@ -106,9 +106,6 @@ TraceStream& TraceStream::operator<<(ResultText code) {
 }
 
 TraceStream& TraceStream::operator<<(const std::exception& exception) {
-  if (const auto* framework = dynamic_cast<const Exception*>(&exception)) {
-    return *this << DisplayChain(*framework);
-  }
   return *this << exception.what();
 }
 
