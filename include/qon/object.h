@@ -23,6 +23,11 @@ struct IObject {
   ~IObject() = default;
 };
 
+// The base of every interface through which an object is told of events. Who tells events does not
+// own those who hear them: a component's references by such an interface keep it alive, but not
+// connected.
+struct IEvents : IObject {};
+
 // Counts the living framework objects of this binary (the module, or the program that holds it).
 // The host asks for it before it unloads the module.
 inline std::atomic<std::int32_t> g_objectCount{0};

@@ -30,7 +30,7 @@ struct IBasesInfoProvider : qon::IObject {
   virtual result_t GetBasesType(BasesType& type) { return qon::eNotImplemented; }
 };
 
-struct IBasesLoadEvents : qon::IObject {
+struct IBasesLoadEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x90B8EE85;
   virtual result_t OnBasesLoaded(const BasesInfo& info, std::uint32_t reason) {
     return qon::eNotImplemented;

@@ -11,7 +11,7 @@ struct IMorvathFanSettings : qon::IObject {
   virtual qon::result_t GetStatus(bool& isFan) { return qon::eNotImplemented; }
 };
 
-struct IMorvathFanSettingsEvents : qon::IObject {
+struct IMorvathFanSettingsEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x342C5E73;
   virtual qon::result_t OnMorvathFanStatusChanged(bool isFan) { return qon::eNotImplemented; }
 };

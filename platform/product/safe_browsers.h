@@ -13,7 +13,7 @@ struct SafeBrowserEvent {
   bool value16 = false;
 };
 
-struct ISafeBrowsersEvents : qon::IObject {
+struct ISafeBrowsersEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x6EB4F30D;
   virtual result_t OnSafeBrowserEvent(const SafeBrowserEvent& event, std::uint32_t processId,
                                       bool flag) {

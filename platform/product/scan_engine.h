@@ -23,7 +23,7 @@ struct IScanLevelControl : qon::IObject {
   }
 };
 
-struct IScanLevelEvents : qon::IObject {
+struct IScanLevelEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x748DA865;
   virtual result_t OnFullScanLevelActivated() { return qon::eNotImplemented; }
 };

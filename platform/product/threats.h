@@ -49,7 +49,7 @@ struct ThreatChange {
   bool isProcessed = false;
 };
 
-struct IThreatsEvents : qon::IObject {
+struct IThreatsEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x0428BEA6;
   virtual result_t OnThreatsChanged(const std::vector<ThreatChange>& changes) {
     return qon::eNotImplemented;

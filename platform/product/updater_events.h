@@ -26,7 +26,7 @@ struct UpdateReport {
   std::u16string component;  // 16; its id, or "INFO" for a report on the update itself
 };
 
-struct IUpdateProcessEvents : qon::IObject {
+struct IUpdateProcessEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0xD88596DA;
   virtual result_t OnUpdateStarted() { return qon::eNotImplemented; }
   virtual result_t OnUpdateReport(const UpdateReport& report) { return qon::eNotImplemented; }

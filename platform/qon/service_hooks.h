@@ -32,7 +32,7 @@ struct IServiceSettingsHook : IObject {
 };
 
 // Told when the stored settings of a service have changed.
-struct ISettingsEventsSink : IObject {
+struct ISettingsEventsSink : IEvents {
   static constexpr InterfaceId iid = 0x838A16D3;
   virtual result_t OnSettingsChanged(const std::string& service, const anyptr_t& settings) {
     return eNotImplemented;

@@ -370,9 +370,10 @@ void RegisterLogicTable(LogicFactory& factory) {
   for (const LogicRow& row : kRows) {
     const auto creator = [&row](LogicFactory& f) { return Create(f, row); };
     if (row.kind == RowKind::kLogic) {
-      factory.RegisterLogic(row.clsid, row.interfaces, row.locatorInterfaces, creator, true);
+      factory.RegisterLogic(row.clsid, row.interfaces, row.locatorInterfaces, creator, true,
+                            row.name);
     } else {
-      factory.RegisterService(row.clsid, row.interfaces, creator, true);
+      factory.RegisterService(row.clsid, row.interfaces, creator, true, row.name);
     }
   }
 }

@@ -9,7 +9,8 @@
 //
 // The base counts references, answers the interfaces, and keeps every subscription. When the last
 // outside reference goes, it disconnects them all, so that no event reaches a component that nobody
-// holds; callbacks that run at that moment keep the object until they are done.
+// holds; callbacks that run at that moment keep the object until they are done. Those who tell it
+// events hold it in the same way: they never count as its owners.
 #pragma once
 
 #include <atomic>
@@ -31,6 +32,9 @@
 
 namespace bl {
 
+struct ILogicFrequencyLimiter;
+struct ILogicPipeline;
+
 namespace logic_impl {
 
 class LogicBase : public qon::IObject, protected LogicAccessories {
@@ -43,11 +47,17 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
 
   // Outside references keep a component connected; internal ones only keep it alive. Both kinds of
   // release answer how many outside references are left.
-  std::uint32_t AddRef() override;
-  std::uint32_t Release() override;
+  std::uint32_t AddRef() final;
+  std::uint32_t Release() final;
   result_t QueryInterface(qon::InterfaceId id, void** out) override;
   std::uint32_t AddRefInternal();
   std::uint32_t ReleaseInternal();
+
+  qon::ITracer* Tracer() const { return m_tracer.Get(); }
+
+  // The tracking pointer of the component that hears events through a sink; nothing when the sink
+  // belongs to no component.
+  static std::optional<std::weak_ptr<LogicBase>> TrackingPtrOf(qon::IEvents& sink);
 
  protected:
   template <class Source, class Sink>
@@ -59,8 +69,6 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   virtual ~LogicBase();
   LogicBase(const LogicBase&) = delete;
   LogicBase& operator=(const LogicBase&) = delete;
-
-  qon::ITracer* Tracer() const { return m_tracer.Get(); }
 
   // Calls a member function of the component for every firing of a signal.
   template <class Result, class... Arguments, class Rule, class Component, class Answer,
@@ -92,6 +100,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // disconnected: SubscribeEvents<IEngineEventsSubscription>(this).
   template <class Source, class Sink = typename decltype(SinkOf(&Source::Subscribe))::type>
   result_t SubscribeEvents(std::type_identity_t<Sink>* sink, int* cookie = nullptr) {
+    static_assert(std::is_base_of_v<qon::IEvents, Sink>, "derive what sinks answer from IEvents");
     auto source = std::make_shared<qon::objptr_t<Source>>();
     return SubscribeEvents(
         [this, sink, source] {
@@ -110,14 +119,21 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
 
   // Locks to the component while it is connected. Callbacks hold this, never `this` alone.
   std::weak_ptr<LogicBase> GetTrackingPtr();
-  // A member function as a callback that does nothing once the component is disconnected.
+  // A member function as a callback that throws nothing, and does nothing once the component is
+  // disconnected.
   template <class Component, class Result, class... Parameters>
   std::function<Result(Parameters...)> MakeTrackedHandler(
       Result (Component::*member)(Parameters...)) {
     return [tracked = GetTrackingPtr(), handler = MakeHandler(member)](Parameters... parameters) {
       const auto alive = tracked.lock();
-      if (alive) return handler(std::forward<Parameters>(parameters)...);
-      return Result();
+      if (!alive) return Result();
+      try {
+        return handler(std::forward<Parameters>(parameters)...);
+      } catch (...) {
+        const result_t result = ManageHandlerException(tracked);
+        if constexpr (std::is_same_v<Result, result_t>) return result;
+        return Result();
+      }
     };
   }
 
@@ -141,11 +157,16 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   void RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription);
   // Runs when the last reference of any kind has gone, before the object is destroyed.
   void AddCleanupAction(Action action);
-  // Stops a pipeline or a limiter of the component at that moment.
+  // Stops a pipeline or a limiter of the component at that moment: its tasks always find the
+  // component whole. Those that are created here are registered already.
   template <class Stoppable>
   void RegisterPipeline(const qon::objptr_t<Stoppable>& pipeline) {
     AddCleanupAction([pipeline] { return pipeline->Stop(); });
   }
+  qon::objptr_t<ILogicPipeline> CreatePipeline();
+  qon::objptr_t<ILogicFrequencyLimiter> CreateLimiter(std::function<void()> action,
+                                                      std::uint32_t interval,
+                                                      const std::u16string& name);
   // Runs the action on the module's thread pool, unless the component is disconnected by then.
   void FireAsync(std::function<void()> action);
   // Lets components that are made during this one's construction find it.
@@ -154,6 +175,9 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   std::recursive_mutex& Lock() { return m_lock; }
 
  private:
+  template <class Interface, class Component>
+  friend class Part;
+
   struct EventSubscription {
     int cookie;
     qon::InterfaceId events;
@@ -184,7 +208,10 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
     }
   }
 
-  std::uint32_t Left(std::uint64_t count);
+  // Answers an interface of the component's own.
+  virtual bool AnswerOwn(qon::InterfaceId id, void** out) { return false; }
+  result_t AnswerSource(qon::InterfaceId id, void** out);
+  std::uint32_t End();
   int NextCookie() const;
   void DisconnectAll();
   void RunCleanupActions();
@@ -203,21 +230,47 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   std::vector<Action> m_cleanup;
 };
 
+// One interface of a component. References by what the component offers are outside ones, those by
+// what it hears are internal.
+template <class Interface, class Component>
+class Part : public Interface {
+ public:
+  std::uint32_t AddRef() final {
+    if constexpr (kHearsEvents) return Self().AddRefInternal();
+    return Self().AddRef();
+  }
+  std::uint32_t Release() final {
+    if constexpr (kHearsEvents) return Self().ReleaseInternal();
+    return Self().Release();
+  }
+  result_t QueryInterface(qon::InterfaceId id, void** out) final {
+    if constexpr (kHearsEvents) return Self().AnswerSource(id, out);
+    return Self().QueryInterface(id, out);
+  }
+
+ private:
+  static constexpr bool kHearsEvents = std::is_base_of_v<qon::IEvents, Interface>;
+  LogicBase& Self() { return static_cast<Component&>(*this); }
+};
+
 }  // namespace logic_impl
 
 // A component that answers the given interfaces. In its class body only their operations are left.
 template <class... Interfaces>
-class Logic : public logic_impl::LogicBase, public Interfaces... {
+class Logic : public logic_impl::LogicBase,
+              public logic_impl::Part<Interfaces, Logic<Interfaces...>>... {
  public:
-  std::uint32_t AddRef() final { return LogicBase::AddRef(); }
-  std::uint32_t Release() final { return LogicBase::Release(); }
-  result_t QueryInterface(qon::InterfaceId id, void** out) override {
-    if (id == qon::IObject::iid) return LogicBase::QueryInterface(id, out);
-    return (... || qon::AnswerInterface<Interfaces>(*this, id, out)) ? qon::sOk : qon::eNoInterface;
-  }
+  using LogicBase::AddRef;
+  using LogicBase::QueryInterface;
+  using LogicBase::Release;
 
  protected:
   using LogicBase::LogicBase;
+
+ private:
+  bool AnswerOwn([[maybe_unused]] qon::InterfaceId id, [[maybe_unused]] void** out) final {
+    return (... || qon::AnswerInterface<Interfaces>(*this, id, out));
+  }
 };
 
 // A component as the factory keeps it.

@@ -1,8 +1,9 @@
 // Lets an action run at most once in an interval. The first notification runs it at once; those
 // that come too early are made up for by one run at the end of the interval.
 //
-//   m_limiter = LogicFrequencyLimiter::Create(GetServiceLocator(), publish, 1000, u"threats");
-//   RegisterPipeline(m_limiter);
+//   m_limiter = CreateLimiter([this] { Publish(); }, 1000, u"threats");
+//   …
+//   m_limiter->Notify();
 #pragma once
 
 #include <cstdint>

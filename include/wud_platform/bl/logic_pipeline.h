@@ -1,14 +1,13 @@
 // Runs the tasks of one component one after another, in the order in which they came, on a thread
 // of their own:
 //
-//   m_pipeline = LogicPipeline::Create(GetServiceLocator());
-//   RegisterPipeline(m_pipeline);
+//   m_pipeline = CreatePipeline();
 //   …
 //   m_pipeline->Enqueue(LogicPipelineTask::Create([…] { … }, u"BasesState").Get());
 #pragma once
 
 #include <functional>
-#include <mutex>
+#include <memory>
 #include <string>
 
 #include "platform/qon/service_locator.h"
@@ -30,18 +29,20 @@ class LogicPipelineTask final : public qon::Object<ILogicPipelineTask> {
                                                   const std::u16string& name);
 
   LogicPipelineTask(std::function<void()> action, const std::u16string& name);
-  qon::result_t Run() override { return m_task->Run(); }
+  // What the action throws is traced with the name, and becomes the result.
+  qon::result_t Run() override;
   qon::result_t GetName(std::u16string& name) override;
 
  private:
-  const qon::objptr_t<qon::ITask> m_task;
+  const std::function<void()> m_action;
   const std::u16string m_name;
 };
 
 struct ILogicPipeline : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xC3C73133;
   virtual qon::result_t Enqueue(ILogicPipelineTask* task) { return qon::eNotImplemented; }
-  // Runs what is queued and refuses what comes later.
+  // Runs what is queued and refuses what comes later. All tasks have ended when it returns, except
+  // the one that calls it.
   virtual qon::result_t Stop() { return qon::eNotImplemented; }
   // The number of tasks that wait or run.
   virtual qon::result_t GetPending() { return qon::eNotImplemented; }
@@ -59,9 +60,13 @@ class LogicPipeline final : public qon::Object<ILogicPipeline> {
   qon::result_t GetPending() override;
 
  private:
+  // Lives on in the pool's thread when a task ends the pipeline.
+  struct Queue;
+
   const qon::objptr_t<qon::ITracer> m_tracer;
+  const std::shared_ptr<Queue> m_queue;
+  const qon::objptr_t<qon::ITask> m_runNext;
   qon::objptr_t<qon::IFrameworkThreadPool> m_pool;
-  std::mutex m_lock;  // keeps the tasks in the order of their calls
 };
 
 }  // namespace bl

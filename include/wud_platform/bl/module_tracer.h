@@ -2,6 +2,8 @@
 // initialisation to its end, and null before and after.
 #pragma once
 
+#include <memory>
+
 #include "platform/qon/tracer.h"
 #include "qon/object.h"
 
@@ -10,7 +12,12 @@ namespace bl {
 qon::objptr_t<qon::ITracer> ModuleTracer();
 void SetModuleTracer(qon::objptr_t<qon::ITracer> tracer);
 
-// Traces the exception in flight, which a handler of events has thrown, and gives its code.
-qon::result_t ManageHandlerException();
+namespace logic_impl {
+class LogicBase;
+}
+
+// Traces the exception in flight, which a handler of events has thrown, and gives its code. The
+// record stands under the tag of the component whose handler it is.
+qon::result_t ManageHandlerException(const std::weak_ptr<logic_impl::LogicBase>& component = {});
 
 }  // namespace bl

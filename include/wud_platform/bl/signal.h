@@ -5,6 +5,7 @@
 //
 // A handler that throws is traced, gives the rule's neutral answer, and the next one is called. A
 // handler may track an object: it is skipped once the object is gone, and holds it while it runs.
+// What the handler of a component throws is traced under the component's tag.
 #pragma once
 
 #include <functional>
@@ -94,9 +95,17 @@ class Signal<Result(Arguments...), Rule> {
  public:
   using Handler = std::function<Result(Arguments...)>;
 
-  Connection Connect(Handler handler) { return m_handlers.Connect(Untyped(std::move(handler))); }
+  using Component = std::weak_ptr<logic_impl::LogicBase>;
+
+  Connection Connect(Handler handler) {
+    return m_handlers.Connect(Untyped(std::move(handler), {}));
+  }
   Connection Connect(const std::weak_ptr<void>& tracked, Handler handler) {
-    return m_handlers.Connect(Untyped(std::move(handler)), &tracked);
+    return m_handlers.Connect(Untyped(std::move(handler), {}), &tracked);
+  }
+  Connection Connect(const Component& component, Handler handler) {
+    const std::weak_ptr<void> tracked = component;
+    return m_handlers.Connect(Untyped(std::move(handler), component), &tracked);
   }
 
   Result operator()(Arguments... arguments) const {
@@ -116,8 +125,8 @@ class Signal<Result(Arguments...), Rule> {
     std::remove_cv_t<decltype(Initial::kInitial)> answer = Initial::kInitial;
   };
 
-  static HandlerList::Handler Untyped(Handler handler) {
-    return [handler = std::move(handler)](void* raw) {
+  static HandlerList::Handler Untyped(Handler handler, Component component) {
+    return [handler = std::move(handler), component = std::move(component)](void* raw) {
       auto& firing = *static_cast<Firing*>(raw);
       const auto call = [&] {
         return std::apply([&](auto*... arguments) { return handler(*arguments...); },
@@ -127,14 +136,14 @@ class Signal<Result(Arguments...), Rule> {
         try {
           call();
         } catch (...) {
-          ManageHandlerException();
+          ManageHandlerException(component);
         }
         return false;
       } else {
         try {
           firing.answer = call();
         } catch (...) {
-          firing.answer = Rule::Neutral(ManageHandlerException());
+          firing.answer = Rule::Neutral(ManageHandlerException(component));
         }
         return Rule::IsFinal(firing.answer);
       }

@@ -10,7 +10,7 @@
 namespace bl {
 namespace {
 
-struct IEngineEvents : qon::IObject {
+struct IEngineEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x0E570001;
   virtual qon::result_t OnStarted(std::uint32_t count) { return qon::eNotImplemented; }
 };
@@ -59,6 +59,20 @@ TEST(EventsSubscription, SinksMayComeAndGoWhileTheyAreTold) {
   EXPECT_EQ(told, 0);
   engine->Start(2);
   EXPECT_EQ(told, 1);
+}
+
+TEST(EventsSubscription, HoldsASinkUntilItUnsubscribes) {
+  const auto engine = qon::MakeObject<Engine>();
+  EXPECT_EQ(engine->Subscribe(nullptr), qon::eInvalidArgument);
+  const auto told = std::make_shared<int>(0);
+  auto sink = qon::MakeObject<Sink>([told](std::uint32_t) { ++*told; });
+  Sink* const address = sink.Get();
+  engine->Subscribe(address);
+  sink = nullptr;
+  engine->Start(1);
+  EXPECT_EQ(*told, 1);
+  engine->Unsubscribe(address);
+  EXPECT_EQ(told.use_count(), 1);
 }
 
 TEST(EventsSubscription, GoesOnAfterASinkThatThrows) {

@@ -4,11 +4,16 @@
 
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/logic_frequency_limiter.h"
+#include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl::logic_impl {
 namespace {
+
+// Asked of a sink by the module's own sources of events: the component itself, without a reference.
+constexpr qon::InterfaceId kComponent = 0x5B1C09E7;
 
 constexpr std::uint64_t kOutside = 1;
 constexpr std::uint64_t kInternal = (std::uint64_t{1} << 32) + 1;
@@ -68,15 +73,17 @@ std::uint32_t LogicBase::Release() {
       count = m_count;
     }
   } while (!m_count.compare_exchange_weak(count, count - kOutside));
-  return Left(count - kOutside);
+  // Another thread may have ended the component by now, unless this was the last reference.
+  const std::uint64_t left = count - kOutside;
+  return left == 0 ? End() : Outside(left);
 }
 
 std::uint32_t LogicBase::ReleaseInternal() {
-  return Left(m_count.fetch_sub(kInternal) - kInternal);
+  const std::uint64_t left = m_count.fetch_sub(kInternal) - kInternal;
+  return left == 0 ? End() : Outside(left);
 }
 
-std::uint32_t LogicBase::Left(std::uint64_t count) {
-  if (count != 0) return Outside(count);
+std::uint32_t LogicBase::End() {
   // It holds itself while it ends: whoever takes a reference on the way and drops it again must not
   // end it a second time.
   m_count = kOutside;
@@ -86,10 +93,24 @@ std::uint32_t LogicBase::Left(std::uint64_t count) {
 }
 
 result_t LogicBase::QueryInterface(qon::InterfaceId id, void** out) {
-  if (id != qon::IObject::iid) return qon::eNoInterface;
+  if (id != qon::IObject::iid) return AnswerOwn(id, out) ? qon::sOk : qon::eNoInterface;
   AddRef();
   *out = static_cast<qon::IObject*>(this);
   return qon::sOk;
+}
+
+// Whoever tells the component events gets no other interface by way of the sink: he would come to
+// own it.
+result_t LogicBase::AnswerSource(qon::InterfaceId id, void** out) {
+  if (id != kComponent) return qon::eUnexpected;
+  *out = this;
+  return qon::sOk;
+}
+
+std::optional<std::weak_ptr<LogicBase>> LogicBase::TrackingPtrOf(qon::IEvents& sink) {
+  void* component = nullptr;
+  if (!qon::QON_SUCCEEDED(sink.QueryInterface(kComponent, &component)) || !component) return {};
+  return static_cast<LogicBase*>(component)->GetTrackingPtr();
 }
 
 void LogicBase::AddConnection(Connection connection) {
@@ -104,8 +125,18 @@ void LogicBase::RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subs
 
 void LogicBase::SubscribeMessages(std::uint32_t messageClass, MessageTarget target,
                                   IMessageDispatcher::Handler handler, tessel::ReceiverKind kind) {
-  RegisterMessageHandler(m_environment->Dispatcher().Subscribe(
-      kind, target, messageClass, std::move(handler), GetTrackingPtr()));
+  const std::weak_ptr<LogicBase> self = GetTrackingPtr();
+  // Who fails has nothing to say to the message.
+  auto call = [self, handler = std::move(handler)](const tessel::Message& message) -> result_t {
+    try {
+      return handler(message);
+    } catch (...) {
+      ManageHandlerException(self);
+      return 0;
+    }
+  };
+  RegisterMessageHandler(
+      m_environment->Dispatcher().Subscribe(kind, target, messageClass, std::move(call), self));
 }
 
 int LogicBase::NextCookie() const { return m_events.empty() ? 0 : m_events.back().cookie + 1; }
@@ -188,6 +219,21 @@ void LogicBase::AddCleanupAction(Action action) {
   m_cleanup.push_back(std::move(action));
 }
 
+qon::objptr_t<ILogicPipeline> LogicBase::CreatePipeline() {
+  const auto pipeline = LogicPipeline::Create(GetServiceLocator());
+  RegisterPipeline(pipeline);
+  return pipeline;
+}
+
+qon::objptr_t<ILogicFrequencyLimiter> LogicBase::CreateLimiter(std::function<void()> action,
+                                                               std::uint32_t interval,
+                                                               const std::u16string& name) {
+  const auto limiter =
+      LogicFrequencyLimiter::Create(GetServiceLocator(), std::move(action), interval, name);
+  RegisterPipeline(limiter);
+  return limiter;
+}
+
 void LogicBase::DisconnectAll() {
   std::vector<Connection> connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> messages;
@@ -227,8 +273,12 @@ void LogicBase::FireAsync(std::function<void()> action) {
              const auto alive = tracked.lock();
              if (!alive) return;
              QON_TRACE(Tracer(), 700) << "Async execution begin";
-             action();
-             QON_TRACE(Tracer(), 700) << "Async execution completed";
+             try {
+               action();
+               QON_TRACE(Tracer(), 700) << "Async execution completed";
+             } catch (...) {
+               qon::ManageException(Tracer(), "Async execution failed: ");
+             }
            });
 }
 

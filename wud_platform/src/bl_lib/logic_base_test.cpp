@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/qon/thread_pool.h"
+#include "platform/testing/event_source.h"
+#include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -207,6 +209,109 @@ TEST(LogicBase, TracesUnderItsNameOrTheTagThatTheNameBrings) {
     QON_TRACE(logic->Tracer(), 700) << "x";
     EXPECT_EQ(host.tracer->Lines().at(0).text, record);
   }
+}
+
+struct IAlarmEvents : qon::IEvents {
+  static constexpr qon::InterfaceId iid = 0x0E5700F1;
+  virtual result_t OnAlarm() { return qon::eNotImplemented; }
+};
+struct IAlarmEventsSubscription : IEventsSubscription<IAlarmEvents> {
+  static constexpr qon::InterfaceId iid = 0x0E5700F2;
+};
+
+struct Alarm final : qon::Object<EventsSubscriptionImpl<IAlarmEventsSubscription>> {
+  void Ring() { NotifySinks(&IAlarmEvents::OnAlarm); }
+};
+
+class AlarmListener final : public Logic<IAlarmEvents, IGuiCounter> {
+ public:
+  AlarmListener(LogicEnvironment& environment, std::function<void()> onAlarm)
+      : Logic(environment, "AlarmListener"), m_onAlarm(std::move(onAlarm)) {}
+  result_t OnAlarm() override { return m_onAlarm(), qon::sOk; }
+  using LogicBase::SubscribeEvents;
+
+ private:
+  const std::function<void()> m_onAlarm;
+};
+
+TEST(Logic, IsNotOwnedByThoseWhoTellItEvents) {
+  TestEnvironment host;
+  using Source = fake::EventSource<IAlarmEventsSubscription, IAlarmEvents>;
+  const auto alarm = qon::MakeObject<Source>();
+  host.Register<IAlarmEventsSubscription>(alarm);
+  const auto alarms = std::make_shared<int>(0);
+  qon::objptr_t<AlarmListener> listener;
+  listener = MakeLogic<AlarmListener>(host.Environment(), [&, alarms] {
+    ++*alarms;
+    listener = nullptr;
+    EXPECT_EQ(alarm->CountSinks(), 0u);  // disconnected already, although it is still being told
+  });
+  EXPECT_EQ(listener->SubscribeEvents<IAlarmEventsSubscription>(listener.Get()), qon::sOk);
+  EXPECT_EQ(alarm->CountSinks(), 1u);
+  alarm->Fire(&IAlarmEvents::OnAlarm);
+  EXPECT_EQ(*alarms, 1);
+  EXPECT_EQ(alarms.use_count(), 1);  // the component is gone
+}
+
+TEST(Logic, NeedsNotUnsubscribeFromTheModulesOwnEvents) {
+  TestEnvironment host;
+  const auto alarm = qon::MakeObject<Alarm>();
+  const auto alarms = std::make_shared<int>(0);
+  auto listener = MakeLogic<AlarmListener>(host.Environment(), [alarms] { ++*alarms; });
+  alarm->Subscribe(listener.Get());
+  alarm->Ring();
+  listener = nullptr;
+  EXPECT_EQ(alarms.use_count(), 1);  // the component is gone
+  alarm->Ring();
+  EXPECT_EQ(*alarms, 1);
+}
+
+TEST(Logic, GivesNothingElseByWayOfWhatItHears) {
+  TestEnvironment host;
+  const auto listener = MakeLogic<AlarmListener>(host.Environment(), [] {});
+  const auto sink = qon::query_interface_cast<IAlarmEvents>(listener.Get());
+  EXPECT_EQ(sink.Get(), listener.Get());
+  void* untouched = &host;
+  for (const qon::InterfaceId id : {qon::IObject::iid, IAlarmEvents::iid, IGuiCounter::iid}) {
+    EXPECT_EQ(sink->QueryInterface(id, &untouched), qon::eUnexpected);
+  }
+  EXPECT_EQ(untouched, &host);
+}
+
+// Whatever it hears, it fails.
+class Thrower final : public Logic<IAlarmEvents> {
+ public:
+  explicit Thrower(LogicEnvironment& environment) : Logic(environment, "Thrower") {
+    Connect(Signals().OnGuiReady, &Thrower::OnGuiReady);
+    AddConnection(Signals().OnStop.Connect(GetTrackingPtr(), [] { Fail("stop"); }));
+    SubscribeMessage(kSessionClass, 7, &Thrower::OnMessage);
+  }
+  result_t OnAlarm() override { return Fail("alarm"), qon::sOk; }
+  std::function<void()> MakeCallback() { return MakeTrackedHandler(&Thrower::OnTimer); }
+
+ private:
+  static void Fail(const char* event) { throw std::runtime_error(event); }
+  void OnGuiReady(std::uint32_t) { Fail("interface"); }
+  void OnMessage() { Fail("message"); }
+  void OnTimer() { Fail("timer"); }
+};
+
+TEST(Logic, FailsUnderItsOwnName) {
+  TestEnvironment host;
+  const auto alarm = qon::MakeObject<Alarm>();
+  const auto thrower = MakeLogic<Thrower>(host.Environment());
+  alarm->Subscribe(thrower.Get());
+  host.tracer->Clear();
+  host.signals->OnGuiReady(1);
+  host.signals->OnStop();
+  host.tessel.Send(kSessionClass, 7);
+  alarm->Ring();
+  thrower->MakeCallback()();
+  std::string expected;
+  for (const char* event : {"interface", "stop", "message", "alarm", "timer"}) {
+    expected += std::string("300 bl\t[Thrower]\tEvent handler failed: ") + event + "\n";
+  }
+  EXPECT_EQ(host.tracer->Text(), expected);
 }
 
 // Its constructor fails after it has subscribed.

@@ -228,6 +228,9 @@ LogicFactory::Instance LogicFactory::Create(Registration& registration) {
   try {
     instance = registration.creator(*this);
   } catch (...) {
+    const std::string failure = "bl\tFailed to create logic " + std::string(registration.name) +
+                                " (clsid " + ShortHex(registration.clsid) + "): ";
+    qon::ManageException(ModuleTracer().Get(), failure.c_str());
     LeaveCreation(registration, nullptr);
     throw;
   }

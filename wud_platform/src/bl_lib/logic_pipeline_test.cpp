@@ -1,7 +1,10 @@
 #include "wud_platform/bl/logic_pipeline.h"
 
-#include "platform/testing/host.h"
+#include <latch>
+
 #include "qon/exception.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
 namespace {
@@ -28,6 +31,43 @@ TEST(LogicPipelineThreads, RunsTasksInTheirOrder) {
   EXPECT_THAT(host.tracer->Text(),
               AllOf(HasSubstr("700 Pipeline received new task. Task name - [<empty>]."),
                     HasSubstr("Task name - [late].")));
+}
+
+class Worker final : public Logic<> {
+ public:
+  Worker(LogicEnvironment& environment, std::atomic<bool>& ended)
+      : Logic(environment, "Worker"), pipeline(CreatePipeline()), m_ended(ended) {}
+  ~Worker() override { m_ended = true; }
+  const qon::objptr_t<ILogicPipeline> pipeline;
+
+ private:
+  std::atomic<bool>& m_ended;
+};
+
+TEST(LogicPipelineThreads, RunsWhatIsQueuedBeforeTheComponentEnds) {
+  TestEnvironment host;
+  std::atomic<bool> ended{false};
+  std::atomic<int> runs{0};
+  std::latch queued{1};
+  auto worker = MakeLogic<Worker>(host.Environment(), ended);
+  const auto pipeline = worker->pipeline;
+  const auto enqueue = [&](std::function<void()> action) {
+    pipeline->Enqueue(LogicPipelineTask::Create(std::move(action), u"").Get());
+  };
+  enqueue([&] {
+    queued.wait();
+    worker = nullptr;  // the last reference goes in a task of its own
+    EXPECT_TRUE(ended);
+  });
+  for (int i = 0; i < 3; ++i) {
+    enqueue([&] {
+      EXPECT_FALSE(ended);
+      ++runs;
+    });
+  }
+  queued.count_down();
+  host.WaitForTasks();
+  EXPECT_EQ(runs, 3);
 }
 
 TEST(LogicPipeline, RefusesWhatItCannotWorkWith) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "qon/exception.h"
+#include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 namespace {
@@ -28,8 +29,10 @@ void SetModuleTracer(qon::objptr_t<qon::ITracer> tracer) {
   // The former tracer is released here, outside the lock.
 }
 
-qon::result_t ManageHandlerException() {
-  return qon::ManageException(ModuleTracer().Get(), "Event handler failed: ");
+qon::result_t ManageHandlerException(const std::weak_ptr<logic_impl::LogicBase>& component) {
+  const auto owner = component.lock();
+  const qon::objptr_t<qon::ITracer> tracer = owner ? owner->Tracer() : ModuleTracer();
+  return qon::ManageException(tracer.Get(), "Event handler failed: ");
 }
 
 }  // namespace bl

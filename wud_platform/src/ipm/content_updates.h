@@ -37,7 +37,7 @@ struct IContentUpdatesChecker : qon::IObject {
   virtual qon::result_t CheckContentUpdates() { return qon::eNotImplemented; }
 };
 
-struct IServerContentUpdateEvents : qon::IObject {
+struct IServerContentUpdateEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0xB3B47847;
   virtual qon::result_t OnContentUpdateStarted() { return qon::eNotImplemented; }
   virtual qon::result_t OnServerResponse(const Response& response) { return qon::eNotImplemented; }
@@ -67,7 +67,7 @@ struct IServerRequestStatus : qon::IObject {
     return qon::eNotImplemented;
   }
 };
-struct IServerRequestStatusEvents : qon::IObject {
+struct IServerRequestStatusEvents : qon::IEvents {
   virtual qon::result_t OnServerRequestStatusChanged(std::uint32_t status) {
     return qon::eNotImplemented;
   }

@@ -16,7 +16,7 @@ struct IActiveDisinfectionManager : qon::IObject {
   virtual qon::result_t StartFullScanIfNeeded() { return qon::eNotImplemented; }
 };
 
-struct IActiveDisinfectionEvents : qon::IObject {
+struct IActiveDisinfectionEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x6EB3B94D;
   virtual qon::result_t OnActiveDisinfectionStarted() { return qon::eNotImplemented; }
 };

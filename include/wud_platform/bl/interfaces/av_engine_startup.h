@@ -10,7 +10,7 @@ struct IAvEngineStartupMonitor : qon::IObject {
   virtual qon::result_t IsStarted(bool& started) { return qon::eNotImplemented; }
 };
 
-struct IAvEngineStartupEvents : qon::IObject {
+struct IAvEngineStartupEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x974C73AD;
   // Once; whoever subscribes later is not told.
   virtual qon::result_t OnAvEngineStarted() { return qon::eNotImplemented; }

@@ -89,7 +89,7 @@ struct IBalloonQueueClient : qon::IObject {
   }
 };
 
-struct IBalloonQueueEvents : qon::IObject {
+struct IBalloonQueueEvents : qon::IEvents {
   virtual qon::result_t OnBalloonsAvailable() { return qon::eNotImplemented; }
   virtual qon::result_t OnBalloonsRemoved(const std::string& tag) { return qon::eNotImplemented; }
 };

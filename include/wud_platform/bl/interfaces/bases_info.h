@@ -36,7 +36,7 @@ enum class BasesInfoEventReason : std::uint32_t {
   kRejected = 3,
 };
 
-struct IBasesInfoEvents : qon::IObject {
+struct IBasesInfoEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x79BD5D10;
   virtual qon::result_t OnBasesInfoChanged(const product::BasesInfo& info, product::BasesType type,
                                            BasesInfoEventReason reason) {
@@ -47,7 +47,7 @@ struct IBasesInfoEventsSubscription : IEventsSubscription<IBasesInfoEvents> {
   static constexpr qon::InterfaceId iid = 0x23CDB7F3;
 };
 
-struct IBasesTypeEvents : qon::IObject {
+struct IBasesTypeEvents : qon::IEvents {
   virtual qon::result_t OnBasesType(product::BasesType type) { return qon::eNotImplemented; }
 };
 struct IBasesTypeEventsSubscription : IEventsSubscription<IBasesTypeEvents> {

@@ -11,7 +11,7 @@ struct IBasesState : qon::IObject {
   virtual qon::result_t IsInGracePeriod(bool& grace) { return qon::eNotImplemented; }
 };
 
-struct IBasesStateEvents : qon::IObject {
+struct IBasesStateEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x907CBE3D;
   virtual qon::result_t OnGracePeriodChanged(bool grace) { return qon::eNotImplemented; }
 };

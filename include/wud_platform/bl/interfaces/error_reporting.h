@@ -75,7 +75,7 @@ struct IErrorReporting : qon::IObject {
   }
 };
 
-struct IErrorReportingEvents : qon::IObject {
+struct IErrorReportingEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x65F5C07A;
   // 6 for success, 1 when it was stopped; others say what failed.
   virtual qon::result_t OnSendingFinished(std::uint32_t code) { return qon::eNotImplemented; }

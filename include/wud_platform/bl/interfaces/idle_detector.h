@@ -11,7 +11,7 @@ struct IIdleDetector : qon::IObject {
 };
 
 // The user interface tells of the screen saver.
-struct IScreenSaverStateSink : qon::IObject {
+struct IScreenSaverStateSink : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x498DC289;
   virtual qon::result_t SetScreenSaverState(bool isRunning) { return qon::eNotImplemented; }
 };

@@ -14,7 +14,7 @@ struct IInitModeResetter : qon::IObject {
   virtual qon::result_t WaitForInitModeEnd() { return qon::eNotImplemented; }
 };
 
-struct IInitModeEvents : qon::IObject {
+struct IInitModeEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x2EB97F51;
   virtual qon::result_t OnInitModeReset() { return qon::eNotImplemented; }
 };

@@ -50,7 +50,7 @@ struct IIpmPreferencesByUser : qon::IObject {
   }
 };
 
-struct IIpmPreferencesEvents : qon::IObject {
+struct IIpmPreferencesEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x5D638078;
   virtual qon::result_t OnIpmPreferencesChanged() { return qon::eNotImplemented; }
 };

@@ -139,7 +139,7 @@ struct IUserNotificationCenter : qon::IObject {
   }
 };
 
-struct INotificationCenterEvents : qon::IObject {
+struct INotificationCenterEvents : qon::IEvents {
   virtual qon::result_t OnNotificationsChanged() { return qon::eNotImplemented; }
 };
 struct INotificationCenterEventsSubscription : IEventsSubscription<INotificationCenterEvents> {

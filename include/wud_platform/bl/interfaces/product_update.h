@@ -55,7 +55,7 @@ struct IProductUpdate : qon::IObject {
   }
 };
 
-struct IProductUpdateEvents : qon::IObject {
+struct IProductUpdateEvents : qon::IEvents {
   // 1: a new version is offered.
   virtual qon::result_t OnNotification(std::uint32_t id) { return qon::eNotImplemented; }
 };
@@ -63,7 +63,7 @@ struct IProductUpdateEventsSubscription : IEventsSubscription<IProductUpdateEven
   static constexpr qon::InterfaceId iid = 0xAD0FCFF7;
 };
 
-struct IProductUpdateBlockEvents : qon::IObject {
+struct IProductUpdateBlockEvents : qon::IEvents {
   // 1 while an installation needs the product for itself, 0 when it is free again.
   virtual qon::result_t OnBlockReasonChanged(std::uint32_t reason) { return qon::eNotImplemented; }
 };

@@ -13,7 +13,7 @@ struct IProtectionStages : qon::IObject {
   virtual qon::result_t GetCompletedStage(std::uint32_t& stage) { return qon::eNotImplemented; }
 };
 
-struct IProtectionStageEvents : qon::IObject {
+struct IProtectionStageEvents : qon::IEvents {
   virtual qon::result_t OnStageComplete(std::uint32_t stage) { return qon::eNotImplemented; }
 };
 

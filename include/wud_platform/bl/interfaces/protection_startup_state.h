@@ -16,7 +16,7 @@ struct IProtectionStartupState : qon::IObject {
   virtual qon::result_t GetState(ProtectionStartupState& state) { return qon::eNotImplemented; }
 };
 
-struct IProtectionStartupEvents : qon::IObject {
+struct IProtectionStartupEvents : qon::IEvents {
   // Once, when the state becomes known.
   virtual qon::result_t OnProtectionStarted(ProtectionStartupState state) {
     return qon::eNotImplemented;

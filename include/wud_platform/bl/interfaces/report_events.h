@@ -47,7 +47,7 @@ struct IReportEventPublisher : qon::IObject {
   }
 };
 
-struct IReportEventsSink : qon::IObject {
+struct IReportEventsSink : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x9F265698;
   // All but clean, archive, packed and skipped objects.
   virtual qon::result_t OnReportEvent(const ReportTaskInfo& task, qon::RecordRef event) {

@@ -48,7 +48,7 @@ struct IReportsMaintenance : qon::IObject {
 };
 
 // The interface has no id of its own: sinks only ever reach the writer through the subscription.
-struct IReportsWriterEventsSink : qon::IObject {
+struct IReportsWriterEventsSink : qon::IEvents {
   virtual qon::result_t OnReportsChanged() { return qon::eNotImplemented; }
   virtual qon::result_t OnStatisticsChanged() { return qon::eNotImplemented; }
 };

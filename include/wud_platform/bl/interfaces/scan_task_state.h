@@ -102,7 +102,7 @@ struct IScanTaskStateProvider : qon::IObject {
   }
 };
 
-struct IScanTaskStateEvents : qon::IObject {
+struct IScanTaskStateEvents : qon::IEvents {
   virtual qon::result_t OnScanTaskStateChanged(ScanTaskType type, const ScanTaskState& state) {
     return qon::eNotImplemented;
   }

@@ -51,7 +51,7 @@ struct IHtmlStatistics : qon::IObject {
   }
 };
 
-struct IUiClickEvents : qon::IObject {
+struct IUiClickEvents : qon::IEvents {
   virtual qon::result_t OnClick(const std::string& click) { return qon::eNotImplemented; }
 };
 struct IStatisticsSubscription : IEventsSubscription<IUiClickEvents> {

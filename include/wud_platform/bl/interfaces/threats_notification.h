@@ -30,7 +30,7 @@ struct IThreatGroupContents : qon::IObject {
   }
 };
 
-struct IThreatsNotificationEvents : qon::IObject {
+struct IThreatsNotificationEvents : qon::IEvents {
   virtual qon::result_t OnThreatChanged(std::uint64_t threatId, ThreatState state) {
     return qon::eNotImplemented;
   }

@@ -10,7 +10,7 @@ struct IUiLoadControl : qon::IObject {
   virtual bool IsBootInProgress() { return false; }
 };
 
-struct IUiLoadEvents : qon::IObject {
+struct IUiLoadEvents : qon::IEvents {
   virtual qon::result_t OnReadyBootCompleted() { return qon::eNotImplemented; }
 };
 struct IUiLoadEventsSubscription : IEventsSubscription<IUiLoadEvents> {

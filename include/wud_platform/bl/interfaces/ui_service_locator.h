@@ -23,7 +23,7 @@ struct IUIServiceLocatorRegistrar : qon::IObject {
   }
 };
 
-struct IUIServiceLocatorEvents : qon::IObject {
+struct IUIServiceLocatorEvents : qon::IEvents {
   virtual qon::result_t OnServiceLocatorRegistered(std::uint64_t uiSessionId) {
     return qon::eNotImplemented;
   }

@@ -23,7 +23,7 @@ struct IUiSessionsProvider : qon::IObject {
   }
 };
 
-struct IUiSessionEvents : qon::IObject {
+struct IUiSessionEvents : qon::IEvents {
   virtual qon::result_t OnUiSessionStarted(const UiSessionInfo& session) {
     return qon::eNotImplemented;
   }

@@ -134,15 +134,17 @@ void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
   const std::uint32_t processId = GetProcessId(message);
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") connected";
-  if (IsBootInProgress()) {
+  const bool isHeld = IsBootInProgress();
+  {
     std::scoped_lock lock(Lock());
     // It may have completed since: nobody would let the process go then.
-    if (!m_isBootCompleted) {
+    if (isHeld && !m_isBootCompleted) {
       m_heldProcesses.push_back(processId);
       return;
     }
+    m_announcements.Add({processId, true});
   }
-  FireOnGuiReady(processId);
+  Announce();
 }
 
 void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
@@ -150,12 +152,12 @@ void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") disconnected";
   {
-    // First, so that nobody announces it after its end.
     std::scoped_lock lock(Lock());
     const auto held = std::find(m_heldProcesses.begin(), m_heldProcesses.end(), processId);
     if (held != m_heldProcesses.end()) m_heldProcesses.erase(held);
+    m_announcements.Add({processId, false});
   }
-  Signals().OnGuiDisconnected(processId);
+  Announce();
 }
 
 std::uint32_t UiLoadControl::GetProcessId(const tessel::Message& message) {
@@ -170,9 +172,13 @@ std::uint32_t UiLoadControl::GetProcessId(const tessel::Message& message) {
   return 0;
 }
 
-void UiLoadControl::FireOnGuiReady(std::uint32_t processId) {
-  QON_TRACE(Tracer(), 700) << "Firing OnGuiReady(" << ProcessText{processId} << ")";
-  Signals().OnGuiReady(processId);
+void UiLoadControl::Announce() {
+  m_announcements.DeliverAll([this](const Announcement& announcement) {
+    const auto [processId, isReady] = announcement;
+    if (!isReady) return Signals().OnGuiDisconnected(processId);
+    QON_TRACE(Tracer(), 700) << "Firing OnGuiReady(" << ProcessText{processId} << ")";
+    Signals().OnGuiReady(processId);
+  });
 }
 
 // The timer is started and cancelled under the lock, so that neither undoes the other.
@@ -199,21 +205,25 @@ result_t UiLoadControl::Run() {
 }
 
 void UiLoadControl::FireOnReadyBootCompleted() {
-  std::vector<std::uint32_t> readyProcesses;
   bool wasCompleted = false;
   {
     std::scoped_lock lock(Lock());
     m_currentSession = kNoSession;
     wasCompleted = std::exchange(m_isBootCompleted, true);
-    // Some may be held although it was completed: IsBootInProgress completes it without a word.
-    readyProcesses.swap(m_heldProcesses);
     if (!wasCompleted && m_timer) std::exchange(m_timer, nullptr)->Cancel(m_timerCallback.Get());
   }
   if (!wasCompleted) {
     QON_TRACE(Tracer(), 100) << "FireOnReadyBootCompleted";
     NotifySinks(&IUiLoadEvents::OnReadyBootCompleted);
   }
-  for (const std::uint32_t processId : readyProcesses) FireOnGuiReady(processId);
+  {
+    // Some may be held although it was completed: IsBootInProgress completes it without a word.
+    std::scoped_lock lock(Lock());
+    for (const std::uint32_t processId : std::exchange(m_heldProcesses, {})) {
+      m_announcements.Add({processId, true});
+    }
+  }
+  Announce();
 }
 
 }  // namespace bl

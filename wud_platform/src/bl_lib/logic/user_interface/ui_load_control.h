@@ -8,6 +8,7 @@
 
 #include "platform/qon/thread_pool.h"
 #include "platform/tessel/records/requests.h"
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -36,7 +37,7 @@ class UiLoadControl final
   void OnGuiConnected(const tessel::Message& message);
   void OnGuiDisconnected(const tessel::Message& message);
   std::uint32_t GetProcessId(const tessel::Message& message);
-  void FireOnGuiReady(std::uint32_t processId);
+  void Announce();
 
   void StartTimer(std::uint32_t seconds);
   void StopTimer();
@@ -53,6 +54,13 @@ class UiLoadControl final
   qon::objptr_t<qon::ITimer> m_timer;
   std::vector<std::uint32_t> m_heldProcesses;
   bool m_isStopped = false;
+
+  // Filled under the lock, so that no user interface seems to leave before it has come.
+  struct Announcement {
+    std::uint32_t processId;
+    bool isReady;
+  };
+  DeliveryQueue<Announcement> m_announcements;
 };
 
 }  // namespace bl

@@ -184,5 +184,17 @@ TEST_F(UiLoadControlThreads, StopWaitsForACallbackThatRuns) {
   EXPECT_THAT(Take(), ElementsAre("completed"));
 }
 
+TEST_F(UiLoadControlThreads, AnnouncesTheEndOfAUserInterfaceAfterItsBeginning) {
+  StartSecondsAfterLogon(30);
+  Connect(first);
+  Connect(second);
+  // The second one leaves on another thread just as the first one is let go.
+  core.Signals().OnGuiReady.Connect([&](std::uint32_t id) {
+    if (id == 88) std::thread([&] { Disconnect(second); }).join();
+  });
+  clock.Advance(60'000);
+  EXPECT_THAT(Take(), ElementsAre("completed", "ready 88", "ready 99", "gone 99"));
+}
+
 }  // namespace
 }  // namespace bl

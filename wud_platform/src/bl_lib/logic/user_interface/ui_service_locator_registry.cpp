@@ -34,6 +34,7 @@ UIServiceLocatorRegistry::UIServiceLocatorRegistry(LogicEnvironment& environment
 void UIServiceLocatorRegistry::OnStop() {
   LocatorMap released;
   std::scoped_lock lock(Lock());
+  m_isStopped = true;
   released.swap(m_locators);
 }
 
@@ -45,11 +46,12 @@ result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessio
     Locator registered = locator;
     {
       std::scoped_lock lock(Lock());
+      // The stop may have begun since, and would not take it back any more.
+      if (m_isStopped) return qon::eInvalidState;
       std::swap(m_locators[uiSessionId], registered);
     }
-    FireAsync([this, uiSessionId] {
-      NotifySinks(&IUIServiceLocatorEvents::OnServiceLocatorRegistered, uiSessionId);
-    });
+    NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                     &IUIServiceLocatorEvents::OnServiceLocatorRegistered, uiSessionId);
     return qon::sOk;
   });
 }

@@ -43,7 +43,9 @@ class UIServiceLocatorRegistry final
   void DropInBackground(const Locator& locator);
   result_t Drop(const Locator& locator);
 
-  LocatorMap m_locators;  // guarded by the component's lock
+  // Guarded by the component's lock.
+  LocatorMap m_locators;
+  bool m_isStopped = false;
 };
 
 }  // namespace bl

@@ -118,6 +118,13 @@ TEST_F(UIServiceLocatorRegistryTest, KeepsTheLatestLocatorOfASession) {
   EXPECT_FALSE(IsRegistered(3));
 }
 
+TEST_F(UIServiceLocatorRegistryTest, KeepsNoLocatorThatComesDuringTheStop) {
+  const auto late = Register(1);
+  core.Signals().OnStop();  // the life cycle does not say yet that the product stops
+  EXPECT_EQ(registry->RegisterServiceLocator(2, late.Get()), qon::eInvalidState);
+  EXPECT_FALSE(IsRegistered(2));
+}
+
 TEST_F(UIServiceLocatorRegistryTest, KnowsTheActiveSessions) {
   IUIServiceLocator::Locators locators;
   const auto third = Register(3), first = Register(1);

@@ -26,25 +26,19 @@ result_t UiSessionsProvider::GetSessions(std::vector<UiSessionInfo>& sessions) {
 }
 
 void UiSessionsProvider::OnGuiReady(std::uint32_t processId) {
-  {
-    std::scoped_lock lock(Lock());
-    m_sessions.push_back(Describe(processId));
-    m_events.Add({&IUiSessionEvents::OnUiSessionStarted, m_sessions.back()});
-  }
-  DeliverEvents();
+  std::scoped_lock lock(Lock());
+  m_sessions.push_back(Describe(processId));
+  Notify(&IUiSessionEvents::OnUiSessionStarted, m_sessions.back());
 }
 
 void UiSessionsProvider::OnGuiDisconnected(std::uint32_t processId) {
-  {
-    std::scoped_lock lock(Lock());
-    const auto ended = std::find_if(m_sessions.begin(), m_sessions.end(), [&](const auto& session) {
-      return session.processId == processId;
-    });
-    if (ended == m_sessions.end()) return;
-    m_events.Add({&IUiSessionEvents::OnUiSessionStopped, std::move(*ended)});
-    m_sessions.erase(ended);
-  }
-  DeliverEvents();
+  std::scoped_lock lock(Lock());
+  const auto ended = std::find_if(m_sessions.begin(), m_sessions.end(), [&](const auto& session) {
+    return session.processId == processId;
+  });
+  if (ended == m_sessions.end()) return;
+  Notify(&IUiSessionEvents::OnUiSessionStopped, *ended);
+  m_sessions.erase(ended);
 }
 
 // A process may be gone already, or refuse to be looked at: it is listed with what is known.
@@ -63,12 +57,9 @@ UiSessionInfo UiSessionsProvider::Describe(std::uint32_t processId) {
   return session;
 }
 
-// In their order: a session that ended at once must not seem to begin after its end.
-void UiSessionsProvider::DeliverEvents() {
-  FireAsync([this] {
-    m_events.DeliverAll(
-        [this](const Event& event) { NotifySinks(event.operation, event.session); });
-  });
+void UiSessionsProvider::Notify(result_t (IUiSessionEvents::*event)(const UiSessionInfo&),
+                                const UiSessionInfo& session) {
+  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, session);
 }
 
 }  // namespace bl

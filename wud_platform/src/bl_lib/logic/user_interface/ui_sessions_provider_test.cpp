@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -19,12 +21,18 @@ std::string Text(const UiSessionInfo& session) {
 
 struct Listener final : qon::Object<IUiSessionEvents> {
   result_t OnUiSessionStarted(const UiSessionInfo& session) override {
-    return log.push_back("started " + Text(session)), qon::sOk;
+    return Note("started " + Text(session));
   }
   result_t OnUiSessionStopped(const UiSessionInfo& session) override {
-    return log.push_back("stopped " + Text(session)), qon::sOk;
+    return Note("stopped " + Text(session));
+  }
+  result_t Note(std::string event) {
+    log.push_back(std::move(event));
+    if (onEvent) onEvent();
+    return qon::sOk;
   }
   std::vector<std::string> log;
+  std::function<void()> onEvent;
 };
 
 class UiSessionsProviderTest : public ::testing::Test {
@@ -88,6 +96,25 @@ TEST_F(UiSessionsProviderThreads, TellsTheEndOfASessionAfterItsBeginning) {
   for (int i = 0; i < 2 * kSessions; ++i) {
     EXPECT_THAT(listener->log[i], ::testing::StartsWith(i % 2 ? "stopped" : "started"));
   }
+}
+
+struct HangingListener final : qon::Object<IUiSessionEvents> {
+  result_t OnUiSessionStarted(const UiSessionInfo&) override { return goOn.wait(), qon::sOk; }
+  std::latch goOn{1};
+};
+
+TEST_F(UiSessionsProviderThreads, TellsTheOthersWhileOneSubscriberHangs) {
+  const auto hanging = qon::MakeObject<HangingListener>();
+  provider->Unsubscribe(listener.Get());
+  provider->Subscribe(hanging.Get());
+  provider->Subscribe(listener.Get());
+  std::latch told{2};
+  listener->onEvent = [&] { told.count_down(); };
+  core.Signals().OnGuiReady(88);
+  core.Signals().OnGuiDisconnected(88);
+  told.wait();
+  hanging->goOn.count_down();
+  core.WaitForTasks();
 }
 
 }  // namespace

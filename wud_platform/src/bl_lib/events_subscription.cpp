@@ -1,0 +1,22 @@
+#include "wud_platform/bl/events_subscription.h"
+
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+SinkHold::SinkHold(qon::IEvents& sink) {
+  if (const auto component = logic_impl::LogicBase::TrackingPtrOf(sink)) {
+    alive = *component;
+    return;
+  }
+  sink.AddRef();
+  object = std::shared_ptr<void>(&sink, [&sink](void*) { sink.Release(); });
+  alive = object;
+}
+
+void ManageSinkException(qon::IEvents& sink) {
+  const auto component = logic_impl::LogicBase::TrackingPtrOf(sink);
+  ManageHandlerException(component.value_or(std::weak_ptr<logic_impl::LogicBase>()));
+}
+
+}  // namespace bl
