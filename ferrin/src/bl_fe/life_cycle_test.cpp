@@ -2,19 +2,24 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+#include <thread>
+
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/qon/service_hooks.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
-#include "platform/qon/service_hooks.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/signal_hub.h"
+#include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/src/bl_lib/exports.h"
 #include "wud_platform/src/bl_lib/plugin_entry.h"
 
@@ -59,6 +64,8 @@ class LifeCycle : public ::testing::Test {
  private:
   qon::objptr_t<IBlService> m_service;
 };
+
+using LifeCycleThreads = LifeCycle;
 
 TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
   const int before = qon::g_objectCount;
@@ -146,6 +153,20 @@ TEST_F(LifeCycle, StartsTheDelayedWorkWhenBothSidesAreReady) {
   }
 }
 
+TEST_F(LifeCycleThreads, StopsWhileATaskAsksForTheDelayedWork) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  const auto service = product.Core().GetStateProvider();
+  std::latch stopping{1};
+  RunAsync(&product.Core(), [&] {
+    stopping.wait();
+    service->OnStartupDelayedEvent();
+  });
+  // The stop waits for the task from here on.
+  Signals().OnStop.Connect([&] { stopping.count_down(); });
+  product.SendPrepareToStop();
+}
+
 TEST_F(LifeCycle, AlwaysCompletesItsStop) {
   ASSERT_EQ(product.Load(), qon::sOk);
   product.SendStartup();
@@ -157,6 +178,34 @@ TEST_F(LifeCycle, AlwaysCompletesItsStop) {
   EXPECT_THAT(product.tracer->Text(), HasSubstr("prepare_to_stop done"));
   product.Unload();
   EXPECT_EQ(qonCanUnloadModule(), 0);
+}
+
+struct ThrowingHost final : qon::Object<qon::IServiceControl, qon::IStopObserver> {
+  qon::result_t OnStopBegins() override { throw std::runtime_error("the host fails"); }
+  qon::result_t OnComponentsReleased() override { throw std::runtime_error("and again"); }
+};
+
+TEST_F(LifeCycle, LeavesNothingBehindWhenTheHostFailsDuringTheStop) {
+  const auto host = qon::MakeObject<ThrowingHost>();
+  product.Register<qon::IServiceControl>(host);
+  product.Register<qon::IStopObserver>(host);
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ListenToSteps();
+  const auto sink =
+      qon::query_interface_cast<qon::IServiceSettingsSink>(product.Core().GetStateProvider());
+  product.SendPrepareToStop();
+  EXPECT_THAT(steps, ElementsAre("announced", "stop"));
+  EXPECT_EQ(product.Get<fake::Settings>().Unregister(sink.Get()),
+            qon::eNotFound);  // it is gone already
+}
+
+TEST_F(LifeCycle, AnswersComponentsThatAskAfterTheEnd) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  SetInitMode(tessel::BL_INITMODE_INIT);
+  const auto service = product.Core().GetStateProvider();
+  EXPECT_TRUE(service->IsInstallMode());
+  product.Unload();
+  EXPECT_FALSE(service->IsInstallMode());
 }
 
 TEST_F(LifeCycle, EndsWhileThreadsStillCall) {
@@ -191,6 +240,7 @@ TEST_F(LifeCycle, EndsWhileThreadsStillCall) {
 TEST_F(LifeCycle, EndsInOrderWhenAComponentCannotBeMade) {
   product.Remove<qon::IThreadPoolFactory>();
   EXPECT_LT(product.Load(), 0);
+  EXPECT_THAT(product.tracer->Text(), HasSubstr("Failed to create logic ThreadPool (clsid "));
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Can't init product logic: "));
   product.Unload();
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Releasing all logics done."));
@@ -223,6 +273,51 @@ TEST_F(LifeCycle, HandsFirstSettingsAndChangesOnApart) {
   tessel::cBLBaseSettings read;
   EXPECT_EQ(Legacy().GetSettings(read), qon::sOk);
   EXPECT_EQ(read.BasesOldDays, 4u);
+}
+
+// Two listeners, the first of which changes the settings while it is told of a change.
+TEST_F(LifeCycle, TellsEverybodyOfSettingsInTheirOrder) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  tessel::cProductSettings settings;
+  Signals().OnSettingsApplied.Connect([&](qon::RecordRef) {
+    settings.BasesOldDays = 4;
+    Legacy().SetSettings(settings);
+  });
+  Signals().OnSettingsApplied.Connect([this](qon::RecordRef) { steps.push_back("first"); });
+  const auto days = [](qon::RecordRef record) {
+    return record.As<tessel::cProductSettings>()->BasesOldDays;
+  };
+  Signals().OnSettingsChanged.Connect([&](qon::RecordRef, qon::RecordRef now) {
+    settings.BasesOldDays = 5;
+    if (days(now) == 4) Legacy().SetSettings(settings);
+  });
+  Signals().OnSettingsChanged.Connect([&](qon::RecordRef old, qon::RecordRef now) {
+    steps.push_back(std::to_string(days(old)) + " -> " + std::to_string(days(now)));
+  });
+  product.SendStartup();
+  EXPECT_THAT(steps, ElementsAre("first", "7 -> 4", "4 -> 5"));
+}
+
+TEST_F(LifeCycleThreads, TellsTheLatestSettingsLast) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  std::atomic<std::uint32_t> told{0};
+  Signals().OnSettingsChanged.Connect([&](qon::RecordRef, qon::RecordRef now) {
+    told = now.As<tessel::cProductSettings>()->BasesOldDays;
+  });
+  const auto change = [this](std::uint32_t first) {
+    tessel::cProductSettings settings;
+    for (std::uint32_t i = 0; i < 200; ++i) {
+      settings.BasesOldDays = first + i;
+      Legacy().SetSettings(settings);
+    }
+  };
+  std::thread other(change, 1000);
+  change(2000);
+  other.join();
+  tessel::cProductSettings stored;
+  Legacy().GetSettings(stored);
+  EXPECT_EQ(told, stored.BasesOldDays);
 }
 
 TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {

@@ -120,6 +120,9 @@ class BlCore : public tessel::Object {
   qon::objptr_t<qon::ISettingsHookRegistrar> m_settingsHookRegistrar;
   std::unique_ptr<TestFacadeLoader> m_testFacade;
   const std::unique_ptr<LegacyServiceEntry> m_legacyService;
+  // Held by the initialisation and by the end: each waits for the other.
+  std::mutex m_lifeCycleLock;
+  std::atomic<bool> m_hasEndBegun{false};
   std::atomic<bool> m_deinitialised{false};
   InFlightGate m_gate;  // messages and calls of the host
 };

@@ -8,6 +8,7 @@
 #include "qon/number_text.h"
 #include "qon/tessel_result.h"
 #include "qon/trace.h"
+#include "stop_watchdog.h"
 #include "test_facade_loader.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/logic_environment.h"
@@ -73,6 +74,7 @@ BlCore::~BlCore() {
 
 // Every failure ends as a code of the older framework, after a trace.
 qon::result_t BlCore::Init() {
+  std::scoped_lock lock(m_lifeCycleLock);
   try {
     qon::Check(m_messageSource && m_taskManager && m_productStatesHost, kSource, 243);
     SetModuleTracer(m_tracer);
@@ -151,6 +153,8 @@ void BlCore::InitSettingsHook() {
 
 qon::result_t BlCore::Close() {
   Deinit();
+  // Another thread may still be at it.
+  std::scoped_lock lock(m_lifeCycleLock);
   if (m_settingsHookRegistrar && m_settingsHook) {
     m_settingsHookRegistrar->Unregister(m_settingsHook.Get());
   }
@@ -162,7 +166,10 @@ qon::result_t BlCore::Close() {
 // Called by the host's message or when the host closes the object, whichever comes first. After an
 // initialisation that failed early, much of this does not exist.
 void BlCore::Deinit() {
-  if (m_deinitialised.exchange(true) || !m_messageSource) return;
+  if (!m_messageSource || m_hasEndBegun.exchange(true)) return;
+  const StopWatchdog watchdog(std::chrono::minutes(5), ts_qon::GetSL());
+  std::scoped_lock lock(m_lifeCycleLock);
+  m_deinitialised = true;
   m_testFacade->Uninitialize();
   QON_TRACE(m_tracer, 600) << "Before DeinitServiceLocator";
   ShutdownServiceLocator();

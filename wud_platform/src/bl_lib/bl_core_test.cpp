@@ -3,7 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+#include <thread>
+
 #include "exports.h"
+#include "platform/qon/service_hooks.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/task_manager.h"
@@ -63,7 +67,10 @@ LogicFactory::Instance MakeCounter(LogicFactory& factory) {
 struct LifeCycle final : qon::Object<IBlImpl>, tessel::ILegacyBlService {
   explicit LifeCycle(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
 
-  qon::result_t ObjectInitDone() override { return Note("init"); }
+  qon::result_t ObjectInitDone() override {
+    if (whileItBegins) whileItBegins();
+    return Note("init");
+  }
   qon::result_t MsgReceive(const tessel::Message&) override { return Note("message"); }
   qon::result_t Deinit() override {
     if (whileItEnds) whileItEnds();
@@ -75,7 +82,7 @@ struct LifeCycle final : qon::Object<IBlImpl>, tessel::ILegacyBlService {
   }
 
   const std::shared_ptr<fake::CallLog> calls;
-  std::function<void()> whileItEnds;
+  std::function<void()> whileItBegins, whileItEnds;
 
  private:
   qon::result_t Note(const char* step) {
@@ -112,6 +119,8 @@ class BlCoreTest : public ::testing::Test {
   qon::result_t factoryResult = 0;
 };
 
+class BlCoreThreads : public BlCoreTest {};
+
 TEST_F(BlCoreTest, NeedsAllObjectsOfTheHost) {
   using Ids = std::initializer_list<tessel::PropertyId>;
   for (const Ids properties : {Ids{BlCore::kTaskManager, BlCore::kProductStates},
@@ -146,6 +155,40 @@ TEST_F(BlCoreTest, EndsOnceAndLetsNothingInMeanwhile) {
   EXPECT_THAT(host.calls->Take(), ElementsAre("UnregisterSettingsHook"));
   core = nullptr;
   EXPECT_EQ(GetTracer(), nullptr);
+}
+
+TEST_F(BlCoreThreads, EndsAfterItsBeginning) {
+  std::thread end;
+  lifeCycle->whileItBegins = [&] {
+    std::latch isAboutToEnd{1};
+    end = std::thread([&] {
+      isAboutToEnd.count_down();
+      tessel.Send(tessel::kLifeCycleClass, tessel::kDeinitialise);
+    });
+    isAboutToEnd.wait();
+    for (int i = 0; i < 1000; ++i) std::this_thread::yield();
+  };
+  EXPECT_EQ(Init(), qon::sOk);
+  end.join();
+  EXPECT_THAT(host.calls->Take(),
+              ElementsAre("RegisterSettingsHook", "init", "deinit", "FreeUnusedServices"));
+}
+
+struct AskedSwitches final : qon::Object<qon::IDiagnosticsSwitches> {
+  explicit AskedSwitches(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  qon::result_t Query(std::uint32_t, std::uint32_t&, bool&) override {
+    return calls->Add("watch"), qon::eNotFound;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
+TEST_F(BlCoreTest, IsWatchedWhileItEnds) {
+  ASSERT_EQ(Init(), qon::sOk);
+  host.calls->Take();
+  host.Register<qon::IDiagnosticsSwitches>(qon::MakeObject<AskedSwitches>(host.calls));
+  core->Close();
+  EXPECT_THAT(host.calls->Take(),
+              ElementsAre("watch", "deinit", "FreeUnusedServices", "UnregisterSettingsHook"));
 }
 
 TEST_F(BlCoreTest, TurnsExceptionsOfItsLegacyServiceIntoResults) {
@@ -242,8 +285,6 @@ TEST_F(BlCoreTest, IsForgottenByItsLocatorWhateverTheHostDoes) {
   EXPECT_THAT(host.tracer->Text(),
               HasSubstr("for iid: 0x00005555, clsid: 0x00000000, err = 0x8000006a"));
 }
-
-class BlCoreThreads : public BlCoreTest {};
 
 TEST_F(BlCoreThreads, MayWorkOnWhileTheCoreEnds) {
   host.tracer->SetLevel(0);

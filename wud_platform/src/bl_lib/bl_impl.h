@@ -5,8 +5,8 @@
 //   Startup          settings, first steps after an installation or upgrade, then OnStartup
 //   PrepareToStop    announces the stop, lets go of all components, stops the thread pool
 //
-// The start-up lock keeps these steps and the start of the delayed work apart. Handlers of their
-// signals must not wait for a thread that needs it.
+// The start-up lock keeps start and stop apart. The stop waits for the thread pool while it holds
+// it, so nothing that components may call takes it.
 #pragma once
 
 #include <atomic>
@@ -21,6 +21,7 @@
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/requests.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/legacy_event_sink.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
@@ -30,6 +31,8 @@
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
+
+class ProductStateData;
 
 class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISettingsEventsSink>,
                      public tessel::ILegacyBlService {
@@ -76,7 +79,10 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
 
  private:
   // The first settings are applied by the start-up itself; components hear of them in another way.
-  enum class SettingsState { kNone, kApplyingFirst, kApplied };
+  struct SettingsChange {
+    bool isFirst;
+    qon::anyptr_t old, now;
+  };
 
   // Start.
   bool UpdateLastStartTime();
@@ -86,12 +92,12 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void CheckRestoreAfterRefresh();
   void SetHostProcessName();
   result_t Startup();
-  void ApplyFirstSettings();
   void AcquireApplicationControl();
   void RunFirstSteps(qon::IMigrationService* migration);
   void UpgradeSettings();
   void RegisterCatalogFiles();
   std::uint32_t GetInitMode();
+  bool ArriveForDelayedStart(bool& thisSide, const bool& otherSide);
   void FireOnStartupDelayed();
   result_t OnStartupFinished();
 
@@ -99,6 +105,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t PrepareToStop();
   void StopProduct();
   void ReleaseComponents();
+  void ReleaseProcessMonitor();
   void ReleaseServiceInterfaces();
   result_t RegisterMessageReceivers(bool on);
 
@@ -107,6 +114,10 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void OnTaskMessage(std::uint32_t messageId, qon::RecordRef task);
   void OnTaskState(qon::RecordRef task);
   result_t AnswerNameRequest(tessel::cNameRequest& request);
+  void ApplyFirstSettings();
+  result_t StoreSettings(ProductStateData& data, qon::RecordRef settings, bool areFirst);
+  void TellSettingsChanges();
+  void TellSettingsChange(const SettingsChange& change);
   void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
 
   // Questions.
@@ -116,7 +127,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t PreprocessTask(Profile profile, std::uint32_t reason, qon::RecordRef argument);
   result_t CheckSleepingMode(qon::RecordRef request);
 
-  BlCore& Core() const { return *Environment().Core(); }
+  // Held for the length of a call, for the core may end meanwhile. Throws once it has.
+  std::shared_ptr<BlCore> Core() const;
 
   const qon::objptr_t<IPersistentValue> m_lastStart;
   const bool m_selfDefenceAvailable;
@@ -127,13 +139,22 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   // Held while the delayed work starts; never with the other.
   std::recursive_mutex m_notificationLock;
   std::atomic<bool> m_startedUp{false};
+  // The delayed work starts when both have come, whichever is the last.
+  std::mutex m_delayedStartLock;
+  bool m_isStartupDone = false;
   bool m_delayedEventReceived = false;
-  std::atomic<SettingsState> m_settingsState{SettingsState::kNone};
   StartKind m_startKind = StartKind::kOrdinary;
   bool m_startAfterReboot = false;
   bool m_restoredAfterRefresh = false;
 
-  std::map<std::u16string, std::uint32_t> m_taskStates;  // by profile, under the shared data's lock
+  // Guarded by the lock of the product's shared data.
+  std::map<std::u16string, std::uint32_t> m_taskStates;  // by profile
+  bool m_areSettingsApplied = false;
+
+  // Filled under the same lock, so that everybody hears of the changes in the order in which they
+  // were made.
+  DeliveryQueue<SettingsChange> m_settingsChanges;
+  std::atomic<bool> m_areFirstSettingsTold{false};
 
   std::mutex m_processMonitorLock;
   qon::objptr_t<product::IApplicationControlAssembler> m_assembler;

@@ -107,7 +107,7 @@ void BlImpl::OnTaskState(qon::RecordRef task) {
   std::uint32_t oldState;
   bool givesWay;
   {
-    ProductSyncDataAccessor data(&Core(), false);
+    ProductSyncDataAccessor data(Core(), false);
     oldState = std::exchange(m_taskStates[profile.name], profile.state);
     givesWay = data.GetData().GetStateData().Settings().GiveWayToPrograms != 0;
   }
@@ -115,7 +115,7 @@ void BlImpl::OnTaskState(qon::RecordRef task) {
                          profile.name != tessel::task_type::kUpdater;
   if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
   if (profile.state == tessel::kTaskStarting && givesWay) {
-    Core().TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
+    Core()->TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
   }
 }
 
@@ -131,40 +131,67 @@ result_t BlImpl::AnswerNameRequest(tessel::cNameRequest& request) {
 
 result_t BlImpl::SetSettings(qon::RecordRef settings) {
   if (!settings.As<tessel::cProductSettings>()) return qon::eInvalidArgument;
-  qon::anyptr_t old;
+  result_t result;
   {
-    ProductSyncDataAccessor data(&Core(), true);
+    ProductSyncDataAccessor data(Core(), true);
+    result = StoreSettings(data.GetData().GetStateData(), settings, false);
+  }
+  TellSettingsChanges();
+  return result;
+}
+
+// Components get the settings that the product has, as if they had just been set.
+void BlImpl::ApplyFirstSettings() {
+  {
+    ProductSyncDataAccessor data(Core(), true);
+    if (std::exchange(m_areSettingsApplied, true)) return;
     ProductStateData& stateData = data.GetData().GetStateData();
-    old = qon::anyptr_t(stateData.Settings());
-    if (!qon::QON_SUCCEEDED(stateData.Assign(settings))) {
-      QON_TRACE(Tracer(), 300) << "SetSettings failed";
-      return qon::eUnexpected;
-    }
+    const qon::anyptr_t settings(stateData.Settings());
+    if (!qon::QON_SUCCEEDED(StoreSettings(stateData, settings, true))) return;
   }
-  const SettingsState state = m_settingsState;
-  if (state == SettingsState::kNone) return qon::sOk;
-  if (state == SettingsState::kApplyingFirst) {
-    Signals().OnSettingsApplied(settings);
-  } else {
-    Signals().OnSettingsChanged(old, settings);
+  TellSettingsChanges();
+  // Another thread may be telling them. The rest of the start builds on them.
+  m_areFirstSettingsTold.wait(false);
+}
+
+// Nobody is told before the start-up has applied the first settings.
+result_t BlImpl::StoreSettings(ProductStateData& data, qon::RecordRef settings, bool areFirst) {
+  qon::anyptr_t old(data.Settings());
+  if (!qon::QON_SUCCEEDED(data.Assign(settings))) {
+    QON_TRACE(Tracer(), 300) << "SetSettings failed";
+    return qon::eUnexpected;
   }
-  const std::uint32_t autostart = settings.As<tessel::cProductSettings>()->value56;
-  if (old.As<tessel::cProductSettings>()->value56 != autostart) {
+  if (m_areSettingsApplied) m_settingsChanges.Add({areFirst, std::move(old), settings.Copy()});
+  return qon::sOk;
+}
+
+void BlImpl::TellSettingsChanges() {
+  m_settingsChanges.DeliverAll(
+      [this](const SettingsChange& change) { TellSettingsChange(change); });
+}
+
+void BlImpl::TellSettingsChange(const SettingsChange& change) {
+  if (change.isFirst) {
+    Signals().OnSettingsApplied(change.now);
+    m_areFirstSettingsTold = true;
+    m_areFirstSettingsTold.notify_all();
+    return;
+  }
+  Signals().OnSettingsChanged(change.old, change.now);
+  const std::uint32_t autostart = change.now.As<tessel::cProductSettings>()->value56;
+  if (change.old.As<tessel::cProductSettings>()->value56 != autostart) {
     if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
       control->SetAutostart(autostart != 0);
     }
   }
-  if (state != SettingsState::kApplyingFirst) {
-    QON_TRACE(Tracer(), 700) << "Settings were set successfully";
-  }
-  return qon::sOk;
+  QON_TRACE(Tracer(), 700) << "Settings were set successfully";
 }
 
 result_t BlImpl::GetSettings(qon::RecordRef settings) {
   result_t result = qon::eInvalidArgument;
   if (auto* target = settings.As<tessel::cBLBaseSettings>()) {
     {
-      ProductSyncDataAccessor data(&Core(), false);
+      ProductSyncDataAccessor data(Core(), false);
       result = tessel::Assign(settings, data.GetData().GetStateData().Settings());
     }
     QON_TRACE(Tracer(), 700) << "GetSettings, init mode: " << qon::Hex(target->InitMode);
@@ -202,7 +229,7 @@ result_t BlImpl::CustomizeSettings(const std::string& profile, qon::RecordRef se
 void BlImpl::CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings) {
   if (!settings.As<tessel::cCfg>()) return;
   tessel::cCfg current;
-  if (qon::QON_SUCCEEDED(Core().TaskManager()->GetProfileInfo(profile, current))) {
+  if (qon::QON_SUCCEEDED(Core()->TaskManager()->GetProfileInfo(profile, current))) {
     Signals().OnProfileSettingsChanging(profile, current, settings);
   }
 }

@@ -48,8 +48,14 @@ BlImpl::BlImpl(LogicEnvironment& environment)
       m_selfDefenceAvailable(bl::IsSelfDefenceAvailable(environment.GetServiceLocator())),
       m_managedSystem(IsManagedSystem()) {}
 
+std::shared_ptr<BlCore> BlImpl::Core() const {
+  auto core = Environment().Core();
+  qon::Check(bool(core), "bl", 1);
+  return core;
+}
+
 result_t BlImpl::ObjectInitDone() {
-  m_rebootCounters = Core().GetService<IRebootCounters>();
+  m_rebootCounters = Core()->GetService<IRebootCounters>();
   if (!m_rebootCounters) return qon::eUnexpected;
   const bool isFirstStart = UpdateLastStartTime();
   if (m_startAfterReboot) {
@@ -115,12 +121,12 @@ bool BlImpl::UpdateLastStartTime() {
 // The components that the life cycle itself calls come first; the others follow by their class ids.
 result_t BlImpl::InitProductLogic() {
   try {
-    const auto osUpgrade = Core().GetService<IOsUpgrade>();
-    m_reportDb = Core().GetService<IReportDb>();
-    m_resourceSaving = Core().GetService<IResourceSavingTaskManager>();
-    m_eventSink = Core().GetService<ILegacyEventSink>();
-    m_eula = Core().GetService<IEula>();
-    if (const auto factory = Core().GetLogicFactory()) factory->CreateStartupLogics();
+    const auto osUpgrade = Core()->GetService<IOsUpgrade>();
+    m_reportDb = Core()->GetService<IReportDb>();
+    m_resourceSaving = Core()->GetService<IResourceSavingTaskManager>();
+    m_eventSink = Core()->GetService<ILegacyEventSink>();
+    m_eula = Core()->GetService<IEula>();
+    if (const auto factory = Core()->GetLogicFactory()) factory->CreateStartupLogics();
     return qon::sOk;
   } catch (...) {
     return qon::ManageException(Tracer(), "Can't init product logic: ");
@@ -130,7 +136,7 @@ result_t BlImpl::InitProductLogic() {
 result_t BlImpl::CreateHostObjects() {
   m_productServices = g_root.load()->CreateObject(kProductServicesClass);
   if (!m_productServices) return qon::Code(0x800000C7);
-  const result_t result = tessel::SetValue(*m_productServices, kCoreOfServices, &Core());
+  const result_t result = tessel::SetValue(*m_productServices, kCoreOfServices, Core().get());
   return qon::QON_SUCCEEDED(result) ? m_productServices->Init() : result;
 }
 
@@ -149,7 +155,7 @@ void BlImpl::ConnectHostServices() {
 
 void BlImpl::CheckRestoreAfterRefresh() {
   if (!m_secureStorage || m_startKind == StartKind::kOrdinary) return;
-  if (const auto restore = Core().GetService<IRestoreAfterWindowsRefresh>()) {
+  if (const auto restore = Core()->GetService<IRestoreAfterWindowsRefresh>()) {
     m_restoredAfterRefresh = restore->Restore() == qon::sOk;
   }
 }
@@ -163,8 +169,11 @@ void BlImpl::SetHostProcessName() {
   api->SetName(49001, 1, -1, nullptr);
 }
 
+// Components may still ask while the core ends.
 std::uint32_t BlImpl::GetInitMode() {
-  ProductSyncDataAccessor data(&Core(), false);
+  const auto core = Environment().Core();
+  if (!core) return 0;
+  ProductSyncDataAccessor data(core, false);
   return data.GetData().GetStateData().Settings().InitMode;
 }
 
@@ -174,10 +183,10 @@ result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
-  if (m_settingsState == SettingsState::kNone) ApplyFirstSettings();
+  ApplyFirstSettings();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
-  const auto migration = Core().QueryService<qon::IMigrationService>();
+  const auto migration = Core()->QueryService<qon::IMigrationService>();
   const bool isMigrated = migration && migration->IsMigrated() == qon::sOk;
   if (IsInstallMode() || isMigrated) RunFirstSteps(isMigrated ? migration.Get() : nullptr);
 
@@ -199,20 +208,8 @@ result_t BlImpl::Startup() {
   m_startedUp = true;
   Signals().OnStartup(m_startKind != StartKind::kOrdinary);
   QON_TRACE(Tracer(), 700) << "startup: done";
-  if (m_delayedEventReceived) FireOnStartupDelayed();
+  if (ArriveForDelayedStart(m_isStartupDone, m_delayedEventReceived)) FireOnStartupDelayed();
   return qon::sOk;
-}
-
-// Components get the settings that the product has, as if they had just been set.
-void BlImpl::ApplyFirstSettings() {
-  tessel::cProductSettings settings;
-  {
-    ProductSyncDataAccessor data(&Core(), false);
-    settings = data.GetData().GetStateData().Settings();
-  }
-  m_settingsState = SettingsState::kApplyingFirst;
-  SetSettings(settings);
-  m_settingsState = SettingsState::kApplied;
 }
 
 void BlImpl::AcquireApplicationControl() {
@@ -248,7 +245,7 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
   const bool isOsUpgrade = mode & tessel::BL_INITMODE_OSUPGRADE;
   const bool isInstallation = !isOsUpgrade && !migration;
 
-  PrepareStartupTaskData(*Core().TaskManager(), Environment());
+  PrepareStartupTaskData(*Core()->TaskManager(), Environment());
   Signals().OnStartupTaskData();
   if (isInstallation) UpgradeSettings();
   FireAsync([this] { RegisterCatalogFiles(); });
@@ -283,7 +280,7 @@ void BlImpl::UpgradeSettings() {
                              << ", error: " << qon::ResultText{exists};
     return;
   }
-  const auto upgrader = upgrade::CreateSettingsUpgrader(Core().TaskManager());
+  const auto upgrader = upgrade::CreateSettingsUpgrader(Core()->TaskManager());
   if (!upgrader) {
     QON_TRACE(Tracer(), 300) << "Failed to create Upgrader component locally";
     return;
@@ -297,7 +294,7 @@ void BlImpl::UpgradeSettings() {
 void BlImpl::RegisterCatalogFiles() {
   try {
     std::u16string location;
-    const auto updater = Core().GetService<IUpdaterFilters>();
+    const auto updater = Core()->GetService<IUpdaterFilters>();
     if (!updater) return;  // the product stops
     qon::CheckResult(updater->GetTaskFilters(0, location), "bl", 407);
     const auto registrar = qon::GetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
@@ -313,12 +310,16 @@ result_t BlImpl::OnStartupFinished() {
   return qon::sOk;
 }
 
-// The delayed work starts when both have come: the end of the start-up and this event.
 result_t BlImpl::OnStartupDelayedEvent() {
-  std::scoped_lock lock(m_startupLock);
-  if (m_startedUp) FireOnStartupDelayed();
-  m_delayedEventReceived = true;
+  if (ArriveForDelayedStart(m_delayedEventReceived, m_isStartupDone)) FireOnStartupDelayed();
   return qon::sOk;
+}
+
+// Whether the other side is there already.
+bool BlImpl::ArriveForDelayedStart(bool& thisSide, const bool& otherSide) {
+  std::scoped_lock lock(m_delayedStartLock);
+  thisSide = true;
+  return otherSide;
 }
 
 void BlImpl::FireOnStartupDelayed() {

@@ -18,73 +18,82 @@ constexpr std::uint32_t kRootClasses[] = {tessel::kSystemTimeClass, tessel::kMac
 
 result_t BlImpl::RegisterMessageReceivers(bool on) {
   tessel::IRoot& root = *g_root;
-  tessel::Object* source = Core().MessageSource();
+  tessel::Object* source = Core()->MessageSource();
   if (!on) {
-    root.UnregisterObject(source, kSourceClasses, &Core());
-    root.UnregisterObject(nullptr, kRootClasses, &Core());
+    root.UnregisterObject(source, kSourceClasses, Core().get());
+    root.UnregisterObject(nullptr, kRootClasses, Core().get());
     return qon::sOk;
   }
-  const result_t result = root.RegisterObject(source, kSourceClasses, &Core());
-  return qon::QON_SUCCEEDED(result) ? root.RegisterObject(nullptr, kRootClasses, &Core()) : result;
+  const result_t result = root.RegisterObject(source, kSourceClasses, Core().get());
+  return qon::QON_SUCCEEDED(result) ? root.RegisterObject(nullptr, kRootClasses, Core().get())
+                                    : result;
 }
 
-// Once, whoever asks first: the host's message or the end of the core. It always completes: what
-// fails on the way is traced.
+// Once, whoever asks first: the host's message or the end of the core.
 result_t BlImpl::PrepareToStop() {
   if (m_stopping.exchange(true)) return 3;
   QON_TRACE(Tracer(), 700) << "prepare_to_stop";
-  try {
-    StopWatchdog watchdog(std::chrono::minutes(5), GetServiceLocator());
+  {
+    const StopWatchdog watchdog(std::chrono::minutes(5), GetServiceLocator());
     StopProduct();
-    QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
-  } catch (...) {
-    qon::ManageException(Tracer(), "");
-    QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
   }
+  QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
   return qon::sOk;
 }
 
+// It always completes: a step that fails is traced, and the next one follows.
 void BlImpl::StopProduct() {
-  if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
-    control->OnStopBegins();
-  }
+  const auto tellHost = [this]<class Service>(result_t (Service::*operation)()) {
+    Guard([&] {
+      const auto service = qon::TryGetInterface<Service>(GetServiceLocator());
+      if (service) (service.Get()->*operation)();
+    });
+  };
+  const auto tell = [this]<class Part>(qon::IObject* object, result_t (Part::*operation)()) {
+    Guard([&] {
+      const auto part = qon::TryQueryInterface<Part>(object);
+      if (part) (part.Get()->*operation)();
+    });
+  };
+
+  tellHost(&qon::IServiceControl::OnStopBegins);
   // Delayed work that is starting gets ready first; none starts after it.
   { std::scoped_lock barrier(m_notificationLock); }
 
   std::scoped_lock lock(m_startupLock);
   QON_TRACE(Tracer(), 700) << "Before sysSendMsg pm_PRODUCT_GOING_TO_STOP";
-  g_root.load()->SendMessage({.messageClass = tessel::kProductClass,
-                              .messageId = tessel::kProductGoingToStop,
-                              .sender = &Core()});
+  Guard([this] {
+    g_root.load()->SendMessage({.messageClass = tessel::kProductClass,
+                                .messageId = tessel::kProductGoingToStop,
+                                .sender = Core().get()});
+  });
   Signals().OnAnnounceStop();
-  if (const auto session =
-          qon::TryQueryInterface<qon::ISecureStorageSession>(m_secureStorage.Get())) {
-    session->OnProductStop();
-  }
+  tell(m_secureStorage.Get(), &qon::ISecureStorageSession::OnProductStop);
   // Taken before the components go, stopped after them: they may still have work under way.
-  const auto threadPool = Core().QueryService<IThreadPool>();
+  qon::objptr_t<IThreadPool> threadPool;
+  Guard([&] { threadPool = Core()->QueryService<IThreadPool>(); });
   Signals().OnStop();
-  ReleaseComponents();
-  if (const auto pool = qon::TryQueryInterface<IStoppable>(threadPool.Get())) pool->Stop();
-  if (const auto storage = qon::TryQueryInterface<IStoppable>(m_secureStorage.Get())) {
-    storage->Stop();
-  }
-  if (const auto observer = qon::TryGetInterface<qon::IStopObserver>(GetServiceLocator())) {
-    observer->OnComponentsReleased();
-  }
-  qon::objptr_t<product::IProcessMonitor> processMonitor;
-  qon::objptr_t<product::IApplicationControlAssembler> assembler;
-  {
-    std::scoped_lock monitorLock(m_processMonitorLock);
-    std::swap(processMonitor, m_processMonitor);
-    std::swap(assembler, m_assembler);
-  }
-  if (m_settingsHook) m_settingsHook->Unregister(this);
+  Guard([this] { ReleaseComponents(); });
+  tell(threadPool.Get(), &IStoppable::Stop);
+  tell(m_secureStorage.Get(), &IStoppable::Stop);
+  tellHost(&qon::IStopObserver::OnComponentsReleased);
+  Guard([this] { ReleaseProcessMonitor(); });
+  Guard([this] {
+    if (m_settingsHook) m_settingsHook->Unregister(this);
+  });
   m_settingsHook = nullptr;
 }
 
+void BlImpl::ReleaseProcessMonitor() {
+  qon::objptr_t<product::IProcessMonitor> processMonitor;
+  qon::objptr_t<product::IApplicationControlAssembler> assembler;
+  std::scoped_lock lock(m_processMonitorLock);
+  std::swap(processMonitor, m_processMonitor);
+  std::swap(assembler, m_assembler);
+}
+
 void BlImpl::ReleaseComponents() {
-  const auto factory = Core().GetLogicFactory();
+  const auto factory = Core()->GetLogicFactory();
   if (!factory) return;
   QON_TRACE(Tracer(), 700) << "Releasing all logics...";
   factory->ReleaseAllLogics();
