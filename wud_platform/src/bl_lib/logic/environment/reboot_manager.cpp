@@ -1,0 +1,247 @@
+#include "reboot_manager.h"
+
+#include "platform/qon/host_control.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/tessel/records/schedule.h"
+#include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint64_t kNoTime = ~std::uint64_t{0};
+constexpr std::uint32_t kServiceRestartSchedule = 0x7E2954AD;
+constexpr std::uint32_t kOsRebootSchedule = 0x67F01BAA;
+
+tessel::cTaskSchedule ScheduleAt(std::uint64_t time, tessel::ScheduleType type) {
+  tessel::cTaskSchedule schedule;
+  schedule.mode = tessel::ScheduleMode::kTimetable;
+  schedule.type = type;
+  schedule.firstRun = qon::FileTimeToUnixSeconds(time);
+  schedule.runMissed = 1;
+  return schedule;
+}
+
+// Whoever answers knows the task by the first of its texts.
+tessel::cServiceRestartQuestion MakeQuestion() {
+  tessel::cServiceRestartQuestion question;
+  question.m_sTaskType = u"Product";
+  return question;
+}
+
+// Two increments at once both count.
+std::uint32_t Increment(const qon::objptr_t<IPersistentValue>& counter) {
+  PersistentLockGuard lock(*counter);
+  const std::uint32_t count = GetPersistentValue<std::uint32_t>(counter) + 1;
+  SetPersistentValue(counter, count);
+  return count;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<RebootManager, IPersistentStorage, IProductStates, product::IUserNotification>(
+        0xA128D98C);
+
+RebootManager::RebootManager(LogicEnvironment& environment,
+                             const qon::objptr_t<IPersistentStorage>& storage,
+                             qon::objptr_t<IProductStates> productStates,
+                             qon::objptr_t<product::IUserNotification> userNotification)
+    : Logic(environment, "RebootManager"),
+      m_rebootRequest(
+          OpenPersistentValue<std::uint64_t>(storage, "", "RebootRequestSchedule", kNoTime)),
+      m_needReboot(OpenPersistentValue<bool>(storage, "", "NeedReboot", false)),
+      m_rebootsSinceInstall(
+          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsSinceInstall", 0)),
+      m_rebootsInUserMode(OpenPersistentValue<std::uint32_t>(storage, "", "RebootsInUserMode", 0)),
+      m_firstStartInUserMode(
+          OpenPersistentValue<std::uint64_t>(storage, "", "FirstStartInUserMode", kNoTime)),
+      m_productStates(std::move(productStates)),
+      m_userNotification(std::move(userNotification)) {
+  Connect(Signals().OnObjectInitDone, &RebootManager::OnObjectInitDone);
+  Connect(Signals().OnScheduledEvent, &RebootManager::OnScheduledEvent);
+  Connect(Signals().CollectStatistics, &RebootManager::OnCollectStatistics);
+  Connect(Signals().OnUpdaterTaskFinished, &RebootManager::OnUpdaterTaskFinished);
+}
+
+// A failure here would end the start of the product, and with it protection: it is only traced.
+result_t RebootManager::OnObjectInitDone() {
+  const StartKind startKind = GetStateProvider()->GetStartKind();
+  Guard([&] { CheckRebootMark(startKind); });
+  Guard([&] { CheckRebootRequest(startKind); });
+  return qon::sOk;
+}
+
+void RebootManager::CheckRebootMark(StartKind startKind) {
+  if (!GetPersistentValue<bool>(m_needReboot)) return;
+  const bool wasRebooted =
+      startKind == StartKind::kAfterReboot ||
+      (startKind == StartKind::kFirstSinceInstall && GetRebootsSinceInstall() != 0);
+  if (wasRebooted) {
+    QON_TRACE(Tracer(), 600) << "Reboot mark is set, resetting reboot mark";
+    SetPersistentValue(m_needReboot, false);
+  } else {
+    QON_TRACE(Tracer(), 600) << "Reboot mark is set, product still needs reboot";
+    SetProductState("UpdateNeedReboot");
+  }
+}
+
+// The schedule goes with the request: it would ask for a reboot that has just happened.
+void RebootManager::CheckRebootRequest(StartKind startKind) {
+  const auto time = GetPersistentValue<std::uint64_t>(m_rebootRequest);
+  if (time == kNoTime) return;
+  if (startKind == StartKind::kOrdinary) {
+    SetOsRebootTime(time);
+  } else {
+    SetPersistentValue(m_rebootRequest, kNoTime);
+    Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
+  }
+}
+
+void RebootManager::OnScheduledEvent(std::uint32_t id) {
+  if (id == kOsRebootSchedule) NeedRebootAfterUpdate();
+  if (id == kServiceRestartSchedule) TryRebootService();
+}
+
+void RebootManager::OnCollectStatistics(qon::RecordRef statistics) {
+  auto* counters = statistics.As<tessel::cBLBaseStatistics>();
+  if (!counters) return;
+  counters->rebootsSinceInstall = GetRebootsSinceInstall();
+  counters->rebootsInUserMode = GetRebootsInUserMode();
+}
+
+void RebootManager::OnUpdaterTaskFinished() {
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_serviceRestartRequested) return;
+  }
+  FireAsync([this] { TryRebootService(); });
+}
+
+// Once the time has come, the scheduler fires every minute until the restart gets through.
+result_t RebootManager::SetServiceRestartTime(std::uint64_t time) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Set service restart time: " << qon::datetime_t{time};
+    {
+      std::scoped_lock lock(Lock());
+      m_serviceRestartRequested = true;
+    }
+    if (IsServiceRestartScheduled()) return;
+    Environment().GetScheduler()->SetSchedule(kServiceRestartSchedule,
+                                              ScheduleAt(time, tessel::ScheduleType::kMinutes),
+                                              "BL service reboot");
+  });
+}
+
+bool RebootManager::IsServiceRestartScheduled() {
+  return qon::QON_SUCCEEDED(
+      Guard([&] { return Environment().GetScheduler()->GetSchedule(kServiceRestartSchedule); }));
+}
+
+// Of several requests the earliest wins.
+result_t RebootManager::SetOsRebootTime(std::uint64_t time) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Set OS reboot time: " << qon::datetime_t{time};
+    if (time <= qon::GetCurrentUtcTime()) {
+      SetPersistentValue(m_rebootRequest, time);
+      NeedRebootAfterUpdate();
+      return;
+    }
+    const auto scheduler = Environment().GetScheduler();
+    const tessel::cTaskSchedule requested = ScheduleAt(time, tessel::ScheduleType::kOnce);
+    tessel::cTaskSchedule present;
+    const bool isScheduled = qon::QON_SUCCEEDED(scheduler->GetSchedule(kOsRebootSchedule, present));
+    if (isScheduled && present.firstRun <= requested.firstRun) return;
+    scheduler->SetSchedule(kOsRebootSchedule, requested, "OS Reboot");
+    SetPersistentValue(m_rebootRequest, time);
+    QON_TRACE(Tracer(), 700) << "Reboot request is scheduled";
+  });
+}
+
+result_t RebootManager::RestartGui() {
+  return Environment().SendMessage(tessel::kGuiProcessClass, tessel::kRestartGui);
+}
+
+bool RebootManager::IsOsRebootRequested() {
+  return GetPersistentValue<std::uint64_t>(m_rebootRequest) != kNoTime;
+}
+
+void RebootManager::NeedRebootAfterUpdate() {
+  QON_TRACE(Tracer(), 700) << "Need reboot after update";
+  Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
+  SetProductState("UpdateNeedReboot");
+}
+
+void RebootManager::TryRebootService() {
+  QON_TRACE(Tracer(), 700) << "TryRebootService";
+  if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
+    QON_TRACE(Tracer(), 700) << "Updater in progress";
+    return;
+  }
+  if (!MayDisturbUser()) {
+    QON_TRACE(Tracer(), 700) << "Skip user notification";
+    return;
+  }
+  Environment().GetScheduler()->DeleteSchedule(kServiceRestartSchedule);
+  if (!TakeServiceRestartRequest()) {
+    QON_TRACE(Tracer(), 700) << "No restart required";
+    return;
+  }
+  if (!RestartService()) SetProductState("ProductNeedRestart");
+}
+
+bool RebootManager::MayDisturbUser() const {
+  if (!m_userNotification) return true;
+  tessel::cServiceRestartQuestion question = MakeQuestion();
+  std::uint32_t answer = 0;
+  m_userNotification->MayDisturb(answer, 0, question);
+  return answer == 1 || answer == 2;
+}
+
+bool RebootManager::TakeServiceRestartRequest() {
+  std::scoped_lock lock(Lock());
+  return std::exchange(m_serviceRestartRequested, false);
+}
+
+// Unless the user is against it.
+bool RebootManager::RestartService() const {
+  tessel::cServiceRestartQuestion question = MakeQuestion();
+  Environment().GetTM()->AskAction(0, tessel::kAskServiceRestart, question);
+  if (question.answer == 0) return false;
+  const auto control = qon::TryGetInterface<qon::IProductRestartControl>(GetServiceLocator());
+  return control && qon::QON_SUCCEEDED(control->RestartProduct());
+}
+
+void RebootManager::SetProductState(const char* item) {
+  ProductStateWriterGuard(m_productStates.Get())->AddItem(item, NotifyIfNew);
+}
+
+std::uint32_t RebootManager::GetRebootsSinceInstall() {
+  return GetPersistentValue<std::uint32_t>(m_rebootsSinceInstall);
+}
+result_t RebootManager::SetRebootsSinceInstall(std::uint32_t count) {
+  return SetPersistentValue(m_rebootsSinceInstall, count);
+}
+std::uint32_t RebootManager::IncrementRebootsSinceInstall() {
+  return Increment(m_rebootsSinceInstall);
+}
+
+std::uint32_t RebootManager::GetRebootsInUserMode() {
+  return GetPersistentValue<std::uint32_t>(m_rebootsInUserMode);
+}
+result_t RebootManager::SetRebootsInUserMode(std::uint32_t count) {
+  return SetPersistentValue(m_rebootsInUserMode, count);
+}
+std::uint32_t RebootManager::IncrementRebootsInUserMode() { return Increment(m_rebootsInUserMode); }
+
+std::uint64_t RebootManager::GetFirstStartInUserMode() {
+  return GetPersistentValue<std::uint64_t>(m_firstStartInUserMode);
+}
+result_t RebootManager::SetFirstStartInUserMode(std::uint64_t time) {
+  return SetPersistentValue(m_firstStartInUserMode, time);
+}
+
+}  // namespace bl

@@ -1,0 +1,68 @@
+// Restarts what an update has changed: the product's service as soon as no update runs and the user
+// may be disturbed; for the operating system it shows the user that a restart is due. Requests
+// outlive the process. It also counts the restarts of the machine since the product came to it.
+#pragma once
+
+#include "platform/product/user_notification.h"
+#include "platform/tessel/records/statistics.h"
+#include "qon/datetime.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/product_states.h"
+#include "wud_platform/bl/interfaces/reboot_counters.h"
+#include "wud_platform/bl/interfaces/reboot_manager.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
+ public:
+  // Without the last one, the user may always be disturbed.
+  RebootManager(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage,
+                qon::objptr_t<IProductStates> productStates,
+                qon::objptr_t<product::IUserNotification> userNotification);
+
+  result_t SetServiceRestartTime(std::uint64_t time) override;
+  bool IsServiceRestartScheduled() override;
+  result_t SetOsRebootTime(std::uint64_t time) override;
+  result_t RestartGui() override;
+  // The value belongs to the installer: a reboot resets only the product's own mark.
+  result_t SetRebootMarkName(const std::string&) override { return qon::sOk; }
+  bool IsOsRebootRequested() override;
+
+  std::uint32_t GetRebootsSinceInstall() override;
+  result_t SetRebootsSinceInstall(std::uint32_t count) override;
+  std::uint32_t IncrementRebootsSinceInstall() override;
+  std::uint32_t GetRebootsInUserMode() override;
+  result_t SetRebootsInUserMode(std::uint32_t count) override;
+  std::uint32_t IncrementRebootsInUserMode() override;
+  std::uint64_t GetFirstStartInUserMode() override;
+  result_t SetFirstStartInUserMode(std::uint64_t time) override;
+
+ private:
+  using Value = qon::objptr_t<IPersistentValue>;
+
+  result_t OnObjectInitDone();
+  void CheckRebootMark(StartKind startKind);
+  void CheckRebootRequest(StartKind startKind);
+  void OnScheduledEvent(std::uint32_t id);
+  void OnCollectStatistics(qon::RecordRef statistics);
+  void OnUpdaterTaskFinished();
+
+  void NeedRebootAfterUpdate();
+  void TryRebootService();
+  bool MayDisturbUser() const;
+  bool TakeServiceRestartRequest();
+  bool RestartService() const;
+  void SetProductState(const char* item);
+
+  const Value m_rebootRequest;  // the time; all bits set while there is none
+  const Value m_needReboot;
+  const Value m_rebootsSinceInstall;
+  const Value m_rebootsInUserMode;
+  const Value m_firstStartInUserMode;
+  const qon::objptr_t<IProductStates> m_productStates;
+  const qon::objptr_t<product::IUserNotification> m_userNotification;
+  bool m_serviceRestartRequested = false;  // guarded by the component's lock
+};
+
+}  // namespace bl
