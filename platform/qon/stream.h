@@ -22,6 +22,8 @@ struct IStream : IObject {
   virtual result_t GetPosition(std::uint64_t* position) { return eNotImplemented; }
   virtual result_t GetSize(std::uint64_t* size) { return eNotImplemented; }
   virtual result_t SetSize(std::uint64_t size) { return eNotImplemented; }
+  // Returns when what was written is safe.
+  virtual result_t Flush() { return eNotImplemented; }
 };
 
 }  // namespace qon
