@@ -1,0 +1,61 @@
+#include "platform/testing/accounts.h"
+
+#include "platform/testing/host_service.h"
+
+namespace fake {
+namespace {
+
+const HostService<UserAccounts, qon::IUserAccountInfo> kAccounts;
+const HostService<SessionEvents, qon::ISessionEventsSource> kSessionEvents;
+
+class PasswordCrypt final : public qon::Object<qon::IPasswordCrypt> {
+ public:
+  qon::result_t Crypt(std::u16string& text, bool decrypt) override {
+    if (decrypt) return DecryptWithContainer(text, {});
+    text = EncryptedPassword(text);
+    return qon::sOk;
+  }
+  qon::result_t DecryptWithContainer(std::u16string& text,
+                                     const std::u16string& container) override {
+    const std::u16string key = EncryptedPassword({}, container);
+    if (!text.starts_with(key)) return qon::eInvalidArgument;
+    text = std::u16string(text.rbegin(), text.rend() - static_cast<std::ptrdiff_t>(key.size()));
+    return qon::sOk;
+  }
+};
+
+const HostService<PasswordCrypt, qon::IPasswordCrypt> kPasswordCrypt;
+
+}  // namespace
+
+// The key's name and the text backwards.
+std::u16string EncryptedPassword(std::u16string_view text, std::u16string_view container) {
+  std::u16string encrypted = u"{" + std::u16string(container) + u"}";
+  return encrypted.append(text.rbegin(), text.rend());
+}
+
+UserAccounts::UserAccounts() = default;
+UserAccounts::~UserAccounts() = default;
+
+void UserAccounts::Add(std::u16string name, std::u16string sid) {
+  std::scoped_lock lock(m_lock);
+  m_sids[std::move(name)] = std::move(sid);
+}
+
+qon::result_t UserAccounts::GetAccountText(const std::u16string& account, std::uint32_t,
+                                           std::u16string& text) {
+  std::scoped_lock lock(m_lock);
+  const auto found = m_sids.find(account);
+  if (found == m_sids.end()) return qon::eNotFound;
+  text = found->second;
+  return qon::sOk;
+}
+
+qon::result_t UserAccounts::GetAccounts(std::vector<std::u16string>& accounts) {
+  std::scoped_lock lock(m_lock);
+  accounts.clear();
+  for (const auto& [name, sid] : m_sids) accounts.push_back(sid);
+  return qon::sOk;
+}
+
+}  // namespace fake
