@@ -18,6 +18,7 @@
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/task_manager.h"
+#include "platform/testing/task_services.h"
 #include "platform/testing/tessel.h"
 #include "platform/windows/path.h"
 
@@ -93,6 +94,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   fake::Host host;
   fake::Tessel tessel(host.Locator());
   fake::TaskManager tasks(tessel, host.calls);
+  fake::ServeTasks(host, tasks);
   if (!isFirstStart && tasks.Load(ReadFile(profiles)) < 0) {
     std::printf("The stored profiles cannot be read; the product starts with its own.\n");
   }

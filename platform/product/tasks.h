@@ -1,5 +1,5 @@
-// The product's protection tasks ("monitoring") behind the newer framework. The same profiles as in
-// the older one's task manager.
+// The product's tasks behind the newer framework: those of protection ("monitoring") and the
+// others. The same profiles as in the older one's task manager.
 #pragma once
 
 #include <cstdint>
@@ -32,6 +32,20 @@ struct IMonitoringTaskManager : qon::IObject {
     return qon::eNotImplemented;
   }
   virtual result_t GetTaskNames(std::vector<std::u16string>& names) { return qon::eNotImplemented; }
+};
+
+struct IOnDemandTaskManager : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x6E3B94EB;
+  virtual result_t Reserved3() { return qon::eNotImplemented; }
+  virtual result_t Reserved4() { return qon::eNotImplemented; }
+  virtual result_t Reserved5() { return qon::eNotImplemented; }
+  virtual result_t Reserved6() { return qon::eNotImplemented; }
+  virtual result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetTaskConfig(const std::u16string& name, qon::anyptr_t& config) {
+    return qon::eNotImplemented;
+  }
 };
 
 }  // namespace product

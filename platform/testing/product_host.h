@@ -9,6 +9,7 @@
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/task_manager.h"
+#include "platform/testing/task_services.h"
 #include "platform/testing/tessel.h"
 
 namespace fake {
@@ -18,7 +19,10 @@ void InstallProduct(DriveRoot& drives);
 
 class ProductHost : public Host {
  public:
-  ProductHost() { InstallProduct(drives); }
+  ProductHost() {
+    InstallProduct(drives);
+    ServeTasks(*this, tasks);
+  }
 
   Machine machine;
   DriveRoot drives;

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
+#include "platform/testing/task_services.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/host/thread_pool_logic.h"
@@ -32,6 +33,7 @@ void RegisterThreadPool(LogicFactory& factory) {
 
 TestCore::TestCore(ToyCore::RegisterLogicsFunction registerLogics)
     : m_core(std::make_unique<ToyCore>(std::move(registerLogics), lifeCycle)) {
+  fake::ServeTasks(*this, tasks);
   static tessel::Object messageSource;
   tessel::SetValue(*m_core, BlCore::kMessageSource, &messageSource);
   tessel::SetValue(*m_core, BlCore::kTaskManager, static_cast<tessel::ITaskManager*>(&tasks));

@@ -1,0 +1,92 @@
+#include "platform/testing/task_services.h"
+
+#include "platform/product/tasks.h"
+
+namespace fake {
+namespace {
+
+using qon::result_t;
+using tessel::ITaskManager;
+using tessel::TaskRequest;
+
+class MonitoringTask final : public qon::Object<product::IMonitoringTask> {
+ public:
+  MonitoringTask(ITaskManager& tasks, std::u16string name)
+      : m_tasks(tasks), m_name(std::move(name)) {}
+
+  result_t AllowStart() override { return m_tasks.EnableProfile(m_name, true, true); }
+  result_t DenyStart() override { return m_tasks.EnableProfile(m_name, false, true); }
+  result_t IsStartAllowed(bool& allowed) override {
+    std::uint32_t enabled = 0;
+    const result_t result = m_tasks.IsProfileEnabled(m_name, enabled);
+    allowed = enabled != 0;
+    return result;
+  }
+  result_t Start(std::uint32_t) override {
+    return m_tasks.SetProfileState(m_name, TaskRequest::kStart);
+  }
+  result_t Stop(std::uint32_t) override {
+    return m_tasks.SetProfileState(m_name, TaskRequest::kStop);
+  }
+
+  result_t GetSettings(qon::anyptr_t& settings) override {
+    tessel::cProfileBase profile;
+    const result_t result = m_tasks.GetProfileInfo(m_name, profile);
+    settings = profile.m_cfg.m_settings;
+    return result;
+  }
+  result_t SetSettings(const qon::anyptr_t& settings, std::int32_t) override {
+    return m_tasks.SetProfileInfo(m_name, settings);
+  }
+  result_t GetDefaultSettings(qon::anyptr_t& settings) override {
+    tessel::cCfg configuration;
+    const result_t result =
+        m_tasks.GetSettingsByLevel(m_name, tessel::kSettingsRecommended, false, configuration);
+    settings = configuration.m_settings;
+    return result;
+  }
+
+ private:
+  ITaskManager& m_tasks;
+  const std::u16string m_name;
+};
+
+class TaskServices final
+    : public qon::Object<product::IMonitoringTaskManager, product::IOnDemandTaskManager> {
+ public:
+  explicit TaskServices(ITaskManager& tasks) : m_tasks(tasks) {}
+
+  result_t GetTask(const std::u16string& name, product::IMonitoringTask** task) override {
+    std::uint32_t enabled = 0;
+    const result_t result = m_tasks.IsProfileEnabled(name, enabled);
+    if (result >= 0) *task = qon::MakeObject<MonitoringTask>(m_tasks, name).Detach();
+    return result;
+  }
+  result_t GetTaskNames(std::vector<std::u16string>& names) override {
+    tessel::cProfileTree protection;
+    const result_t result = m_tasks.GetProfileInfo(tessel::profile::kProtection, protection,
+                                                   ITaskManager::kWithoutSettings);
+    names.clear();
+    for (const auto& task : protection.children) names.push_back(task.name);
+    return result;
+  }
+  result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) override {
+    return MonitoringTask(m_tasks, name).SetSettings(config, -1);
+  }
+  result_t GetTaskConfig(const std::u16string& name, qon::anyptr_t& config) override {
+    return MonitoringTask(m_tasks, name).GetSettings(config);
+  }
+
+ private:
+  ITaskManager& m_tasks;
+};
+
+}  // namespace
+
+void ServeTasks(Host& host, tessel::ITaskManager& tasks) {
+  const auto services = qon::MakeObject<TaskServices>(tasks);
+  host.Register<product::IMonitoringTaskManager>(services);
+  host.Register<product::IOnDemandTaskManager>(services);
+}
+
+}  // namespace fake
