@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/qon/service_locator.h"
+#include "platform/testing/threat_context.h"
 #include "qon/record.h"
-#include "wud_platform/bl/interfaces/property_bag.h"
 
 namespace bl {
 namespace {
@@ -19,17 +19,14 @@ TEST(ThreatInfo, KnowsWhatTheRecordsKnow) {
   EXPECT_EQ(ToRecordObjectType(0x3001), 0u);
 }
 
-struct Bag : qon::Object<IPropertyBag> {
-  qon::result_t Get(std::uint32_t id, qon::variant_t& value) override {
-    value = id;
-    return qon::sOk;
-  }
-};
-
 TEST(ThreatInfo, AsksTheSourceForItsProperties) {
+  const auto context = qon::MakeObject<fake::ThreatContext>();
+  context->properties->Put(product::threat_property_id::kSourceKind, product::kTaskSource);
+  qon::objptr_t<qon::IObject> source;
+  context->GetThreatSource(source.Ref());
   qon::variant_t value;
-  EXPECT_EQ(GetThreatProperty(*qon::MakeObject<Bag>(), 16, value), qon::sOk);
-  EXPECT_EQ(value, qon::variant_t(16u));
+  EXPECT_EQ(GetThreatProperty(*source, product::threat_property_id::kSourceKind, value), qon::sOk);
+  EXPECT_EQ(value, qon::variant_t(product::kTaskSource));
   EXPECT_EQ(GetThreatProperty(*qon::MakeObject<qon::Object<qon::IServiceLocator>>(), 16, value),
             qon::eNoInterface);
 }

@@ -1,6 +1,7 @@
 // The databases of the anti-malware engine ("bases").
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "qon/object.h"
@@ -28,6 +29,18 @@ struct IBasesInfoProvider : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x4CD2341F;
   virtual result_t GetBasesInfo(BasesInfo& info) { return qon::eNotImplemented; }
   virtual result_t GetBasesType(BasesType& type) { return qon::eNotImplemented; }
+};
+
+// The same for those who want to know only how old the databases are.
+struct DatabasesInfo {
+  std::array<std::uint32_t, 3> values1{};
+  std::uint64_t releaseTime = 0;
+  std::uint64_t time2 = 0;
+  std::array<std::uint32_t, 3> values2{};
+};
+struct IDatabasesInfo : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x867F9489;
+  virtual result_t GetInfo(DatabasesInfo& info) { return qon::eNotImplemented; }
 };
 
 struct IBasesLoadEvents : qon::IEvents {

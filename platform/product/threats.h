@@ -91,6 +91,67 @@ struct IThreatsInfoProvider : qon::IObject {
   }
 };
 
+// How the scanner was set when it found a threat, by places in the 32-bit layout.
+struct ThreatScanOptions {
+  bool flag0 = false;
+  bool flag1 = false;
+  std::uint32_t value4 = 10;
+  std::uint32_t value8 = 0;
+  std::uint32_t value12 = 10;
+  bool flag16 = false;
+  std::uint32_t value20 = 255;
+  bool flag24 = false;
+  std::uint32_t value28 = 0;
+  std::uint32_t value32 = 255;
+  std::uint32_t value36 = 15;
+  std::uint32_t value40 = 65535;
+  std::uint32_t value44 = 11;
+  bool flag48 = true;
+  std::uint32_t value52 = 0;
+  std::uint32_t value56 = 0;
+  std::uint32_t value60 = 0;
+  bool flag64 = false;
+  std::uint8_t value68 = 0;
+  bool flag72 = false;
+  bool flag76 = false;
+};
+
+// All that is known of a threat. Times are file times; numbers in comments are the fields' places
+// in the 32-bit layout.
+struct ThreatDescription {
+  std::uint32_t kind = 0;    // 0
+  std::uint32_t taskId = 0;  // 8
+  std::uint64_t value16 = 0;
+  std::uint64_t value24 = 0;
+  std::uint64_t threatId = 0;        // 32
+  std::uint32_t dangerLevel = 0;     // 44
+  std::uint32_t detectStatus = 0;    // 48
+  std::uint32_t detectType = 0;      // 52; MalwareTypeEnum of the reports
+  std::uint32_t verdictCode1 = 0;    // 56
+  std::string detectName;            // 60; UTF-8
+  std::uint32_t notCuredReason = 0;  // 92
+  std::uint32_t objectType = 0;      // 96
+  std::vector<std::uint8_t> data;    // 100
+  std::uint64_t objectSize = 0;      // 120
+  std::u16string text128;
+  std::u16string objectName;  // 160
+  std::u16string text192;
+  std::uint64_t time224 = 0;
+  std::uint64_t detectTime = 0;   // 232
+  std::int32_t processId = -1;    // 248
+  ThreatScanOptions scanOptions;  // 256
+};
+
+struct IThreatsManager : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xF1BFAFEE;
+  virtual result_t Reserved3() { return qon::eNotImplemented; }
+  virtual result_t Reserved4() { return qon::eNotImplemented; }
+  virtual result_t Reserved5() { return qon::eNotImplemented; }
+  virtual result_t GetThreatDescription(std::uint64_t id, ThreatDescription& description) {
+    return qon::eNotImplemented;
+  }
+};
+
 // What is not to be reported as a threat any more. An empty mask matches everything.
 struct ExclusionRule {
   std::u16string objectMask;

@@ -1,0 +1,11 @@
+#include "platform/testing/disinfection_events.h"
+
+#include "platform/testing/host_service.h"
+
+namespace fake {
+namespace {
+const HostService<DisinfectionEvents, product::IDisinfectionEventsSource> kDisinfection;
+const HostService<ObjectProcessingEvents, product::IObjectProcessingEventsSource> kObjects;
+const HostService<RollbackEvents, product::IRollbackEventsSource> kRollback;
+}  // namespace
+}  // namespace fake
