@@ -73,7 +73,7 @@ struct IUiHostSessionManager : qon::IObject {
     return qon::eNotImplemented;
   }
 };
-struct IUiHostEvents : qon::IObject {
+struct IUiHostEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0xC1B63F2F;
   virtual result_t OnUiHostStarted(std::uint32_t processId) { return qon::eNotImplemented; }
 };

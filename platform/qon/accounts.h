@@ -30,7 +30,7 @@ enum class SessionChange : std::uint8_t {
   kLock = 7,
   kUnlock = 8,
 };
-struct ISessionEvents : IObject {
+struct ISessionEvents : IEvents {
   static constexpr InterfaceId iid = 0xC03C267A;
   virtual result_t OnSessionChange(SessionChange change) { return eNotImplemented; }
 };
