@@ -83,8 +83,9 @@ std::string CreateTableBuilder::Text() const {
 std::string InsertText(std::string_view table, std::size_t values, InsertConflict conflict) {
   static constexpr const char* kConflicts[] = {
       "", " or rollback", " or abort", " or replace", " or fail", " or ignore"};
+  const auto index = static_cast<std::size_t>(conflict);
   std::string text = "insert";
-  text += kConflicts[static_cast<std::size_t>(conflict)];
+  if (index < std::size(kConflicts)) text += kConflicts[index];
   text += " into ";
   text += QuoteIdentifier(table);
   text += " values (";

@@ -169,6 +169,15 @@ TEST_F(TableSchemaTest, FindsReplacesAndDeletesByKey) {
   EXPECT_EQ(schema.CountRows(db), 1u);
 }
 
+TEST(InsertText, HasNoClauseForAnUnknownConflict) {
+  const char* clauses[] = {"",         " or rollback", " or abort", " or replace",
+                           " or fail", " or ignore",   "",          ""};
+  for (std::uint32_t conflict = 0; conflict < std::size(clauses); ++conflict) {
+    EXPECT_EQ(InsertText("Data", 2, static_cast<InsertConflict>(conflict)),
+              std::string("insert") + clauses[conflict] + " into \"Data\" values (?,?);");
+  }
+}
+
 TEST_F(TableSchemaTest, ConditionsOfAnUnknownTypeAreRefused) {
   Insert(1, 10);
   const auto count = [this](ConditionType type) {
