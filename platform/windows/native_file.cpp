@@ -31,7 +31,7 @@ Replacement::~Replacement() {
 
 bool Replacement::Open() {
   for (;;) {
-    m_descriptor = OpenNative(m_path, O_WRONLY | O_CREAT | O_NOFOLLOW);
+    m_descriptor = OpenNative(m_path, O_WRONLY | O_CREAT | O_NOFOLLOW, m_mode);
     if (m_descriptor < 0) return FailOn(m_path);
     while (flock(m_descriptor, LOCK_EX) != 0 && errno == EINTR) {
     }

@@ -28,8 +28,8 @@ void StampWrite(int descriptor);
 // wait for each other. What a crash leaves is overwritten by the next writer.
 class Replacement {
  public:
-  explicit Replacement(std::string target)
-      : m_target(std::move(target)), m_path(m_target + ".new") {}
+  explicit Replacement(std::string target, mode_t mode = 0666)
+      : m_target(std::move(target)), m_path(m_target + ".new"), m_mode(mode) {}
   ~Replacement();
   Replacement(const Replacement&) = delete;
 
@@ -41,6 +41,7 @@ class Replacement {
  private:
   std::string m_target;
   std::string m_path;
+  mode_t m_mode;
   int m_descriptor = -1;
   bool m_committed = false;
 };

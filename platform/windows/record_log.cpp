@@ -16,8 +16,12 @@
 namespace windows {
 namespace {
 
-constexpr std::string_view kMark = "\xA5log";
+// No record holds a mark, a zero parts what would be one: whatever somebody stored, no damage makes
+// records of it.
+constexpr std::string_view kMark = "\xA5log", kNearlyMark = "\xA5lo";
+constexpr std::string_view kParted("\xA5lo\0", 4);
 constexpr std::uint64_t kLongestLog = 1 << 30;
+constexpr mode_t kMode = 0600;
 
 struct Head {
   char mark[4];
@@ -29,10 +33,22 @@ std::uint32_t Checksum(std::string_view record) {
   return crc32_z(0, reinterpret_cast<const Bytef*>(record.data()), record.size());
 }
 
+std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
+  std::string result;
+  for (;;) {
+    const std::size_t found = text.find(from);
+    result += text.substr(0, found);
+    if (found == text.npos) return result;
+    result += to;
+    text.remove_prefix(found + from.size());
+  }
+}
+
 std::string Encode(std::string_view record) {
-  Head head{{}, static_cast<std::uint32_t>(record.size()), Checksum(record)};
+  const std::string content = ReplaceAll(record, kNearlyMark, kParted);
+  Head head{{}, static_cast<std::uint32_t>(content.size()), Checksum(content)};
   kMark.copy(head.mark, sizeof(head.mark));
-  return std::string(reinterpret_cast<const char*>(&head), sizeof(head)).append(record);
+  return std::string(reinterpret_cast<const char*>(&head), sizeof(head)).append(content);
 }
 
 // Less only when the file has become shorter.
@@ -49,13 +65,14 @@ bool ReadAt(int descriptor, std::uint64_t offset, std::string& data) {
   return true;
 }
 
-// The record at the start of `data`, if there is a whole one.
-bool Decode(std::string_view data, std::string_view& record) {
+// The encoded record at the start of `data`, if there is a whole one.
+bool Decode(std::string_view data, std::string_view& content) {
   if (data.size() < sizeof(Head) || !data.starts_with(kMark)) return false;
   Head head;
   std::memcpy(&head, data.data(), sizeof(head));
-  record = data.substr(sizeof(head), head.length);
-  return record.size() == head.length && Checksum(record) == head.checksum;
+  content = data.substr(sizeof(head), head.length);
+  return content.size() == head.length && content.find(kMark) == content.npos &&
+         Checksum(content) == head.checksum;
 }
 
 // Gives the end of the last whole record.
@@ -63,10 +80,10 @@ std::size_t ForEachRecord(std::string_view data,
                           const std::function<void(std::string_view)>& visit) {
   std::size_t end = 0;
   for (std::size_t at = 0; at < data.size();) {
-    std::string_view record;
-    if (Decode(data.substr(at), record)) {
-      visit(record);
-      end = at += sizeof(Head) + record.size();
+    std::string_view content;
+    if (Decode(data.substr(at), content)) {
+      visit(ReplaceAll(content, kParted, kNearlyMark));
+      end = at += sizeof(Head) + content.size();
     } else {
       at = data.find(kMark, at + 1);
     }
@@ -186,7 +203,7 @@ bool RecordLog::Rewrite(const std::function<std::vector<std::string>()>& make) {
     m_read = 0;
     return true;
   }
-  Replacement file(m_path);
+  Replacement file(m_path, kMode);
   return file.Open() && file.Write(content) && file.Commit();
 }
 
@@ -218,7 +235,7 @@ bool RecordLog::IsLatest() const {
 bool RecordLog::OpenLatest(bool create) {
   if (IsLatest()) return true;
   Close();
-  m_descriptor = OpenNative(m_path, O_RDWR | O_APPEND | (create ? O_CREAT : 0), 0600);
+  m_descriptor = OpenNative(m_path, O_RDWR | O_APPEND | (create ? O_CREAT : 0), kMode);
   m_opener = getpid();
   return m_descriptor >= 0 || FailOn(m_path);
 }

@@ -114,16 +114,16 @@ class Store {
     const std::u16string path = reader.Text();
     std::vector<std::u16string_view> names = NamesOf(path);
     if (reader.Failed() || names.empty() || !IsValidPath(names)) return;
-    if (change == Change::kCreateKey) {
-      Key* key = &m_root;
-      for (const std::u16string_view name : names) key = &key->keys[std::u16string(name)];
-    } else if (change == Change::kDeleteTree) {
+    if (change == Change::kDeleteTree) {
       const std::u16string name(names.back());
       names.pop_back();
       if (Key* parent = Find(m_root, names)) parent->keys.erase(name);
-    } else if (Key* key = Find(m_root, names)) {
-      Apply(change, reader, *key);
+      return;
     }
+    // The record that made the key may be damaged; what was stored in it still counts.
+    Key* key = &m_root;
+    for (const std::u16string_view name : names) key = &key->keys[std::u16string(name)];
+    if (change != Change::kCreateKey) Apply(change, reader, *key);
   }
 
   static void Apply(Change change, RecordReader& reader, Key& key) {
@@ -348,7 +348,7 @@ std::uint32_t RegistryKey::GetValueNames(std::vector<std::u16string>& names) con
 }
 
 std::uint32_t RegistryKey::GetAccessList(AccessList& list) const {
-  return UseKey(m_path, m_access, ~0u, [&](const Key& key) {
+  return UseKey(m_path, m_access, READ_CONTROL, [&](const Key& key) {
     list = key.access;
     return ERROR_SUCCESS;
   });
@@ -356,7 +356,8 @@ std::uint32_t RegistryKey::GetAccessList(AccessList& list) const {
 
 std::uint32_t RegistryKey::SetAccessList(const AccessList& list) {
   RecordCall("RegSetAccessList", m_path);
-  return ChangeKey(m_path, m_access, ~0u, [&](const Key&) { return AccessChange(m_path, list); });
+  return ChangeKey(m_path, m_access, WRITE_DAC,
+                   [&](const Key&) { return AccessChange(m_path, list); });
 }
 
 }  // namespace windows

@@ -50,6 +50,7 @@ TEST(Registry, KeepsValuesUnderNamesThatIgnoreCase) {
   EXPECT_EQ(Read(same, u"ИМЯ"), text);
   EXPECT_EQ(Read(same, u""), binary);
   EXPECT_EQ(same.SetValue(u"a", text), ERROR_ACCESS_DENIED);
+  EXPECT_EQ(same.SetAccessList({}), ERROR_ACCESS_DENIED);
 
   std::vector<std::u16string> names;
   EXPECT_EQ(key.GetValueNames(names), ERROR_SUCCESS);
@@ -155,10 +156,11 @@ TEST(Registry, LosesNothingThatSeveralProcessesStore) {
 TEST(Registry, TellsWhatItCannotReadFromWhatIsNotThere) {
   fake::DriveRoot drives;
   RegistryKey key = MakeKey();
+  const std::string file = drives.Native() + "/registry";
   const RegistryValue stored = RegistryValue::Dword(1);
   ASSERT_EQ(key.SetValue(u"a", stored), ERROR_SUCCESS);
   // Another file stands there now, as after a change by another process.
-  std::filesystem::rename(CopyOfRegistry(drives), drives.Native() + "/registry");
+  std::filesystem::rename(CopyOfRegistry(drives), file);
   {
     fake::NoFreeHandle noFreeHandle;
     RegistryKey opened;
@@ -170,6 +172,12 @@ TEST(Registry, TellsWhatItCannotReadFromWhatIsNotThere) {
     EXPECT_EQ(key.GetValueNames(names), ERROR_TOO_MANY_OPEN_FILES);
     EXPECT_EQ(key.SetValue(u"a", {}), ERROR_TOO_MANY_OPEN_FILES);
   }
+  EXPECT_EQ(Read(key, u"a"), stored);
+  // More than there is memory for.
+  const std::uint64_t size = std::filesystem::file_size(file);
+  std::filesystem::resize_file(file, 1ull << 40);
+  EXPECT_EQ(key.SetValue(u"a", {}), ERROR_NOT_ENOUGH_MEMORY);
+  std::filesystem::resize_file(file, size);
   EXPECT_EQ(Read(key, u"a"), stored);
 }
 
@@ -238,6 +246,9 @@ TEST(Registry, PassesOverWhatIsDamaged) {
               stream.seekp(ends[1] - 3).put('x');
             }),
             (Names{u"a", u"c", u"d", u"e"}));
+  // The record that made their key.
+  EXPECT_EQ(namesAfter([&](const std::string& copy) { std::fstream(copy).seekp(20).put('x'); }),
+            (Names{u"a", u"c", u"d", u"e"}));
   EXPECT_EQ(namesAfter([&](const std::string& copy) { truncate(copy.c_str(), ends[4] - 5); }),
             (Names{u"a", u"c", u"d"}));
   // What is written after the cut counts, now and later.
@@ -249,6 +260,39 @@ TEST(Registry, PassesOverWhatIsDamaged) {
   EXPECT_EQ(names, Names{u"a"});
   EXPECT_EQ(namesAfter([](const std::string& copy) { std::ofstream(copy) << "no registry"; }),
             Names{});
+}
+
+// Somebody keeps a copy of the whole registry in it, and a crash leaves most of that.
+TEST(Registry, TakesNoChangesFromWithinAValue) {
+  fake::DriveRoot drives;
+  const std::string file = drives.Native() + "/registry";
+  RegistryKey key = MakeKey();
+  ASSERT_EQ(key.SetValue(u"a", RegistryValue::Dword(1)), ERROR_SUCCESS);
+  std::ifstream stream(file);
+  std::vector<std::uint8_t> content(std::istreambuf_iterator<char>(stream), {});
+  content.push_back(0);
+  ASSERT_EQ(key.SetValue(u"a", RegistryValue::Dword(2)), ERROR_SUCCESS);
+  ASSERT_EQ(key.SetValue(u"copy", {REG_BINARY, content}), ERROR_SUCCESS);
+  EXPECT_EQ(Read(key, u"copy"), (RegistryValue{REG_BINARY, content}));
+
+  const std::string copy = CopyOfRegistry(drives);
+  truncate(copy.c_str(), std::filesystem::file_size(copy) - 1);
+  std::filesystem::rename(copy, file);
+  EXPECT_EQ(Read(key, u"copy"), std::nullopt);
+  EXPECT_EQ(Read(key, u"a"), RegistryValue::Dword(2));
+}
+
+TEST(Registry, StaysPrivateWhenItIsRewritten) {
+  fake::DriveRoot drives;
+  const std::string file = drives.Native() + "/registry";
+  RegistryKey key = MakeKey();
+  struct stat before, after;
+  ASSERT_EQ(stat(file.c_str(), &before), 0);
+  const RegistryValue value{REG_BINARY, std::vector<std::uint8_t>(1000)};
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(key.SetValue(u"a", value), ERROR_SUCCESS);
+  ASSERT_EQ(stat(file.c_str(), &after), 0);
+  EXPECT_NE(after.st_ino, before.st_ino);
+  EXPECT_EQ(after.st_mode & 0777, 0600u);
 }
 
 TEST(Security, ReadsAndWritesSecurityIdentifiers) {
