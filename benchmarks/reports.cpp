@@ -2,6 +2,8 @@
 // committed, beside the same rows written with bare calls; how long publishers are held up (the
 // worst of each thousand calls), without a limit and while a limit of 10 MB removes old reports;
 // and the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys.
+// "writer ms" is the processor time of the thread that writes: other work on the machine changes it
+// less than the time that passes.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -26,6 +28,12 @@ constexpr int kThreads = 4;
 constexpr const char16_t* kPath =
     u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db";
 
+double ThreadMilliseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time.tv_sec * 1e3 + time.tv_nsec / 1e6;
+}
+
 double SecondsSince(Clock::time_point begin) {
   return std::chrono::duration<double>(Clock::now() - begin).count();
 }
@@ -35,9 +43,11 @@ class Watcher final : public qon::Object<IReportsWriterEventsSink> {
  public:
   result_t OnReportsChanged() override {
     if (!m_db) m_db = std::make_unique<SqliteDb>(kPath, nullptr);
+    writerMilliseconds = ThreadMilliseconds();
     last = m_db->Prepare("select max(id) from TaskEvent").Step().GetInt64(0);
     return qon::sOk;
   }
+  double writerMilliseconds = 0;
   std::atomic<std::int64_t> last{0};
 
  private:
@@ -87,7 +97,7 @@ std::vector<double> PublishAll(ReportsWriter& writer) {
 }
 
 void Publish(benchmark::State& state) {
-  double slowest = 0;
+  double slowest = 0, writer = 0;
   for (auto _ : state) {
     Product product(static_cast<std::uint32_t>(state.range(0)));
     const auto begin = Clock::now();
@@ -97,23 +107,30 @@ void Publish(benchmark::State& state) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     state.SetIterationTime(SecondsSince(begin));
+    writer += product.watcher->writerMilliseconds;
     const auto rank = times.begin() + kEvents / 1000 * 999;
     std::nth_element(times.begin(), rank, times.end());
     slowest += *rank * 1e6;
   }
   state.SetItemsProcessed(state.iterations() * kEvents);
-  state.counters["99.9% us"] = slowest / static_cast<double>(state.iterations());
+  using benchmark::Counter;
+  state.counters["99.9% us"] = Counter(slowest, Counter::kAvgIterations);
+  state.counters["writer ms"] = Counter(writer, Counter::kAvgIterations);
 }
 
 void WriteBare(benchmark::State& state) {
+  double used = 0;
   for (auto _ : state) {
     Product product(0);
     BareWriter writer(kPath);
     const auto begin = Clock::now();
+    const double usedBefore = ThreadMilliseconds();
     for (int i = 0; i < kEvents; i += 1000) writer.WriteBatch(1000);
     state.SetIterationTime(SecondsSince(begin));
+    used += ThreadMilliseconds() - usedBefore;
   }
   state.SetItemsProcessed(state.iterations() * kEvents);
+  state.counters["writer ms"] = benchmark::Counter(used, benchmark::Counter::kAvgIterations);
 }
 
 template <class Remove>

@@ -1,11 +1,13 @@
 // Rows of the reports database as the model makes and writes them, beside the same rows written
 // with bare calls and prepared statements: mixed events in batches of 1,000. Making a row happens
-// in the threads that publish, so it is measured for itself.
+// in the threads that publish, so it is measured for itself. And a batch that counts visits to 20
+// sites, for a user with 100,000 older rows.
 #include <benchmark/benchmark.h>
 
 #include "benchmarks/reports_rows.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "reporting/model/records/parental_control.h"
 #include "reporting/model/reports_db_model.h"
 
 namespace {
@@ -64,7 +66,25 @@ void WriteRowsBare(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kBatch);
 }
 
+void CountVisits(benchmark::State& state) {
+  Database database;
+  database.db.Exec(
+      "with recursive n(i) as (select 1 union all select i+1 from n where i<100000) "
+      "insert into ParentalControlWebSiteStatistics select 'Ann','site'||i,0,1,0,i from n");
+  ParentalControlWebSiteEvent visit;
+  visit.userName = u"Ann";
+  for (auto _ : state) {
+    for (char16_t site = u'a'; site < u'a' + 20; ++site) {
+      visit.domain = site;
+      database.model.AccumulateStatistics(kTask, visit);
+    }
+    database.model.WriteStatistics(database.db);
+    database.model.ForgetWrittenStatistics();
+  }
+}
+
 BENCHMARK(MakeRows);
+BENCHMARK(CountVisits)->Iterations(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(WriteRowsBare)->Iterations(300);
 BENCHMARK(WriteRows)->Iterations(300);
 

@@ -564,6 +564,26 @@ TEST_F(ReportsDbModelTest, VisitsAreCountedByQuarterOfAnHour) {
   EXPECT_EQ(Query("select count(*) from ParentalControlWebSiteEvent"), "2");  // the blocked ones
 }
 
+TEST_F(ReportsDbModelTest, VisitsAreAddedToTheRowOfTheirSite) {
+  ParentalControlWebSiteEvent visit;
+  visit.domain = u"a.com";
+  Publish(task, visit);
+  WriteStatistics();
+  // The product starts again in the same quarter of an hour.
+  const ReportsDbModel next(u"1.2.3", TestLookups());
+  const auto visitAgain = [&] {
+    next.AccumulateStatistics(task, visit);
+    next.WriteStatistics(db);
+    next.ForgetWrittenStatistics();
+    return Query("select domain,allowedRequests from ParentalControlWebSiteStatistics");
+  };
+  EXPECT_EQ(visitAgain(), "a.com|2");
+  // The row has gone, and its number is that of another site.
+  db.Exec("update ParentalControlWebSiteStatistics set domain='b.com'");
+  EXPECT_EQ(visitAgain(), "b.com|2 a.com|1");
+  EXPECT_EQ(visitAgain(), "b.com|2 a.com|2");
+}
+
 TEST_F(ReportsDbModelTest, RepeatedChangesByPupwareAreOneRow) {
   BrowserSettingsChangedEvent event;
   event.pupwarePath = u"C:\\dir\\a.exe";

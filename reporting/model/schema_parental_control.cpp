@@ -1,5 +1,6 @@
 // Parental control. One row follows each session, one row a quarter of an hour counts the visits to
 // a site.
+#include <map>
 #include <set>
 #include <tuple>
 
@@ -15,6 +16,7 @@ namespace {
 using enum EventSeverityEnum;
 using sqlite_wrappers::InsertConflict;
 using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::Statement;
 
 // The row of a computer's or the internet's session. Their actions are enumerations of their own.
 struct SessionUsage {
@@ -185,23 +187,61 @@ struct WebSiteRequests {
   }
 };
 
-void WriteWebSiteRequests(const Table<WebSiteStatistics>& table, SqliteDb& db,
-                          const WebSiteKey& key, const WebSiteRequests& requests) {
-  const auto& [interval, userName, domain, categories] = key;
-  db.Prepare("update " + table.Name() +
-             " set\tallowedRequests=allowedRequests + ?,\tblockedRequests=blockedRequests + ? "
-             "where interval=? and userName=? and domain=? and categories=?;")
-      .Bind(requests.allowed)
-      .Bind(requests.blocked)
-      .Bind(interval)
-      .Bind(userName)
-      .Bind(domain)
-      .Bind(categories)
-      .StepDone();
-  if (db.GetChanges() != 0) return;
-  table.MakeEventInsert(
-      {}, {{interval}, userName, domain, categories, requests.allowed, requests.blocked})(db);
-}
+// Adds requests to the rows of the present quarter of an hour. It remembers where these stand: a
+// search would go through all rows of the user, for each site and each batch.
+class WebSiteRows {
+ public:
+  explicit WebSiteRows(const Table<WebSiteStatistics>& table) : m_table(table) {}
+
+  void Add(SqliteDb& db, const WebSiteKey& key, const WebSiteRequests& requests) {
+    const auto& [interval, userName, domain, categories] = key;
+    if (interval != m_interval) Read(db, interval);
+    const auto row = m_rows.find(key);
+    if (row != m_rows.end() && AddTo(db, row->second, key, requests)) return;
+    m_table.MakeEventInsert(
+        {}, {{interval}, userName, domain, categories, requests.allowed, requests.blocked})(db);
+    // Beyond the limit each batch makes a new row for a site.
+    constexpr std::size_t kMostRows = 10'000;
+    if (row != m_rows.end() || m_rows.size() < kMostRows) m_rows[key] = db.GetLastInsertRowId();
+  }
+
+ private:
+  // The product may have been started again in the middle of the interval.
+  void Read(SqliteDb& db, qon::FileTime interval) {
+    std::map<WebSiteKey, std::int64_t> rows;
+    Statement found = db.Prepare("select rowid,userName,domain,categories from " + m_table.Name() +
+                                 " where interval=?;");
+    found.Bind(interval);
+    while (found.Step().HasRow()) {
+      rows[{interval, found.GetColumnText16(1), found.GetColumnText16(2), found.GetInt64(3)}] =
+          found.GetInt64(0);
+    }
+    m_rows = std::move(rows);
+    m_interval = interval;
+  }
+
+  // False when the row is gone. Its number may be that of another one then.
+  bool AddTo(SqliteDb& db, std::int64_t row, const WebSiteKey& key,
+             const WebSiteRequests& requests) const {
+    const auto& [interval, userName, domain, categories] = key;
+    db.Prepare("update " + m_table.Name() +
+               " set\tallowedRequests=allowedRequests + ?,\tblockedRequests=blockedRequests + ? "
+               "where rowid=? and interval=? and userName=? and domain=? and categories=?;")
+        .Bind(requests.allowed)
+        .Bind(requests.blocked)
+        .Bind(row)
+        .Bind(interval)
+        .Bind(userName)
+        .Bind(domain)
+        .Bind(categories)
+        .StepDone();
+    return db.GetChanges() != 0;
+  }
+
+  const Table<WebSiteStatistics>& m_table;
+  qon::FileTime m_interval = 0;
+  std::map<WebSiteKey, std::int64_t> m_rows;
+};
 
 }  // namespace
 
@@ -358,8 +398,9 @@ void SchemaDeclarer::DeclareWebSiteStatistics() {
 
   const auto requests =
       AddStatisticsWriter(std::make_shared<CountsByKey<WebSiteKey, WebSiteRequests>>(
-          [&table](SqliteDb& db, const WebSiteKey& key, const WebSiteRequests& counts) {
-            WriteWebSiteRequests(table, db, key, counts);
+          [rows = WebSiteRows(table)](SqliteDb& db, const WebSiteKey& key,
+                                      const WebSiteRequests& counts) mutable {
+            rows.Add(db, key, counts);
           }));
   AddStatisticsAccumulator<ParentalControlWebSiteEvent>(
       [requests](const ReportTaskInfo&, const ParentalControlWebSiteEvent& event) {

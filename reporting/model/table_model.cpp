@@ -10,17 +10,70 @@ using sqlite_wrappers::Statement;
 
 namespace {
 
-void BindValue(Statement& statement, const ColumnValue& value) {
-  if (const auto* number = std::get_if<std::int64_t>(&value)) {
-    statement.Bind(*number);
-  } else if (const auto* text = std::get_if<std::string>(&value)) {
-    statement.Bind(*text);
-  } else {
-    statement.BindNull();
+// Small numbers take one byte.
+void AppendNumber(std::string& packed, std::uint64_t number) {
+  for (; number >= 0x80; number >>= 7) packed += static_cast<char>(number | 0x80);
+  packed += static_cast<char>(number);
+}
+
+std::uint64_t TakeNumber(const char*& packed) {
+  std::uint64_t number = 0;
+  for (int shift = 0;; shift += 7) {
+    const auto byte = static_cast<std::uint8_t>(*packed++);
+    number |= std::uint64_t{byte & 0x7Fu} << shift;
+    if (byte < 0x80) return number;
+  }
+}
+
+enum class Packed : char { Null, Number, Text };
+
+// Puts all values into one small block of memory. Rows are made in one thread, and read and freed
+// in another: that takes time with each block and with its size.
+std::string Pack(const std::vector<ColumnValue>& values) {
+  std::string packed;
+  for (const ColumnValue& value : values) {
+    if (const auto* number = std::get_if<std::int64_t>(&value)) {
+      packed += static_cast<char>(Packed::Number);
+      AppendNumber(packed, *number);
+    } else if (const auto* text = std::get_if<std::string>(&value)) {
+      packed += static_cast<char>(Packed::Text);
+      AppendNumber(packed, text->size());
+      packed += *text;
+    } else {
+      packed += static_cast<char>(Packed::Null);
+    }
+  }
+  packed.shrink_to_fit();
+  return packed;
+}
+
+// Goes on to the next value.
+void BindPacked(Statement& statement, const char*& packed) {
+  switch (static_cast<Packed>(*packed++)) {
+    case Packed::Null:
+      statement.BindNull();
+      return;
+    case Packed::Number:
+      statement.Bind(static_cast<std::int64_t>(TakeNumber(packed)));
+      return;
+    case Packed::Text: {
+      const std::size_t size = TakeNumber(packed);
+      statement.BindInPlace({packed, size});
+      packed += size;
+    }
   }
 }
 
 }  // namespace
+
+void DbOperation::operator()(SqliteDb& db) const {
+  if (const auto* row = std::get_if<PackedRow>(&m_work)) {
+    const char* packed = row->values.data();
+    row->table->Insert(db, packed, row->conflict);
+  } else {
+    std::get<std::function<void(SqliteDb&)>>(m_work)(db);
+  }
+}
 
 TableModel::TableModel(std::string name, const TableModel* parent, std::uint32_t id)
     : m_name(std::move(name)), m_parent(parent), m_id(id) {
@@ -50,21 +103,24 @@ std::string TableModel::CreateText() const {
 }
 
 DbOperation TableModel::MakeInsert(const RowContext& context, InsertConflict conflict) const {
-  DbOperation insertParent = m_parent ? m_parent->MakeInsert(context) : DbOperation();
   std::vector<ColumnValue> values;
-  values.reserve(m_columns.size());
-  for (const ColumnDescriptor& column : m_columns) values.push_back(column.value(context));
+  AddValues(context, values);
+  return PackedRow{this, conflict, Pack(values)};
+}
 
-  return [this, conflict, insertParent = std::move(insertParent),
-          values = std::move(values)](SqliteDb& db) {
-    if (insertParent) insertParent(db);
-    const std::size_t count = (m_parent != nullptr) + values.size();
-    Statement insert = db.Prepare(
-        conflict == InsertConflict::None ? m_insertText : InsertText(m_name, count, conflict));
-    if (insertParent) insert.Bind(db.GetLastInsertRowId());
-    for (const ColumnValue& value : values) BindValue(insert, value);
-    insert.StepDone();
-  };
+void TableModel::AddValues(const RowContext& context, std::vector<ColumnValue>& values) const {
+  if (m_parent) m_parent->AddValues(context, values);
+  for (const ColumnDescriptor& column : m_columns) values.push_back(column.value(context));
+}
+
+void TableModel::Insert(SqliteDb& db, const char*& packed, InsertConflict conflict) const {
+  if (m_parent) m_parent->Insert(db, packed, InsertConflict::None);
+  const std::size_t count = (m_parent != nullptr) + m_columns.size();
+  Statement insert = db.Prepare(
+      conflict == InsertConflict::None ? m_insertText : InsertText(m_name, count, conflict));
+  if (m_parent) insert.Bind(db.GetLastInsertRowId());
+  for (std::size_t i = 0; i < m_columns.size(); ++i) BindPacked(insert, packed);
+  insert.StepDone();
 }
 
 }  // namespace bl::reporting

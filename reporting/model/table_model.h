@@ -26,9 +26,32 @@
 
 namespace bl::reporting {
 
+class TableModel;
+
+// A row for a table, and one for its parent, with all values in one small block of memory.
+struct PackedRow {
+  const TableModel* table;
+  sqlite_wrappers::InsertConflict conflict;
+  std::string values;
+};
+
 // Work for the writer's connection, made when an event is published and run in a batch later. It
 // owns all that it needs, and may run again after a rollback. An empty one means: nothing to do.
-using DbOperation = std::function<void(sqlite_wrappers::SqliteDb&)>;
+// Most of it are rows. They do without a function's memory: what one thread makes takes another a
+// while to read and to free.
+class DbOperation {
+ public:
+  DbOperation() = default;
+  DbOperation(PackedRow row) : m_work(std::move(row)) {}
+  template <std::invocable<sqlite_wrappers::SqliteDb&> Function>
+  DbOperation(Function function) : m_work(std::move(function)) {}
+
+  explicit operator bool() const { return m_work.index() != 0; }
+  void operator()(sqlite_wrappers::SqliteDb& db) const;
+
+ private:
+  std::variant<std::monostate, PackedRow, std::function<void(sqlite_wrappers::SqliteDb&)>> m_work;
+};
 
 // NULL, a whole number, or a text as UTF-8.
 using ColumnValue = std::variant<std::monostate, std::int64_t, std::string>;
@@ -67,6 +90,9 @@ class TableModel {
   // All values are taken from the record here, and refused here.
   DbOperation MakeInsert(const RowContext& context,
                          sqlite_wrappers::InsertConflict conflict = {}) const;
+  // Takes the values of the parent's row and of its own from the packed ones.
+  void Insert(sqlite_wrappers::SqliteDb& db, const char*& packed,
+              sqlite_wrappers::InsertConflict conflict) const;
 
  protected:
   std::uint32_t Id() const { return m_id; }
@@ -74,6 +100,8 @@ class TableModel {
 
  private:
   std::string ParentColumn() const { return m_parent->Name() + "_id"; }
+  // The parent's values come first.
+  void AddValues(const RowContext& context, std::vector<ColumnValue>& values) const;
 
   const std::string m_name;
   const TableModel* const m_parent;

@@ -162,7 +162,7 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
   if (m_isOff) return qon::sOk;
   try {
     m_model.AccumulateStatistics(task, event);
-    Event operations;
+    std::vector<DbOperation> operations;
     if (m_shouldWriteReport(task, event)) {
       operations = m_model.MakeOperations(task, event);
     } else {
@@ -176,7 +176,7 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
   }
 }
 
-result_t ReportsWriter::Enqueue(Event event) {
+result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
   if (event.empty()) return qon::sOk;
   const std::optional<std::size_t> jobs = AddToQueue(std::move(event));
   if (!jobs) return qon::eInsufficientResources;
@@ -188,9 +188,9 @@ result_t ReportsWriter::Enqueue(Event event) {
   return qon::sOk;
 }
 
-std::optional<std::size_t> ReportsWriter::AddToQueue(Event event) {
+std::optional<std::size_t> ReportsWriter::AddToQueue(std::vector<DbOperation> event) {
   std::unique_lock lock(m_queueLock);
-  if (m_queue.empty() || m_queue.back().events.size() == kLargestBatch) {
+  if (m_queue.empty() || m_queue.back().eventEnds.size() == kLargestBatch) {
     if (m_queue.size() == kMostBatches) {
       const bool isTraced = std::exchange(m_isOverflowTraced, true);
       lock.unlock();
@@ -200,10 +200,9 @@ std::optional<std::size_t> ReportsWriter::AddToQueue(Event event) {
     m_queue.emplace_back();
   }
   Batch& batch = m_queue.back();
-  const std::size_t jobs = event.size();
-  batch.events.push_back(std::move(event));
-  batch.jobs += jobs;
-  return m_queuedJobs += jobs;
+  std::move(event.begin(), event.end(), std::back_inserter(batch.jobs));
+  batch.eventEnds.push_back(batch.jobs.size());
+  return m_queuedJobs += event.size();
 }
 
 void ReportsWriter::WriteAsEventsCome() {
@@ -329,7 +328,7 @@ result_t ReportsWriter::Write(const Batch& batch) {
 
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
-  m_writtenJobs += batch.jobs;
+  m_writtenJobs += batch.jobs.size();
   if (before < m_writtenJobs / kJobsBetweenLimits) m_database.ApplyLimits(m_limits);
   return qon::sOk;
 }
@@ -348,10 +347,12 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
-  for (const Event& event : batch.events) {
+  std::size_t begin = 0;
+  for (const std::size_t end : batch.eventEnds) {
     write([&] {
-      for (const DbOperation& operation : event) operation(db);
+      for (std::size_t job = begin; job < end; ++job) batch.jobs[job](db);
     });
+    begin = end;
   }
   for (const auto& statistics : m_model.StatisticsWriters()) {
     write([&] { statistics->Write(db); });

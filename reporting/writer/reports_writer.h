@@ -34,11 +34,10 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   result_t ClearReports() override;
 
  private:
-  using Event = std::vector<DbOperation>;
-  // What one transaction writes.
+  // What one transaction writes. A list for each event would take more memory, and more time.
   struct Batch {
-    std::deque<Event> events;
-    std::size_t jobs = 0;
+    std::deque<DbOperation> jobs;
+    std::vector<std::size_t> eventEnds;  // the number of jobs up to the end of each event
   };
 
   void OnSettingsApplied(qon::RecordRef settings);
@@ -51,9 +50,9 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void ApplyLimits();
   void ProtectFile(const std::u16string& path) const;
 
-  result_t Enqueue(Event event);
+  result_t Enqueue(std::vector<DbOperation> event);
   // How many jobs wait then; none when the queue is full.
-  std::optional<std::size_t> AddToQueue(Event event);
+  std::optional<std::size_t> AddToQueue(std::vector<DbOperation> event);
   void WriteAsEventsCome();
   void ReplaceDamagedFile();
   void WriteQueue();

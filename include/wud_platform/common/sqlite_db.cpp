@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <limits>
 
 #include "platform/windows/path.h"
@@ -94,27 +95,31 @@ void SqliteDb::Exec(const std::string& sql) {
 
 Statement SqliteDb::Prepare(const std::string& sql) {
   if (!m_handle) throw std::logic_error("already closed");
-  auto cached = m_idle.extract(sql);
-  if (!cached) {
-    sqlite3_stmt* statement = nullptr;
-    const int result = sqlite3_prepare_v3(m_handle, sql.c_str(), -1, SQLITE_PREPARE_PERSISTENT,
-                                          &statement, nullptr);
-    StatementCache::mapped_type owner(statement);
+  CompiledStatements statement;
+  const auto hasText = [&](const CompiledStatement& idle) { return idle.text == sql; };
+  const auto found = std::find_if(m_idle.begin(), m_idle.end(), hasText);
+  if (found != m_idle.end()) {
+    statement.splice(statement.end(), m_idle, found);
+  } else {
+    statement.push_back({sql, nullptr});
+    sqlite3_stmt* handle = nullptr;
+    const int result =
+        sqlite3_prepare_v3(m_handle, sql.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &handle, nullptr);
     if (result != SQLITE_OK) Throw(result);
-    cached = m_idle.extract(m_idle.emplace(sql, std::move(owner)).first);
+    statement.front().handle.reset(handle);
   }
-  return Statement(*this, std::move(cached));
+  return Statement(*this, std::move(statement));
 }
 
 // Only statements with parameters come again. A pragma must not be kept in any case: it does its
 // work while it is compiled.
-void SqliteDb::Keep(StatementCache::node_type statement) {
-  sqlite3_stmt* const handle = statement.mapped().get();
+void SqliteDb::Keep(CompiledStatements& statement) {
+  sqlite3_stmt* const handle = statement.front().handle.get();
   if (!m_handle || sqlite3_bind_parameter_count(handle) == 0) return;
   sqlite3_reset(handle);
   sqlite3_clear_bindings(handle);
-  if (m_idle.size() == kIdleStatements) m_idle.clear();
-  m_idle.insert(std::move(statement));
+  m_idle.splice(m_idle.begin(), statement);
+  if (m_idle.size() > kIdleStatements) m_idle.pop_back();
 }
 
 std::int32_t SqliteDb::GetChanges() const {
@@ -157,6 +162,11 @@ Statement& Statement::Bind(std::u16string_view text) {
 Statement& Statement::Bind(std::string_view utf8) {
   return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++, utf8.data() ? utf8.data() : "",
                                    utf8.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+
+Statement& Statement::BindInPlace(std::string_view utf8) {
+  return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++, utf8.data(), utf8.size(), SQLITE_STATIC,
+                                   SQLITE_UTF8));
 }
 
 Statement& Statement::Bind(std::span<const std::uint8_t> blob) {

@@ -9,13 +9,13 @@
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <optional>
 #include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 #include "platform/qon/tracer.h"
 #include "qon/object.h"
@@ -42,9 +42,12 @@ class SqliteError : public std::runtime_error {
 struct FinalizeStatement {
   void operator()(sqlite3_stmt* statement) const;
 };
-// Compiled statements that wait for their next use, by their text.
-using StatementCache =
-    std::unordered_map<std::string, std::unique_ptr<sqlite3_stmt, FinalizeStatement>>;
+struct CompiledStatement {
+  std::string text;
+  std::unique_ptr<sqlite3_stmt, FinalizeStatement> handle;
+};
+// Moving a statement from one list to another takes no memory.
+using CompiledStatements = std::list<CompiledStatement>;
 
 class Statement;
 
@@ -78,20 +81,22 @@ class SqliteDb {
  private:
   friend class Statement;
 
-  void Keep(StatementCache::node_type statement);
+  void Keep(CompiledStatements& statement);
   void Trace(sqlite3_stmt* statement, std::string_view text) const;
   [[noreturn]] void Throw(int code) const;
 
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::uint32_t m_traceLevel;
-  StatementCache m_idle;
+  // Wait for their next use. The last ones that were used stand first, so that comparing texts
+  // finds them sooner than a hash would.
+  CompiledStatements m_idle;
 };
 
 // Parameters are bound in their order. A value that SQLite refuses uses up its place all the same.
 class Statement {
  public:
-  ~Statement() { m_db.Keep(std::move(m_cached)); }
+  ~Statement() { m_db.Keep(m_compiled); }
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
@@ -104,6 +109,8 @@ class Statement {
   Statement& Bind(qon::DateValue value) { return Bind(value.value); }
   Statement& Bind(std::u16string_view text);
   Statement& Bind(std::string_view utf8);
+  // Copies nothing: the text has to stay until the statement is gone.
+  Statement& BindInPlace(std::string_view utf8);
   Statement& Bind(std::span<const std::uint8_t> blob);
   template <class T>
   Statement& Bind(const std::optional<T>& value) {
@@ -123,13 +130,13 @@ class Statement {
 
  private:
   friend class SqliteDb;
-  Statement(SqliteDb& db, StatementCache::node_type cached)
-      : m_db(db), m_cached(std::move(cached)), m_stmt(m_cached.mapped().get()) {}
+  Statement(SqliteDb& db, CompiledStatements compiled)
+      : m_db(db), m_compiled(std::move(compiled)), m_stmt(m_compiled.front().handle.get()) {}
 
   Statement& Check(int result);
 
   SqliteDb& m_db;
-  StatementCache::node_type m_cached;
+  CompiledStatements m_compiled;  // one
   sqlite3_stmt* const m_stmt;
   int m_nextIndex = 1;
   int m_stepResult = 5;  // not stepped yet: neither a row nor the end
