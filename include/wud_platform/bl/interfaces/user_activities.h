@@ -21,7 +21,7 @@ struct IUserActivities : qon::IObject {
   virtual bool IsActivityUnreported() { return true; }
 };
 
-struct IUserActivityEvents : qon::IEvents {
+struct IUserActivityEvents : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x0CA32345;
   virtual Connection SubscribeActivity(std::function<void(qon::FileTime time)> handler) {
     return {};

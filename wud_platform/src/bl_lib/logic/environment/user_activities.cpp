@@ -34,7 +34,8 @@ result_t UserActivities::ReportUserActivity(std::uint32_t, std::uint32_t, std::u
 void UserActivities::OnActivity(qon::FileTime time) {
   {
     std::scoped_lock lock(Lock());
-    if (time <= m_lastActivity) return;
+    // A time that lies ahead was told before the clock was set back.
+    if (time <= m_lastActivity && m_lastActivity <= qon::GetCurrentUtcTime()) return;
     m_lastActivity = time;
   }
   m_onActivity(time);

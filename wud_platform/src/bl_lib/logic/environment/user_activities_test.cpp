@@ -39,6 +39,11 @@ TEST(UserActivities, TellsOfTimesThatMoveOn) {
   EXPECT_THAT(told, ::testing::ElementsAre(6 * kSecond, 10 * kSecond));
   activities->GetLastActivityTime(last);
   EXPECT_EQ(last, kStart + 10 * kSecond);
+
+  clock.SetTime(kStart - 3600 * kSecond);
+  report(0);
+  activities->GetLastActivityTime(last);
+  EXPECT_EQ(last, kStart - 3600 * kSecond);
 }
 
 TEST(UserActivities, TellsOfAReportThatAnotherOneBringsAbout) {
