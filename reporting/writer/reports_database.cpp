@@ -11,9 +11,11 @@
 #include "qon/trace.h"
 #include "reporting/writer/folder_access.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/common/sqlite_file.h"
 
 namespace bl::reporting {
 
+using sqlite_wrappers::IsDamage;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::SqliteError;
@@ -30,18 +32,6 @@ constexpr qon::FileTime kDay = 864'000'000'000;
 template <class... Codes>
 bool HasCode(const SqliteError& error, Codes... codes) {
   return (... || (error.PrimaryCode() == codes));
-}
-
-// Of the I/O errors only failed reads mean damage.
-bool IsDamage(const SqliteError& error) {
-  switch (error.Code()) {
-    case SQLITE_IOERR_READ:
-    case SQLITE_IOERR_SHORT_READ:
-    case SQLITE_IOERR_DATA:
-    case SQLITE_IOERR_CORRUPTFS:
-      return true;
-  }
-  return HasCode(error, SQLITE_ERROR, SQLITE_CORRUPT, SQLITE_NOTADB);
 }
 
 // A lock, a full disk, a missing right, no memory or no free handle: these may pass, and the file
@@ -80,7 +70,6 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
     : m_model(model),
       m_path(std::move(path)),
       m_walPath(m_path + u"-wal"),
-      m_shmPath(m_path + u"-shm"),
       m_tracer(tracer),
       m_protectFile(std::move(protectFile)),
       m_stop(stop) {
@@ -206,14 +195,12 @@ void ReportsDatabase::Replace() {
 
 void ReportsDatabase::Remove() {
   m_db.reset();
-  const qon::result_t removed = qon::filesystem::DeleteFile(m_path);
-  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) {
+  const qon::result_t removed = sqlite_wrappers::RemoveDatabase(m_path);
+  if (!qon::QON_SUCCEEDED(removed)) {
     QON_TRACE(m_tracer, 500) << "Failed to remove database, error = " << qon::ResultText{removed};
     Open();
     throw qon::ResultCodeException(kSource, 0, removed, u"Failed to remove database");
   }
-  qon::filesystem::DeleteFile(m_shmPath);
-  qon::filesystem::DeleteFile(m_walPath);
   m_isSuspect = false;
   QON_TRACE(m_tracer, 700) << "Database file removed";
 }
@@ -366,14 +353,7 @@ std::int64_t ReportsDatabase::DeleteRowsBefore(const TableModel& table, qon::Fil
   return m_db->GetChanges();
 }
 
-std::uint64_t ReportsDatabase::GetSize() const {
-  std::uint64_t total = 0;
-  for (const std::u16string* path : {&m_path, &m_walPath, &m_shmPath}) {
-    std::uint64_t size = 0;
-    if (qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(*path, size))) total += size;
-  }
-  return total;
-}
+std::uint64_t ReportsDatabase::GetSize() const { return sqlite_wrappers::GetDatabaseSize(m_path); }
 
 void ReportsDatabase::Protect() const {
   m_protectFile(m_path);

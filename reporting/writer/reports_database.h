@@ -80,7 +80,6 @@ class ReportsDatabase {
   const ReportsDbModel& m_model;
   const std::u16string m_path;
   const std::u16string m_walPath;
-  const std::u16string m_shmPath;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const ProtectFile m_protectFile;
   qon::Event& m_stop;

@@ -1,0 +1,22 @@
+// A database as files: what an error says of them, and the two that SQLite keeps beside the first.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "wud_platform/common/sqlite_db.h"
+
+namespace bl::sqlite_wrappers {
+
+// Whether the content is at fault, and not a lock, a full disk, a missing right or the like, which
+// pass and cost nobody their data. Of the I/O errors only failed reads mean damage.
+bool IsDamage(const SqliteError& error);
+
+// With its write-ahead log and its index; what is not there counts nothing.
+std::uint64_t GetDatabaseSize(const std::u16string& path);
+
+// Removes the side files only when the database itself is gone: without its log it may lack what
+// was committed. A missing database is no failure.
+qon::result_t RemoveDatabase(const std::u16string& path);
+
+}  // namespace bl::sqlite_wrappers
