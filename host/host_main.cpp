@@ -136,7 +136,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               Step("publish reports, read them again", [&] { return ShowReports(host.Locator()); });
 
   Step("prepare to stop",
-       [&] { return tessel.Send(tessel::kLifeCycleClass, tessel::kPrepareToStop); });
+       [&] { return tasks.PrepareToStop(); });
   traces.ShowStateChanges();
   Step("close", [&] {
     tasks.SetCore(nullptr);

@@ -23,18 +23,20 @@ Timetable TimesOf(qon::RecordRef schedule) {
 
 QON_RECORD(StoredSchedule)
 QON_RECORD(StoredSchedules)
+QON_RECORD(StoredRun)
+QON_RECORD(StoredRuns)
 
 result_t SchedulerService::SetSchedule(std::uint32_t messageClass, std::uint32_t messageId,
                                        qon::RecordRef schedule, std::u16string_view) {
   const Key key(messageClass, messageId);
+  std::scoped_lock lock(m_lock);
   if (!Keep(key, schedule)) return qon::eInvalidType;
   const Timetable times = TimesOf(schedule);
-  m_alarms.Set(AlarmKey(key), times, MakeAction(key, times));
+  m_alarms.Set(AlarmKey(key), times, [this, key] { Fire(key); });
   return 0;
 }
 
 bool SchedulerService::Keep(Key key, qon::RecordRef schedule) {
-  std::scoped_lock lock(m_lock);
   if (const auto* task = schedule.As<cTaskSchedule>()) {
     m_schedules[key] = *task;
   } else if (const auto* simple = schedule.As<cSimpleSchedule>()) {
@@ -45,15 +47,13 @@ bool SchedulerService::Keep(Key key, qon::RecordRef schedule) {
   return true;
 }
 
-Alarms::Action SchedulerService::MakeAction(Key key, const Timetable& times) {
-  return [this, key, isOnce = times.period == 0] { Fire(key, isOnce); };
-}
-
-// An entry for a single run is gone when its message comes: the receiver may set it again.
-void SchedulerService::Fire(Key key, bool isOnce) {
-  if (isOnce) {
+// An entry for a single run is gone when its message comes: the receiver may set it again. One that
+// was deleted meanwhile stays silent, one that was set anew waits for its new time.
+void SchedulerService::Fire(Key key) {
+  {
     std::scoped_lock lock(m_lock);
-    m_schedules.erase(key);
+    if (!m_schedules.contains(key)) return;
+    if (m_alarms.GetDue(AlarmKey(key)) == Timetable::kNever) m_schedules.erase(key);
   }
   m_root.SendMessage({key.first, key.second});
 }
@@ -69,8 +69,8 @@ result_t SchedulerService::GetSchedule(std::uint32_t messageClass, std::uint32_t
 
 result_t SchedulerService::DeleteSchedule(std::uint32_t messageClass, std::uint32_t messageId) {
   const Key key(messageClass, messageId);
-  m_alarms.Remove(AlarmKey(key));
   std::scoped_lock lock(m_lock);
+  m_alarms.Remove(AlarmKey(key));
   return m_schedules.erase(key) ? 0 : kNotFound;
 }
 
@@ -78,6 +78,7 @@ result_t SchedulerService::AccessProperty(PropertyId id, PropertyAccess& access)
   if (id != kEnabled && id != kCheckInterval) return kUnknownProperty;
   std::uint32_t value = id == kEnabled ? m_alarms.IsEnabled() : m_alarms.Interval();
   const result_t result = AccessValue(value, access);
+  if (result < 0 || access.mode != PropertyAccess::kSet) return result;
   id == kEnabled ? m_alarms.Enable(value != 0) : m_alarms.SetInterval(value);
   return result;
 }
@@ -94,11 +95,12 @@ StoredSchedules SchedulerService::Save() const {
 }
 
 void SchedulerService::Restore(const StoredSchedules& stored) {
+  std::scoped_lock lock(m_lock);
   for (const StoredSchedule& entry : stored.schedules) {
     const Key key(entry.messageClass, entry.messageId);
     if (!Keep(key, entry.schedule)) continue;
     const Timetable times = TimesOf(entry.schedule);
-    m_alarms.Resume(AlarmKey(key), times, entry.due, MakeAction(key, times));
+    m_alarms.Resume(AlarmKey(key), times, entry.due, [this, key] { Fire(key); });
   }
 }
 

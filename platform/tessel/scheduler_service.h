@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <string>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -27,6 +28,19 @@ struct StoredSchedules {
   QON_FIELDS(StoredSchedules, schedules)
 };
 
+// When the tasks of the profiles run next.
+struct StoredRun {
+  static constexpr qon::SerialId serid = 0x5C4ED003;
+  std::string profile;
+  std::uint64_t due = 0;
+  QON_FIELDS(StoredRun, profile, due)
+};
+struct StoredRuns {
+  static constexpr qon::SerialId serid = 0x5C4ED004;
+  std::vector<StoredRun> runs;
+  QON_FIELDS(StoredRuns, runs)
+};
+
 class SchedulerService final : public IScheduler {
  public:
   // The alarms end first: they run what belongs to this object.
@@ -48,12 +62,11 @@ class SchedulerService final : public IScheduler {
   using Schedule = std::variant<cTaskSchedule, cSimpleSchedule>;
 
   bool Keep(Key key, qon::RecordRef schedule);
-  Alarms::Action MakeAction(Key key, const Timetable& times);
-  void Fire(Key key, bool isOnce);
+  void Fire(Key key);
 
   IRoot& m_root;
   Alarms& m_alarms;
-  mutable std::mutex m_lock;
+  mutable std::mutex m_lock;  // keeps schedules and alarms in step; the alarms' own lock comes after it
   std::map<Key, Schedule> m_schedules;
 };
 

@@ -220,6 +220,45 @@ TEST_F(TaskManager, SchedulesStartTasks) {
   EXPECT_THAT(tessel.Messages(), IsEmpty());
 }
 
+TEST_F(TaskManager, SchedulesKeepTheirTimeOfDayThroughRestartsAndAWrongClock) {
+  constexpr std::uint64_t kSecond = 10'000'000;
+  constexpr std::uint64_t kDay = 86400 * kSecond;
+  const std::uint64_t threeOClock = 150'000 * kDay + 3 * 3600 * kSecond;
+  clock.SetTime(threeOClock + 365 * kDay - 3600 * kSecond);  // a year ahead
+  tasks.SetCore(&core);
+  cTaskSchedule daily;
+  daily.mode = ScheduleMode::kTimetable;
+  daily.type = ScheduleType::kDays;
+  daily.days = 1;
+  daily.firstRun = static_cast<std::uint32_t>((threeOClock / kSecond) - 11644473600);
+  tasks.SetProfileInfo("Updater", daily);
+
+  clock.SetTime(threeOClock + 10 * kDay - 3600 * kSecond);
+  clock.Advance(3600 * 1000 - 1);
+  EXPECT_EQ(tasks.State("Updater"), kTaskNeverRan);
+  clock.Advance(1);
+  EXPECT_EQ(tasks.State("Updater"), kTaskRunning);
+  tasks.Finish("Updater");
+
+  // Three o'clock passes while the product does not run.
+  for (const std::uint32_t runMissed : {0, 1}) {
+    SCOPED_TRACE(runMissed);
+    clock.SetTime(threeOClock + 10 * kDay + 3600 * kSecond);
+    daily.runMissed = runMissed;
+    daily.firstRun += 86400;
+    tasks.SetProfileInfo("Updater", daily);
+    clock.Advance(1);
+    tasks.Finish("Updater");
+    const std::string saved = tasks.Save();
+    clock.SetTime(threeOClock + 13 * kDay + 3600 * kSecond);
+    fake::TaskManager next{tessel};
+    ASSERT_EQ(next.Load(saved), 0);
+    next.SetCore(&core);
+    clock.Advance(1);
+    EXPECT_EQ(next.State("Updater"), runMissed ? kTaskRunning : kTaskNeverRan);
+  }
+}
+
 // A type that only the module knows, and that goes with it.
 struct ModuleSettings {
   static constexpr qon::SerialId serid = 0x0E570020;

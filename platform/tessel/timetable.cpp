@@ -56,13 +56,14 @@ Timetable WithoutPast(Timetable times, std::uint64_t now, bool runMissed) {
 Timetable MakeTimetable(qon::RecordRef schedule, std::uint64_t now, bool isLocalTime) {
   if (const auto* task = schedule.As<cTaskSchedule>()) {
     const std::uint64_t period = PeriodOf(*task);
-    if (task->firstRun == 0) return {period ? now + period : now, period};
+    if (task->firstRun == 0) return {period ? now + period : now, period, 0};
     return WithoutPast({FromUnixSeconds(task->firstRun, isLocalTime), period}, now,
                        task->runMissed != 0);
   }
   if (const auto* simple = schedule.As<cSimpleSchedule>()) {
     const std::uint64_t period = (simple->period + 60ull * simple->minutes) * kSecond;
-    return {std::max(FromFrameworkTime(simple->firstRunTime), now), simple->once ? 0 : period};
+    const std::uint64_t start = FromFrameworkTime(simple->firstRunTime);
+    return {std::max(start, now), simple->once ? 0 : period, start};
   }
   return {};
 }
@@ -108,8 +109,11 @@ bool Alarms::IsEnabled() const {
   return m_enabled;
 }
 void Alarms::SetInterval(std::uint32_t interval) {
-  std::scoped_lock lock(m_lock);
-  m_interval = interval;
+  {
+    std::scoped_lock lock(m_lock);
+    m_interval = interval == 0 ? kDefaultInterval : interval;
+  }
+  m_changed.notify_all();
 }
 std::uint32_t Alarms::Interval() const {
   std::scoped_lock lock(m_lock);
@@ -117,12 +121,13 @@ std::uint32_t Alarms::Interval() const {
 }
 
 std::map<std::string, Alarms::Alarm>::iterator Alarms::First(std::uint64_t now) {
-  // After a clock that was ahead is set right, what has run already goes on with its period.
+  // After a clock that was ahead is set right, nothing waits longer than its period. Whole periods
+  // keep the time of day.
   for (auto& [key, alarm] : m_alarms) {
-    const bool hasRun = alarm.times.period != 0 && alarm.due > alarm.times.first;
-    if (!hasRun || alarm.due <= now + alarm.times.period) continue;
-    alarm.times.first = now;
-    alarm.due = now + alarm.times.period;
+    const std::uint64_t period = alarm.times.period;
+    if (period == 0 || alarm.due == Timetable::kNever || alarm.due <= now + period) continue;
+    const std::uint64_t earliest = std::max(now + 1, alarm.times.start);
+    if (alarm.due > earliest) alarm.due -= (alarm.due - earliest) / period * period;
   }
   return std::min_element(m_alarms.begin(), m_alarms.end(),
                           [](const auto& a, const auto& b) { return a.second.due < b.second.due; });
@@ -163,7 +168,7 @@ Alarms::Action Alarms::TakeDue() {
 void Alarms::RunByItself() {
   std::unique_lock lock(m_lock);
   while (!m_ending) {
-    m_changed.wait_for(lock, std::chrono::milliseconds(std::max(m_interval, 1u)));
+    m_changed.wait_for(lock, std::chrono::milliseconds(m_interval));
     if (m_ending || windows::IsClockStopped()) continue;
     lock.unlock();
     RunDue();

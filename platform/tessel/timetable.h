@@ -18,6 +18,8 @@ struct Timetable {
   static constexpr std::uint64_t kNever = ~std::uint64_t{0};
   std::uint64_t first = kNever;
   std::uint64_t period = 0;  // 0: only once
+  // Before this nothing runs, whatever becomes of the clock.
+  std::uint64_t start = first;
 };
 
 // What a cTaskSchedule or a cSimpleSchedule that is set now asks for. The first run of a task
@@ -47,7 +49,7 @@ class Alarms {
   // While switched off nothing runs; afterwards, what became due meanwhile runs once.
   void Enable(bool on);
   bool IsEnabled() const;
-  // How often it looks at the time of day, in milliseconds.
+  // How often it looks at the time of day, in milliseconds; 0: as often as at first.
   void SetInterval(std::uint32_t interval);
   std::uint32_t Interval() const;
 
@@ -57,6 +59,8 @@ class Alarms {
     std::uint64_t due;
     Action action;
   };
+
+  static constexpr std::uint32_t kDefaultInterval = 1000;
 
   // The one that is due next.
   std::map<std::string, Alarm>::iterator First(std::uint64_t now);
@@ -71,7 +75,7 @@ class Alarms {
   std::map<std::string, Alarm> m_alarms;
   bool m_enabled = true;
   bool m_ending = false;
-  std::uint32_t m_interval = 1000;
+  std::uint32_t m_interval = kDefaultInterval;
   std::thread m_thread;
 };
 

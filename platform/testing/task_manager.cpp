@@ -113,7 +113,10 @@ struct TaskManager::Impl final : IMessageReceiver {
   result_t StoreConfiguration(const std::string& name, const cCfg& configuration, bool keepTask);
   result_t StoreSettings(const std::string& name, RecordRef settings, bool keepTask);
   result_t StoreSchedule(const std::string& name, const cTaskSchedule& schedule);
-  void SetAlarm(const std::string& name, const cTaskSchedule& schedule);
+  // `due`: when one that was set before would have run next; 0 for a new one.
+  void SetAlarm(const std::string& name, const cTaskSchedule& schedule,
+                std::uint64_t due = 0);
+  StoredRuns NextRuns();
   void RunSchedule(const std::string& name);
   result_t OnMessage(const Message& message) override;
 
@@ -470,14 +473,30 @@ result_t TaskManager::Impl::StoreSchedule(const std::string& name, const cTaskSc
   return 0;
 }
 
-void TaskManager::Impl::SetAlarm(const std::string& name, const cTaskSchedule& schedule) {
-  const std::string key = "profile/" + name;
+static std::string AlarmKey(const std::string& profile) { return "profile/" + profile; }
+
+StoredRuns TaskManager::Impl::NextRuns() {
+  StoredRuns stored;
+  tree.ForEach([&](ProfileEntry& profile) {
+    if (profile.data.m_cfg.schedule.mode == ScheduleMode::kManual) return;
+    const std::string name = qon::ToUtf8(profile.data.name);
+    stored.runs.push_back({name, alarms.GetDue(AlarmKey(name))});
+  });
+  return stored;
+}
+
+void TaskManager::Impl::SetAlarm(const std::string& name, const cTaskSchedule& schedule,
+                                 std::uint64_t due) {
+  const std::string key = AlarmKey(name);
   if (schedule.mode == ScheduleMode::kManual) {
     alarms.Remove(key);
     return;
   }
-  alarms.Set(key, MakeTimetable(schedule, windows::GetSystemTimeAsFileTime(), /*isLocalTime=*/true),
-             [this, name] { RunSchedule(name); });
+  const std::uint64_t now = windows::GetSystemTimeAsFileTime();
+  const Timetable times = MakeTimetable(schedule, now, /*isLocalTime=*/true);
+  // A time of day that was missed is left out unless the schedule wants it made up for.
+  if (due < now && schedule.firstRun != 0 && !schedule.runMissed) due = 0;
+  alarms.Resume(key, times, due ? due : times.first, [this, name] { RunSchedule(name); });
 }
 
 void TaskManager::Impl::RunSchedule(const std::string& name) {
@@ -614,31 +633,46 @@ std::string TaskManager::Save() const {
   ToContent(m_impl->scheduler.Save(), *schedules);
   std::scoped_lock guard(m_impl->lock);
   const auto profiles = std::make_shared<qon::StorageContent>(m_impl->tree.Save());
-  return ToXml({.members = {{"profiles", {}, profiles}, {"schedules", {}, schedules}}});
+  const auto runs = std::make_shared<qon::StorageContent>();
+  ToContent(m_impl->NextRuns(), *runs);
+  return ToXml(
+      {.members = {{"profiles", {}, profiles}, {"schedules", {}, schedules}, {"runs", {}, runs}}});
 }
 
 result_t TaskManager::Load(const std::string& saved) {
   qon::StorageContent content;
   if (const result_t result = FromXml(saved, content); result < 0) return result;
   StoredSchedules stored;
-  const bool isWhole = content.members.size() == 2 && content.members[0].node &&
-                       content.members[1].node &&
-                       FromContent(*content.members[1].node, stored) >= 0;
+  StoredRuns next;
+  const auto& parts = content.members;
+  const bool isWhole = parts.size() == 3 && parts[0].node && parts[1].node && parts[2].node &&
+                       FromContent(*parts[1].node, stored) >= 0 &&
+                       FromContent(*parts[2].node, next) >= 0;
   if (!isWhole) return qon::eInvalidArgument;
 
   std::vector<std::pair<std::string, cTaskSchedule>> schedules;
   {
     std::scoped_lock guard(m_impl->lock);
-    const result_t result = m_impl->tree.Load(*content.members[0].node);
+    const result_t result = m_impl->tree.Load(*parts[0].node);
     if (result < 0) return result;
     m_impl->tree.ForEach([&](ProfileEntry& profile) {
       schedules.emplace_back(qon::ToUtf8(profile.data.name), profile.data.m_cfg.schedule);
     });
   }
   m_impl->alarms.Enable(false);
-  for (const auto& [name, schedule] : schedules) m_impl->SetAlarm(name, schedule);
+  for (const auto& [name, schedule] : schedules) {
+    const auto run = std::find_if(next.runs.begin(), next.runs.end(),
+                                  [&](const StoredRun& r) { return r.profile == name; });
+    m_impl->SetAlarm(name, schedule, run == next.runs.end() ? 0 : run->due);
+  }
   m_impl->scheduler.Restore(stored);
   return 0;
+}
+
+result_t TaskManager::PrepareToStop() {
+  // What becomes due from now on waits for the next start: nobody would hear of it.
+  m_impl->alarms.Enable(false);
+  return m_impl->tessel.Send(kLifeCycleClass, kPrepareToStop);
 }
 
 result_t TaskManager::Start(std::uint32_t) {

@@ -36,6 +36,7 @@ class TaskManager final : public tessel::ITaskManager {
   // Starts the product as the host does: the module first, then, if it agrees, all tasks that run
   // from the start; at last the module hears that the start is finished.
   result_t Start() { return Start(1); }
+  result_t PrepareToStop();
 
   // Tasks. What is done here counts as done by a user or by the task itself.
   tessel::cProfileBase Profile(const ProfileName& name) const;

@@ -23,7 +23,7 @@ qon::result_t TestProduct::SendStartup() {
   return tessel.Send(tessel::kLifeCycleClass, tessel::kStartUp);
 }
 qon::result_t TestProduct::SendPrepareToStop() {
-  return tessel.Send(tessel::kLifeCycleClass, tessel::kPrepareToStop);
+  return tasks.PrepareToStop();
 }
 
 void TestProduct::Unload() {

@@ -35,7 +35,12 @@ Scheduler::Scheduler(LogicEnvironment& environment)
 }
 
 void Scheduler::OnStartup(bool) {
-  const result_t result = m_support->Start();
+  qon::objptr_t<qon::ISchedulingSupport> support;
+  {
+    std::scoped_lock lock(Lock());
+    support = m_support;
+  }
+  const result_t result = support ? support->Start() : qon::eNotReady;
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 51, result);
   qon::RequireCheck(Tracer(), kSource, 52, "!!GetScheduler()", bool(GetTesselScheduler()));
 }
@@ -46,12 +51,14 @@ void Scheduler::OnGoingToStop() {
     g_root.load()->UnregisterObject(core->TaskManager(), messages, core.get());
   }
   Service scheduler;
+  qon::objptr_t<qon::ISchedulingSupport> support;
   {
     std::scoped_lock lock(Lock());
     std::swap(scheduler, m_scheduler);
+    std::swap(support, m_support);
   }
   scheduler = nullptr;
-  m_support->Stop();
+  if (support) support->Stop();
 }
 
 result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {

@@ -116,6 +116,16 @@ class PersistentEntry : public qon::Object<Interface> {
     return result;
   }
 
+  // Whether there is a stored value. What the registry refuses to tell is asked for again by the
+  // next access, and traced once.
+  bool HasAnswered(result_t result, const char* reason) {
+    const bool isRefused = !qon::QON_SUCCEEDED(result) && !IsAbsent(result);
+    const bool wasRefused = std::exchange(m_isUnread, isRefused);
+    if (IsAbsent(result)) TraceDefault();
+    if (isRefused && !wasRefused) TraceUnreadable(reason, result);
+    return qon::QON_SUCCEEDED(result);
+  }
+
   void TraceLoaded() const {
     QON_TRACE(m_tracer, 700) << "bl\tGet persistent value \"" << Key() << "\" -> " << Shown();
   }
@@ -136,6 +146,8 @@ class PersistentEntry : public qon::Object<Interface> {
   Value m_value;
   // A change that the registry refused is written by the next Set, even of the same value.
   bool m_isUnwritten = false;
+  // The registry did not answer: what is stored is still to be read.
+  bool m_isUnread = false;
   const Secrecy m_secrecy;
 
  private:
@@ -157,21 +169,26 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
 
   result_t Set(const qon::variant_t& value) override {
     std::scoped_lock lock(m_shared->lock);
-    if (!m_isUnwritten && value == m_value) return qon::sFalse;
+    if (m_isUnread) Load();
+    if (!m_isUnread && !m_isUnwritten && value == m_value) return qon::sFalse;
     m_value = value;
+    m_isUnread = false;
     const result_t result = Write(m_value);
     m_isUnwritten = !qon::QON_SUCCEEDED(result);
     return result;
   }
 
-  const qon::variant_t& Get() override { return m_value; }
+  const qon::variant_t& Get() override {
+    std::scoped_lock lock(m_shared->lock);
+    if (m_isUnread) Load();
+    return m_value;
+  }
 
  private:
   void Load() {
     qon::variant_t stored;
     const result_t result = Read(stored);
-    if (IsAbsent(result)) return TraceDefault();
-    if (!qon::QON_SUCCEEDED(result)) return TraceUnreadable(" ", result);
+    if (!HasAnswered(result, " ")) return;
     auto value = ConvertLike(m_value, stored);
     if (!value) return TraceUnreadable(UnexpectedType(stored), result);
     m_value = *std::move(value);
@@ -193,24 +210,29 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
     std::scoped_lock lock(m_shared->lock);
     // What is read back later is of the default's type, whatever was written.
     if (value.Type() != m_value.Type()) return qon::eInvalidType;
+    if (m_isUnread) Load();
     bool isSame = false;
     const result_t compared = Compare(value, isSame);
     if (!qon::QON_SUCCEEDED(compared)) return compared;
-    if (isSame && !m_isUnwritten) return qon::sFalse;
+    if (isSame && !m_isUnwritten && !m_isUnread) return qon::sFalse;
     m_value = value.Copy();
+    m_isUnread = false;
     const result_t result = Store();
     m_isUnwritten = !qon::QON_SUCCEEDED(result);
     return result;
   }
 
-  qon::RecordRef Get() override { return m_value; }
+  qon::RecordRef Get() override {
+    std::scoped_lock lock(m_shared->lock);
+    if (m_isUnread) Load();
+    return m_value;
+  }
 
  private:
   void Load() {
     qon::variant_t stored;
     result_t result = Read(stored);
-    if (IsAbsent(result)) return TraceDefault();
-    if (!qon::QON_SUCCEEDED(result)) return TraceUnreadable("", result);
+    if (!HasAnswered(result, "")) return;
     const auto* bytes = stored.GetIf<qon::Blob>();
     if (!bytes) return TraceUnreadable(UnexpectedType(stored), result);
     const qon::anyptr_t value(*m_value.Type(), m_value.Type()->create());

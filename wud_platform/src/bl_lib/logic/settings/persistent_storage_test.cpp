@@ -197,6 +197,22 @@ TEST_F(PersistentValues, AreWrittenAsSoonAsTheRegistryTakesThem) {
             "second");
 }
 
+// What cannot be read for a moment is not lost: neither forgotten nor written over with a default.
+TEST_F(PersistentValues, AreReadAgainWhenTheRegistryDidNotAnswer) {
+  SetPersistentValue<std::string>(OpenPersistentValue<std::string>(Restart(), "A", "Name", ""),
+                                  "stored");
+  Restart()->OpenStruct("A", "Habits", Habits(), kNoSecret)->Set(Habits{.scans = 7});
+
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  const auto storage = Restart();
+  const auto value = OpenPersistentValue<std::string>(storage, "A", "Name", "");
+  const auto habits = storage->OpenStruct("A", "Habits", Habits(), kNoSecret);
+  EXPECT_EQ(GetPersistentValue<std::string>(value), "");
+  machine->registryErrors.clear();
+  EXPECT_EQ(GetPersistentValue<std::string>(value), "stored");
+  EXPECT_EQ(habits->Get().As<Habits>()->scans, 7u);
+}
+
 // A writer that is killed in the middle of its work, again and again.
 TEST(PersistentValuesOnDisk, AreOldOrNewWheneverTheProcessDies) {
   fake::DriveRoot drives;
