@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qon/object.h"
+#include "qon/record.h"
 #include "qon/variant.h"
 
 namespace product {
@@ -34,16 +35,31 @@ struct IMonitoringTaskManager : qon::IObject {
   virtual result_t GetTaskNames(std::vector<std::u16string>& names) { return qon::eNotImplemented; }
 };
 
+struct RunStatistics {
+  std::uint32_t value0 = 0;
+  std::uint32_t value1 = 0;
+  std::uint64_t duration = 0;  // in units of 100 nanoseconds
+  std::uint64_t value16 = 0;
+};
+struct IOnDemandTask : qon::IObject {
+  // What the task counts, into a record of the caller's type.
+  virtual result_t GetStatistics(qon::RecordRef statistics) { return qon::eNotImplemented; }
+  virtual result_t GetRunStatistics(RunStatistics& statistics) { return qon::eNotImplemented; }
+};
+
 struct IOnDemandTaskManager : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x6E3B94EB;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
   virtual result_t Reserved4() { return qon::eNotImplemented; }
   virtual result_t Reserved5() { return qon::eNotImplemented; }
   virtual result_t Reserved6() { return qon::eNotImplemented; }
-  virtual result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) {
+  virtual result_t GetTask(const std::u16string& name, IOnDemandTask** task) {
     return qon::eNotImplemented;
   }
   virtual result_t GetTaskConfig(const std::u16string& name, qon::anyptr_t& config) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) {
     return qon::eNotImplemented;
   }
 };

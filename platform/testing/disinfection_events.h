@@ -16,4 +16,9 @@ using ObjectProcessingEvents =
     EventSource<product::IObjectProcessingEventsSource, product::IObjectProcessingEvents>;
 using RollbackEvents = EventSource<product::IRollbackEventsSource, product::IRollbackEvents>;
 
+using SystemWatcherSignal =
+    EventSource<product::ISystemWatcherSignalSource, product::ISystemWatcherSignal>;
+using PupwareAdvertisingEvents =
+    EventSource<product::IPupwareAdvertisingEventsSource, product::IPupwareAdvertisingEvents>;
+
 }  // namespace fake

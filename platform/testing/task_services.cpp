@@ -1,6 +1,8 @@
 #include "platform/testing/task_services.h"
 
 #include "platform/product/tasks.h"
+#include "platform/tessel/structure.h"
+#include "platform/windows/clock.h"
 
 namespace fake {
 namespace {
@@ -51,6 +53,32 @@ class MonitoringTask final : public qon::Object<product::IMonitoringTask> {
   const std::u16string m_name;
 };
 
+class OnDemandTask final : public qon::Object<product::IOnDemandTask> {
+ public:
+  OnDemandTask(ITaskManager& tasks, std::u16string name)
+      : m_tasks(tasks), m_name(std::move(name)) {}
+
+  result_t GetStatistics(qon::RecordRef statistics) override {
+    tessel::cProfileBase profile;
+    const result_t result = m_tasks.GetProfileInfo(m_name, profile, ITaskManager::kWithoutSettings);
+    return result < 0 ? result : tessel::Assign(statistics, profile.m_statistics);
+  }
+  result_t GetRunStatistics(product::RunStatistics& statistics) override {
+    tessel::cProfileTree profile;
+    const result_t result = m_tasks.GetProfileInfo(m_name, profile, ITaskManager::kWithoutSettings);
+    if (result < 0) return result;
+    constexpr std::uint64_t kUnixEpoch = 116444736000000000;
+    const std::uint64_t began = kUnixEpoch + std::uint64_t{profile.stateTime} * 10'000'000;
+    statistics = {};
+    statistics.duration = windows::GetSystemTimeAsFileTime() - began;
+    return result;
+  }
+
+ private:
+  ITaskManager& m_tasks;
+  const std::u16string m_name;
+};
+
 class TaskServices final
     : public qon::Object<product::IMonitoringTaskManager, product::IOnDemandTaskManager> {
  public:
@@ -68,6 +96,12 @@ class TaskServices final
                                                    ITaskManager::kWithoutSettings);
     names.clear();
     for (const auto& task : protection.children) names.push_back(task.name);
+    return result;
+  }
+  result_t GetTask(const std::u16string& name, product::IOnDemandTask** task) override {
+    std::uint32_t enabled = 0;
+    const result_t result = m_tasks.IsProfileEnabled(name, enabled);
+    if (result >= 0) *task = qon::MakeObject<OnDemandTask>(m_tasks, name).Detach();
     return result;
   }
   result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) override {

@@ -139,6 +139,51 @@ struct cAPhishExPhishingDetect {
   QON_FIELDS(cAPhishExPhishingDetect, url, processId, detectType, targetUrl)
 };
 
+// A network packet to which a rule of the firewall applied.
+struct cFirewallPacketInfo : TesselStruct161600 {
+  using Base = TesselStruct161600;
+  using Extended = cFirewallPacketInfo;
+  static constexpr qon::SerialId serid = 0xBF8D1800;
+  std::uint8_t reportFlags = 0;  // bit 0: it is to be reported
+  std::uint32_t result = 0;      // 0x10 allowed, 0x20 blocked
+  std::uint32_t direction = 0;
+  std::uint8_t protocol = 0;  // its number in IP headers
+  TesselIpAddress remoteAddress;
+  TesselIpAddress localAddress;
+  std::uint16_t remotePort = 0;
+  std::uint16_t localPort = 0;
+  std::uint32_t rule = 0;
+  std::uint64_t processId = 0;
+  std::uint8_t flags = 0;
+  QON_FIELDS(cFirewallPacketInfo, reportFlags, result, direction, protocol, remoteAddress,
+             localAddress, remotePort, localPort, rule, processId, flags)
+};
+struct cFirewallPacketInfoEx : cFirewallPacketInfo {
+  using Base = cFirewallPacketInfo;
+  static constexpr qon::SerialId serid = 0xBF8D1A00;
+  QON_FIELDS(cFirewallPacketInfoEx)
+};
+
+struct cAntiBannerUrl : TesselStruct161600, WebUrlEvent {
+  using Base = TesselStruct161600;
+  static constexpr qon::SerialId serid = 0x59DB0200;
+  QON_FIELDS(cAntiBannerUrl, result, detectType, processId, url)
+};
+
+// A mail message that was checked for spam.
+struct cAntiSpamMessage : TesselStruct161600 {
+  using Base = TesselStruct161600;
+  static constexpr qon::SerialId serid = 0x9C550500;
+  std::int32_t category = 0;
+  std::int32_t algorithm = 0;
+  std::u16string sender;
+  std::u16string subject;
+  std::u16string messageId;
+  std::uint32_t processId = 0;
+  std::uint32_t flags = 0;
+  QON_FIELDS(cAntiSpamMessage, category, algorithm, sender, subject, messageId, processId, flags)
+};
+
 // An event of the network guard on its way to the reports.
 struct cNetworkGuardEvent {
   static constexpr qon::SerialId serid = 0xEE4B0B00;

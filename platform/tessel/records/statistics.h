@@ -51,6 +51,21 @@ struct cODSStatistics : cScanStatistics {
   QON_FIELDS(cODSStatistics, objects)
 };
 
+// What the updater tells of its progress.
+struct UpdaterTaskStatistics {
+  static constexpr qon::SerialId serid = 0x84DC5B16;
+  std::uint32_t value0 = 0;
+  std::uint32_t progress = 0;
+  std::uint32_t downloadedSizeTotal = 0;
+  std::uint32_t downloadSpeed = 0;
+  std::uint32_t status = 2;
+  std::u16string text1;
+  std::u16string text2;
+  std::uint32_t value = 0;
+  QON_FIELDS(UpdaterTaskStatistics, value0, progress, downloadedSizeTotal, downloadSpeed, status,
+             text1, text2, value)
+};
+
 // What the business logic tells of the product. Each component fills its own fields.
 struct cBLBaseStatistics {
   static constexpr qon::SerialId serid = 0x009A0100;

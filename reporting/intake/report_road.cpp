@@ -1,0 +1,67 @@
+#include "reporting/intake/report_road.h"
+
+#include "platform/product/process_monitor.h"
+#include "reporting/model/records/antimalware.h"
+
+namespace bl::reporting {
+namespace {
+
+// The bulk of a scan's reports, which are no threats.
+bool IsForWriterOnly(qon::SerialId event) {
+  return event == CleanObjectFoundEvent::serid || event == ArchiveObjectFoundEvent::serid ||
+         event == PackedObjectFoundEvent::serid || event == ObjectSkippedEvent::serid;
+}
+
+}  // namespace
+
+ReportTaskInfo TaskOf(const tessel::TesselStruct161600& header) {
+  return {header.m_sTaskName, header.m_sTaskType, header.m_nTaskId};
+}
+
+void ReportRoad::AddReport(const ReportTaskInfo& task, qon::RecordRef event) const {
+  const qon::SerialId id = event.Type()->serid;
+  QON_TRACE(m_tracer, 800) << "Add report: task name = " << task.taskName
+                           << "; task type = " << task.taskType << "; event serid = " << id;
+  if (!IsForWriterOnly(id)) m_tellSubscribers(task, event);
+  m_writer->Publish(task, event);
+  m_followUp(task, event);
+}
+
+void ReportRoad::PublishStatistics(const ReportTaskInfo& task, qon::RecordRef statistics) const {
+  m_writer->Publish(task, statistics);
+}
+
+bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
+  if (!processId || *processId == ~std::uint64_t{0} || *processId == 4 || *processId == 8) {
+    return true;
+  }
+  qon::objptr_t<product::IProcessMonitor> monitor;
+  result_t result = Locator()->GetService(product::IProcessMonitor::iid, 0, monitor.RefVoid());
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 300) << "Failed to get app_ctrl::IProcessMonitor, error "
+                             << qon::Hex(result);
+    return false;
+  }
+  qon::objptr_t<product::IProcess> process;
+  result = *processId >> 32
+               ? monitor->GetProcess(*processId, process.Ref())
+               : monitor->GetProcessByPid(static_cast<std::uint32_t>(*processId), process.Ref());
+  if (qon::QON_SUCCEEDED(result)) return true;
+  QON_TRACE(m_tracer, 300) << "Failed to get IProcess for pid " << *processId << ", error "
+                           << qon::Hex(result);
+  return false;
+}
+
+qon::objptr_t<product::IOnDemandTask> ReportRoad::GetTask(const std::u16string& name) const {
+  constexpr const char* kWrapper =
+      "application_infrastructure\\facade\\product\\task_manager\\wrappers\\detail/"
+      "task_manager_base";
+  qon::objptr_t<product::IOnDemandTaskManager> tasks;
+  qon::CheckResult(Locator()->GetService(product::IOnDemandTaskManager::iid, 0, tasks.RefVoid()),
+                   kWrapper, 22);
+  qon::objptr_t<product::IOnDemandTask> task;
+  qon::CheckResult(tasks->GetTask(name, task.Ref()), kWrapper, 28);
+  return task;
+}
+
+}  // namespace bl::reporting

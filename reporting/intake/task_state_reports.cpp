@@ -1,0 +1,136 @@
+#include "reporting/intake/task_state_reports.h"
+
+#include <algorithm>
+
+#include "platform/product/bases.h"
+#include "platform/product/threats.h"
+#include "platform/tessel/task_names.h"
+#include "qon/datetime.h"
+#include "reporting/model/scan_type.h"
+
+namespace bl::reporting {
+namespace {
+
+std::optional<TaskStateEnum> ToReportedState(std::uint32_t state) {
+  using enum TaskStateEnum;
+  switch (state) {
+    case tessel::kTaskStarting:
+      return TaskStarted;
+    case tessel::kTaskStopped:
+    case tessel::kTaskDisabled:
+      return TaskStopped;
+    case tessel::kTaskFailed:
+    case tessel::kTaskRunningFaulty:
+      return TaskFailed;
+    case tessel::kTaskCompleted:
+      return TaskCompleted;
+    case tessel::kTaskPaused:
+      return TaskPaused;
+    case tessel::kTaskResuming:
+      return TaskResumed;
+    default:
+      return std::nullopt;
+  }
+}
+
+// Two scans of the product's own have no type, and no row. A scan that is started for one occasion
+// has a name that goes on after a "$".
+std::optional<ODSScanTypeEnum> MapTaskNameToOdsScanType(const std::u16string& taskName) {
+  const std::u16string_view name = std::u16string_view(taskName).substr(0, taskName.find(u'$'));
+  if (name == tessel::profile::kInventoryScan || name == tessel::profile::kSystemMemoryScan) {
+    return std::nullopt;
+  }
+  return OdsScanTypeOfTaskName(taskName);
+}
+
+template <class I>
+qon::objptr_t<I> GetService(const ReportRoad& road, std::uint32_t line) {
+  qon::objptr_t<I> service;
+  qon::CheckResult(road.Locator()->GetService(I::iid, 0, service.RefVoid()), kIntakeSource, line);
+  return service;
+}
+
+}  // namespace
+
+void TaskStateReports::OnTaskStateChanged(const tessel::cProfileBase& profile) {
+  const auto state = ToReportedState(profile.state);
+  if (!state) return;
+  try {
+    const ReportTaskInfo task{profile.name, profile.type, profile.m_nRuntimeId};
+    m_road.AddReport(task, TaskStateChangedEvent{*state});
+    if (*state == TaskStateEnum::TaskFailed) {
+      m_road.AddReport(task, TaskExecutionFailedEvent{profile.lastError});
+    }
+  } catch (const std::exception& e) {
+    QON_TRACE(m_road.Tracer(), 300) << "OnTaskStateChanged failed: " << e;
+  }
+}
+
+void TaskStateReports::OnTaskStateStep(const ReportTaskInfo& task, TaskStateEnum state) {
+  using enum TaskStateEnum;
+  if (task.taskType != tessel::task_type::kOds) {
+    if (state == TaskStopped || state == TaskFailed || state == TaskCompleted) {
+      ReportResult(task.taskId);
+    }
+  } else if (state == TaskStarted) {
+    ReportScanStarted(task);
+  } else if (state == TaskResumed) {
+    m_road.PublishStatistics(task, ScanStateChangedEvent{OnDemandTaskStateEnum::TaskResumed});
+  } else {
+    ReportScanHalted(task, state);
+  }
+}
+
+void TaskStateReports::ReportScanStarted(const ReportTaskInfo& task) {
+  const auto bases = GetService<product::IBasesInfoProvider>(m_road, 2978);
+  product::BasesInfo info;
+  qon::CheckResult(bases->GetBasesInfo(info), kIntakeSource, 2979);
+  product::BasesType type{};
+  qon::CheckResult(bases->GetBasesType(type), kIntakeSource, 2980);
+  ScanStartedEvent event;
+  event.basesReleaseDate.value = info.basesTime;
+  event.basesType = static_cast<BasesTypeEnum>(type);
+  qon::CheckResult(GetService<IScanTaskCustomObjects>(m_road, 2983)
+                       ->GetCustomScanObjects(task.taskId, event.customScanObjects),
+                   kIntakeSource, 2988);
+  const auto scanType = MapTaskNameToOdsScanType(task.taskName);
+  if (!scanType) return;
+  event.scanType = *scanType;
+  m_road.PublishStatistics(task, event);
+}
+
+void TaskStateReports::ReportScanHalted(const ReportTaskInfo& task, TaskStateEnum state) {
+  m_cleanObjects.FlushOkObjectCounters();
+  ScanStateChangedEvent event;
+  event.taskState = static_cast<OnDemandTaskStateEnum>(state);
+  event.finishTime = qon::datetime_t{qon::GetCurrentUtcTime()};
+  event.untreated = CountUntreated(task.taskId);
+  m_road.PublishStatistics(task, event);
+}
+
+std::uint32_t TaskStateReports::CountUntreated(std::uint32_t taskId) {
+  product::IThreatsInfoProvider::TaskStatistics counters{};
+  const auto threats = GetService<product::IThreatsInfoProvider>(m_road, 3598);
+  if (threats->GetTaskThreatStatistics(taskId, 0, counters) < 0) return 0;
+  return counters[1] + counters[5] + counters[6];
+}
+
+void TaskStateReports::AddTaskResult(const ReportTaskInfo& task, const TaskFinishedEvent& result) {
+  std::scoped_lock lock(m_lock);
+  m_results.push_back({task, result});
+}
+
+void TaskStateReports::ReportResult(std::uint32_t taskId) {
+  std::optional<TaskResult> result;
+  {
+    std::scoped_lock lock(m_lock);
+    const auto found = std::find_if(m_results.begin(), m_results.end(),
+                                    [&](const auto& r) { return r.task.taskId == taskId; });
+    if (found == m_results.end()) return;
+    result = std::move(*found);
+    m_results.erase(found);
+  }
+  m_road.AddReport(result->task, result->event);
+}
+
+}  // namespace bl::reporting
