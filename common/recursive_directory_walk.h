@@ -6,6 +6,7 @@
 //   for (result_t more = walk.Open(folder); more == qon::sOk; more = walk.Increment()) { ... }
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,10 @@ namespace bl {
 class RecursiveDirectoryWalk {
  public:
   static constexpr std::uint32_t kNoLimit = 0x7FFFFFFF;
+  using MayEnter = std::function<bool(const qon::FindData& folder)>;
+
+  RecursiveDirectoryWalk() = default;
+  explicit RecursiveDirectoryWalk(MayEnter mayEnter) : m_mayEnter(std::move(mayEnter)) {}
 
   // Folders deeper than `maxDepth` are not entered; the first folder has the depth 1.
   qon::result_t Open(std::u16string_view folder, std::uint32_t maxDepth = kNoLimit);
@@ -36,6 +41,7 @@ class RecursiveDirectoryWalk {
   qon::result_t OpenLevel(std::u16string path);
   bool Descend();
 
+  const MayEnter m_mayEnter;  // empty for all
   std::uint32_t m_maxDepth = kNoLimit;
   std::vector<Level> m_levels;  // the innermost last
 };
