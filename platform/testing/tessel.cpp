@@ -10,6 +10,7 @@
 #include "platform/tessel/message_bus.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/trace.h"
+#include "platform/testing/report_database.h"
 
 namespace fake {
 namespace {
@@ -108,6 +109,9 @@ struct Tessel::Impl final : tessel::IRoot {
     for (const std::uint32_t classId : {0xFB3, 0xFDE9}) {
       classes[classId] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
     }
+    classes[tessel::IReportDatabase::kClassId] = [](std::uint32_t) {
+      return std::make_unique<ReportDatabase>(ReportDatabase::Condition());
+    };
     classes[99] = [this](std::uint32_t) {
       std::shared_lock lock(tablesLock);
       return std::make_unique<NameObject>(names);

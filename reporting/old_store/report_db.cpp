@@ -93,8 +93,14 @@ const LogicConstructor kConstructor = Constructs<ReportDb, IPersistentStorage>(0
 ReportDb::ReportDb(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ReportDb"),
       m_isDamaged(OpenPersistentValue<bool>(storage, "ReportDb", "IsDataCorrupted", false)) {
-  Connect(Signals().OnObjectInitDone, &ReportDb::Open);
+  Connect(Signals().OnObjectInitDone, &ReportDb::OnObjectInitDone);
   Connect(Signals().OnNamedObject, &ReportDb::OnNamedObject);
+}
+
+// Without its store the product starts all the same, and the next demand tries again.
+result_t ReportDb::OnObjectInitDone() {
+  Open();
+  return qon::sOk;
 }
 
 // Other components ask for the store from inside of the event: it comes when the lock is free.

@@ -39,6 +39,7 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
  private:
   using Database = std::shared_ptr<tessel::IReportDatabase>;
 
+  result_t OnObjectInitDone();
   result_t Open();
   result_t OpenDatabase();
   void DropDamagedFiles();

@@ -68,7 +68,8 @@ TEST_F(ReportDbTest, OpensTheStoreOnceAndLimitsIt) {
                           "SetTableLimit 6 2 2592000", "SetTableLimit 6 4 1048576",
                           "SetTableLimit 6 5 2592000", "SetTableLimit 255 7 1073741824"));
   EXPECT_EQ(created, 1);
-  EXPECT_EQ(core.Signals().OnObjectInitDone(), 3);
+  core.Signals().OnObjectInitDone();
+  EXPECT_THAT(calls->Take(), IsEmpty());
 
   std::uint32_t id = 7;
   EXPECT_EQ(database->GetPartId("GlobalObjects", id), qon::sOk);
