@@ -133,7 +133,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               tasks.State("Protection"), traces.Components() - traces.Placeholders(),
               traces.Components());
   succeeded = succeeded &&
-              Step("publish reports, read them again", [&] { return ShowReports(host.Locator()); });
+              Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
 
   Step("prepare to stop",
        [&] { return tasks.PrepareToStop(); });

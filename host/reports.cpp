@@ -8,15 +8,14 @@
 #include <string>
 
 #include "platform/qon/thread_pool.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/detections.h"
+#include "platform/testing/disinfection_events.h"
+#include "platform/testing/threat_context.h"
 #include "platform/windows/machine.h"
 #include "platform/windows/path.h"
 #include "qon/exception.h"
-#include "qon/query_interface_cast.h"
-#include "reporting/model/records/antimalware.h"
-#include "reporting/model/records/network.h"
-#include "reporting/model/records/tasks.h"
-#include "reporting/model/records/updater.h"
-#include "wud_platform/bl/interfaces/reports_writer.h"
+#include "wud_platform/bl/interfaces/report_events.h"
 
 namespace {
 
@@ -41,36 +40,51 @@ class Listener final : public qon::Object<IReportsWriterEventsSink> {
   std::promise<void> m_told;
 };
 
-result_t PublishReports(IReportsWriter& writer) {
-  const ReportTaskInfo scan{u"Scan_My_Computer$1", u"ods", 7}, updater{u"Updater", u"updater", 8},
-      attackBlocker{u"nab", u"nab", 9}, firewall{u"firewall", u"firewall", 10};
-  InfectedObjectFoundEvent infected;
-  infected.object = qon::anyptr_t(
-      OnDemandScanObject{ODSObjectTypeEnum::File, u"C:\\Users\\User\\Downloads\\setup.exe"});
-  infected.detectName = u"Test.File.Infected";
-  NetworkAttackEvent attack;
-  attack.protocol = NetworkAttackBlockerProtocol::TCP;
-  attack.attackerIP = "192.0.2.1";
-  attack.attackDescription = u"Test.Attack";
-  UpdaterFileDownloadedEvent download;
-  download.url = u"http://updates.example.com/bases/base001.dat";
-  FirewallNetworkPacketProcessedEvent packet;
-  packet.protocol = FirewallNetworkProtocolEnum::UDP;
-  packet.direction = FirewallDirectionEnum::Inbound;
-  packet.result = FirewallResult::Block;
-  packet.remoteIP = "192.0.2.2";
-  packet.localIP = "192.0.2.3";
-  packet.processId = windows::GetCurrentProcessId();
+// A task's message with the header that all of them have.
+template <class Message>
+Message From(fake::TaskManager& tasks, const char16_t* name, const char16_t* type) {
+  Message message;
+  message.m_sTaskName = name;
+  message.m_sTaskType = type;
+  message.m_nTaskId = tasks.Profile(name).m_nRuntimeId;
+  return message;
+}
 
-  result_t result = writer.Publish(scan, TaskStateChangedEvent());
-  const auto publish = [&](const ReportTaskInfo& task, qon::RecordRef event) {
-    if (result >= 0) result = writer.Publish(task, event);
-  };
-  publish(scan, infected);
-  publish(attackBlocker, attack);
-  publish(updater, download);
-  publish(firewall, packet);
-  return result;
+// As the product's other components tell of what happens: a scan begins and finds something, the
+// network guards block an attack and a packet, and the updater fetches a file.
+result_t TellOfEvents(fake::Host& host, fake::TaskManager& tasks,
+                      IReportEventPublisher& publisher) {
+  constexpr const char16_t* kScan = u"Scan_My_Computer";
+  tasks.StartTask(kScan);
+  const auto threat = qon::MakeObject<fake::ThreatContext>();
+  threat->object.name = u"C:\\Users\\User\\Downloads\\setup.exe";
+  threat->verdict = {.dangerLevel = 1, .detectType = 1, .threatName = "Test.File.Infected"};
+  threat->processId = windows::GetCurrentProcessId();
+  using namespace product::threat_property_id;
+  threat->properties->Put(kTaskId, tasks.Profile(kScan).m_nRuntimeId);
+  threat->properties->Put(kSourceKind, product::kTaskSource);
+  host.Get<fake::DisinfectionEvents>().Fire(&product::IDisinfectionEvents::OnDetected,
+                                            threat.Get());
+
+  auto attack = From<tessel::cNetworkAttackInfo>(tasks, u"Firewall", u"ids");
+  attack.protocol = 6;
+  attack.localPort = 445;
+  attack.address = {.version = 4, .v4 = 0xC0000201};
+  attack.isBlocked = 1;
+  tasks.SendTaskMessage("Firewall", tessel::kDetectionClass, 1, attack);
+  auto packet = From<tessel::cFirewallPacketInfo>(tasks, u"Firewall", u"firewall");
+  packet.reportFlags = 1;
+  packet.result = 0x20;
+  packet.direction = 1;
+  packet.protocol = 17;
+  packet.remoteAddress = {.version = 4, .v4 = 0xC0000202};
+  packet.localAddress = {.version = 4, .v4 = 0xC0000203};
+  packet.processId = windows::GetCurrentProcessId();
+  tasks.SendTaskMessage("Firewall", tessel::kDetectionClass, 1, packet);
+
+  UpdaterReportEvent download{UpdaterReportKind::kProgress, 104};
+  download.text = u"http://updates.example.com/bases/base001.dat";
+  return publisher.PublishReportEvent({u"RollbackUpdate", u"rollbackupdate", 8}, download);
 }
 
 // Calls `use` with each row that the statement gives.
@@ -113,19 +127,17 @@ void PrintNewestRows(const std::string& path) {
 
 }  // namespace
 
-result_t ShowReports(qon::IServiceLocator* locator) {
-  // Components of the module publish through this interface; others get to it by what the writer
-  // shows them.
-  const auto events = qon::TryGetInterface<IReportsWriterEvents>(locator);
-  const auto writer = qon::TryQueryInterface<IReportsWriter>(events.Get());
-  const auto environment = qon::TryGetInterface<qon::IEnvironment>(locator);
-  if (!writer || !environment) return qon::eNotFound;
+result_t ShowReports(fake::Host& host, fake::TaskManager& tasks) {
+  const auto events = qon::TryGetInterface<IReportsWriterEvents>(host.Locator());
+  const auto publisher = qon::TryGetInterface<IReportEventPublisher>(host.Locator());
+  const auto environment = qon::TryGetInterface<qon::IEnvironment>(host.Locator());
+  if (!events || !publisher || !environment) return qon::eNotFound;
   const auto listener = qon::MakeObject<Listener>();
   events->Subscribe(listener.Get());
-  const result_t published = PublishReports(*writer);
-  const bool isWritten = published >= 0 && listener->Wait();
+  const result_t told = TellOfEvents(host, tasks, *publisher);
+  const bool isWritten = told >= 0 && listener->Wait();
   events->Unsubscribe(listener.Get());
-  if (!isWritten) return published < 0 ? published : qon::eTimeout;
+  if (!isWritten) return told < 0 ? told : qon::eTimeout;
 
   std::u16string folder;
   environment->Expand(u"%Report%", folder);

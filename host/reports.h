@@ -1,7 +1,8 @@
 #pragma once
 
-#include "platform/qon/service_locator.h"
+#include "platform/testing/host.h"
+#include "platform/testing/task_manager.h"
 
-// Publishes a few reports through the module, as the protection's components do, and prints the
-// rows that a reader of the reports database finds when they are written.
-qon::result_t ShowReports(qon::IServiceLocator* locator);
+// Tells the module of a few events, as the product's other components do, and prints the rows that
+// a reader of the reports database finds when they are written.
+qon::result_t ShowReports(fake::Host& host, fake::TaskManager& tasks);
