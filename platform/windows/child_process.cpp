@@ -1,0 +1,166 @@
+#include "platform/windows/child_process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/eventfd.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/path.h"
+#include "qon/utf.h"
+
+namespace windows {
+namespace {
+
+// Backslashes are ordinary, but before a double quote two of them stand for one.
+std::vector<std::string> SplitCommandLine(const std::string& line) {
+  std::vector<std::string> arguments;
+  std::size_t i = 0;
+  while ((i = line.find_first_not_of(" \t", i)) != line.npos) {
+    std::string argument;
+    bool isQuoted = false;
+    for (; i < line.size() && (isQuoted || (line[i] != ' ' && line[i] != '\t')); ++i) {
+      std::size_t slashes = 0;
+      while (i < line.size() && line[i] == '\\') ++slashes, ++i;
+      if (i < line.size() && line[i] == '"') {
+        argument.append(slashes / 2, '\\');
+        slashes % 2 ? void(argument += '"') : void(isQuoted = !isQuoted);
+      } else {
+        argument.append(slashes, '\\');
+        if (i < line.size() && (isQuoted || (line[i] != ' ' && line[i] != '\t'))) {
+          argument += line[i];
+        } else {
+          --i;
+        }
+      }
+    }
+    arguments.push_back(std::move(argument));
+  }
+  return arguments;
+}
+
+std::vector<std::string> MakeEnvironment(const std::map<std::u16string, std::u16string>& own) {
+  std::vector<std::string> environment;
+  for (const auto& [name, value] : own) {
+    environment.push_back(qon::ToUtf8(name) + '=' + qon::ToUtf8(value));
+  }
+  for (char** variable = environ; *variable; ++variable) {
+    const std::string_view text(*variable);
+    const std::string_view name = text.substr(0, text.find('='));
+    if (!own.contains(qon::FromUtf8(name))) environment.emplace_back(text);
+  }
+  return environment;
+}
+
+std::vector<char*> Pointers(std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
+// Between fork and exec only calls that need no lock are allowed.
+[[noreturn]] void RunChild(const char* path, char** arguments, char** environment, int input,
+                           int gate) {
+  char go = 0;
+  if (::read(gate, &go, 1) != 1) ::_exit(127);
+  if (input >= 0) ::dup2(input, 0);
+  sigset_t none;
+  ::sigemptyset(&none);
+  ::sigprocmask(SIG_SETMASK, &none, nullptr);
+  ::execve(path, arguments, environment);
+  ::_exit(127);
+}
+
+}  // namespace
+
+SuspendedProcess::~SuspendedProcess() {
+  if (m_gate >= 0) ::close(m_gate);
+}
+
+bool SuspendedProcess::Create(const ProcessStart& start) {
+  const std::string path = NativePath(start.path);
+  struct stat file {};
+  if (path.empty()) return false;
+  if (::stat(path.c_str(), &file) != 0) return FailWithErrno(errno);
+  if (!S_ISREG(file.st_mode)) return Fail(ERROR_ACCESS_DENIED);
+  // Where the module believes to run, files need no permission for that.
+  if (!(file.st_mode & S_IXUSR)) ::chmod(path.c_str(), file.st_mode | S_IXUSR);
+
+  std::vector<std::string> arguments = SplitCommandLine(qon::ToUtf8(start.commandLine));
+  std::vector<std::string> environment = MakeEnvironment(start.environment);
+  const std::vector<char*> argv = Pointers(arguments), envp = Pointers(environment);
+  int gate[2], report[2];
+  if (::pipe2(gate, O_CLOEXEC) != 0) return FailWithErrno(errno);
+  if (::pipe2(report, O_CLOEXEC) != 0) {
+    const int error = errno;
+    ::close(gate[0]), ::close(gate[1]);
+    return FailWithErrno(error);
+  }
+  // The program becomes nobody's child, so that nobody has to collect it.
+  const pid_t middle = ::fork();
+  if (middle == 0) {
+    ::close(gate[1]);
+    const pid_t child = ::fork();
+    if (child == 0) {
+      RunChild(path.c_str(), const_cast<char**>(argv.data()), const_cast<char**>(envp.data()),
+               start.standardInput, gate[0]);
+    }
+    const bool told = ::write(report[1], &child, sizeof child) == sizeof child;
+    ::_exit(told ? 0 : 1);
+  }
+  const int error = errno;
+  ::close(gate[0]), ::close(report[1]);
+  m_gate = gate[1];
+  pid_t child = -1;
+  if (middle > 0) {
+    while (::read(report[0], &child, sizeof child) < 0 && errno == EINTR) {
+    }
+    ::waitpid(middle, nullptr, 0);
+  }
+  ::close(report[0]);
+  if (child <= 0) return FailWithErrno(middle < 0 ? error : EAGAIN);
+  m_id = static_cast<std::uint32_t>(child);
+  return true;
+}
+
+bool SuspendedProcess::Resume() {
+  const int gate = std::exchange(m_gate, -1);
+  if (gate < 0) return Fail(ERROR_INVALID_HANDLE);
+  const bool isTold = ::write(gate, "!", 1) == 1;
+  ::close(gate);
+  return isTold || Fail(ERROR_INVALID_HANDLE);
+}
+
+ProcessEndWatch::ProcessEndWatch() : m_cancelEvent(::eventfd(0, EFD_CLOEXEC)) {}
+ProcessEndWatch::~ProcessEndWatch() {
+  if (m_process >= 0) ::close(m_process);
+  if (m_cancelEvent >= 0) ::close(m_cancelEvent);
+}
+
+bool ProcessEndWatch::Open(std::uint32_t processId) {
+  m_process = static_cast<int>(::syscall(SYS_pidfd_open, processId, 0));
+  return m_process >= 0 || FailWithErrno(errno);
+}
+
+ProcessEndWatch::Result ProcessEndWatch::Wait() {
+  pollfd waits[] = {{m_process, POLLIN, 0}, {m_cancelEvent, POLLIN, 0}};
+  while (::poll(waits, 2, -1) < 0) {
+    if (errno != EINTR) return kFailed;
+  }
+  return waits[1].revents ? kCancelled : kEnded;
+}
+
+void ProcessEndWatch::Cancel() {
+  if (m_cancelEvent >= 0) ::eventfd_write(m_cancelEvent, 1);
+}
+
+}  // namespace windows

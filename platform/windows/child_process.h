@@ -1,0 +1,55 @@
+// Programs that the module starts, and the end of those that others have started.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace windows {
+
+struct ProcessStart {
+  std::u16string path;
+  std::u16string commandLine;  // with the program's name; by the quoting rules of Windows
+  std::map<std::u16string, std::u16string> environment;  // besides our own
+  int standardInput = -1;                                // none while it is negative
+};
+
+// A program that waits for Resume before its first step. It goes on when this object ends; one that
+// was never resumed ends, too.
+class SuspendedProcess {
+ public:
+  SuspendedProcess() = default;
+  ~SuspendedProcess();
+  SuspendedProcess(const SuspendedProcess&) = delete;
+
+  // False, with the last error set, for what is no program.
+  bool Create(const ProcessStart& start);
+  std::uint32_t Id() const { return m_id; }
+  bool Resume();
+
+ private:
+  std::uint32_t m_id = 0;
+  int m_gate = -1;
+};
+
+class ProcessEndWatch {
+ public:
+  enum Result { kEnded, kCancelled, kFailed };
+
+  ProcessEndWatch();
+  ~ProcessEndWatch();
+  ProcessEndWatch(const ProcessEndWatch&) = delete;
+
+  // False when there is no such process any more.
+  bool Open(std::uint32_t processId);
+  Result Wait();
+  // For good, also from another thread.
+  void Cancel();
+
+ private:
+  int m_process = -1;
+  int m_cancelEvent = -1;
+};
+
+}  // namespace windows
