@@ -1,5 +1,9 @@
 #include "qon/number_text.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
+
 #include <charconv>
 #include <string_view>
 
@@ -38,6 +42,15 @@ std::u16string GuidToString(std::span<const std::uint8_t, 16> id) {
     text += kDigits[id[i] & 15];
   }
   return text;
+}
+
+std::array<std::uint8_t, 16> CreateGuid() {
+  std::array<std::uint8_t, 16> id;
+  if (::getentropy(id.data(), id.size()) != 0) std::abort();
+  id[6] =
+      static_cast<std::uint8_t>((id[6] & 0x0F) | 0x40);  // the bits by which random ids are known
+  id[8] = static_cast<std::uint8_t>((id[8] & 0x3F) | 0x80);
+  return id;
 }
 
 }  // namespace qon

@@ -23,6 +23,8 @@ void AppendNumber(std::u16string& target, std::uint64_t value, const NumberForma
 // "0x" and eight lower-case digits, as traces and descriptions show ids and codes.
 std::u16string HexText16(std::uint32_t value);
 
+// A new id, which nobody can guess.
+std::array<std::uint8_t, 16> CreateGuid();
 // The 16 bytes in their stored order: nothing is reordered as in the registry's form.
 std::u16string GuidToString(std::span<const std::uint8_t, 16> id);
 

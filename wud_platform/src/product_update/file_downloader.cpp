@@ -1,0 +1,228 @@
+#include "wud_platform/src/product_update/file_downloader.h"
+
+#include <strings.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "platform/qon/file_factory.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/trace.h"
+
+namespace bl::product_update {
+namespace {
+
+using qon::result_t;
+
+constexpr const char* kSource = "file_downloader";
+
+struct Answer final : qon::Object<qon::IHttpRequestCallback> {
+  result_t OnComplete(qon::IHttpRequest*, const qon::HttpResponse& answer) override {
+    response = answer;
+    return result = qon::sOk;
+  }
+  result_t OnError(qon::IHttpRequest*, result_t error) override {
+    result = error;
+    return qon::sOk;
+  }
+  qon::HttpResponse response;
+  result_t result = qon::eUnspecified;
+};
+
+// The file from the place on where the download goes on.
+class RestOfFile final : public qon::Object<qon::IStream> {
+ public:
+  RestOfFile(qon::IStream& file, std::uint64_t base) : m_file(&file), m_base(base) {}
+
+  result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
+    return m_file->Read(buffer, count, read);
+  }
+  result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
+    return m_file->Write(data, count, written);
+  }
+  result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
+    if (origin == kStart) offset += static_cast<std::int64_t>(m_base);
+    return Shift(m_file->Seek(origin, offset, position), position);
+  }
+  result_t GetPosition(std::uint64_t* position) override {
+    return Shift(m_file->GetPosition(position), position);
+  }
+  result_t GetSize(std::uint64_t* size) override { return Shift(m_file->GetSize(size), size); }
+  result_t SetSize(std::uint64_t size) override { return m_file->SetSize(size + m_base); }
+  result_t Flush() override { return m_file->Flush(); }
+
+ private:
+  result_t Shift(result_t result, std::uint64_t* place) const {
+    if (result >= 0 && place) *place -= m_base;
+    return result;
+  }
+
+  const qon::objptr_t<qon::IStream> m_file;
+  const std::uint64_t m_base;
+};
+
+// Where the server says that its answer begins; what was asked for when it does not say.
+std::uint64_t GetRangeBegin(const qon::HttpResponse& response, std::uint64_t requested) {
+  for (const auto& [name, value] : response.headers) {
+    if (::strcasecmp(name.c_str(), "Content-Range") == 0 && value.starts_with("bytes ")) {
+      return std::strtoull(value.c_str() + 6, nullptr, 10);
+    }
+  }
+  return requested;
+}
+
+// The server has sent the whole file again, behind what was there.
+void KeepFrom(qon::IStream& file, std::uint64_t begin) {
+  std::vector<char> buffer(1 << 16);
+  std::uint64_t written = 0;
+  for (;;) {
+    std::uint32_t read = 0;
+    qon::CheckResult(
+        file.Seek(qon::IStream::kStart, static_cast<std::int64_t>(begin + written), nullptr),
+        kSource, 210);
+    qon::CheckResult(file.Read(buffer.data(), static_cast<std::uint32_t>(buffer.size()), &read),
+                     kSource, 211);
+    if (read == 0) break;
+    qon::CheckResult(file.Seek(qon::IStream::kStart, static_cast<std::int64_t>(written), nullptr),
+                     kSource, 212);
+    qon::CheckResult(file.Write(buffer.data(), read, nullptr), kSource, 213);
+    written += read;
+  }
+  qon::CheckResult(file.SetSize(written), kSource, 214);
+}
+
+}  // namespace
+
+DownloadOutcome FileDownloader::Download(const std::u16string& url, const std::u16string& path) {
+  QON_TRACE(m_tracer, 500) << "product update\tStart downloading " << url << " to " << path;
+  const auto file = OpenTarget(path);
+  const DownloadOutcome outcome = DownloadInto(url, *file);
+  qon::CheckResult(file->Flush(), kSource, 83);
+  return outcome;
+}
+
+qon::objptr_t<qon::IStream> FileDownloader::OpenTarget(const std::u16string& path) const {
+  using qon::IFileFactory;
+  const std::u16string_view folder = qon::filesystem::GetParentPath(path);
+  if (!folder.empty()) qon::CheckResult(qon::filesystem::CreateDirectories(folder), kSource, 65);
+  qon::objptr_t<IFileFactory> files;
+  qon::CheckResult(m_locator->GetService(IFileFactory::iid, IFileFactory::clsid, files.RefVoid()),
+                   kSource, 75);
+  const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
+  qon::objptr_t<qon::IStream> file;
+  qon::CheckResult(
+      files->Open(
+          path, IFileFactory::kRead | IFileFactory::kWrite, IFileFactory::kShareRead,
+          exists ? IFileFactory::Disposition::kOpenExisting : IFileFactory::Disposition::kCreateNew,
+          IFileFactory::kNormalAttributes, file.Ref()),
+      kSource, 78);
+  return file;
+}
+
+DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::IStream& file) {
+  std::uint64_t present = 0;
+  qon::CheckResult(file.GetSize(&present), kSource, 182);
+  qon::HttpRequestParams params;
+  if (present != 0) params.headers.push_back({"Range", "bytes=" + std::to_string(present) + "-"});
+  params.headers.push_back({"Cache-Control", "no-cache"});
+  qon::CheckResult(file.Seek(qon::IStream::kEnd, 0, nullptr), kSource, 184);
+
+  const auto answer = qon::MakeObject<Answer>();
+  const auto body = qon::MakeObject<RestOfFile>(file, present);
+  const auto request = Send(url, params, body.Get(), answer.Get());
+  if (!request) return DownloadOutcome::kNone;
+  const result_t waited = request->Wait();
+  QON_TRACE(m_tracer, 500) << "product update\tWait result: " << std::hex << waited;
+  {
+    std::scoped_lock lock(m_lock);
+    m_request = nullptr;
+    m_isRunning = false;
+    m_done.notify_all();
+  }
+  if (IsStopped()) return DownloadOutcome::kNone;
+  if (answer->result < 0) return DownloadOutcome::kFailed;
+
+  const qon::HttpResponse& response = answer->response;
+  QON_TRACE(m_tracer, 500) << "product update\tStatus code: " << response.status;
+  TraceHeaders(response);
+  if (response.status == 200) {
+    if (present != 0) KeepFrom(file, present);
+    return DownloadOutcome::kDone;
+  }
+  if (response.status == 206 && GetRangeBegin(response, present) == present) {
+    return DownloadOutcome::kDone;
+  }
+  // What came is no part of the file.
+  qon::CheckResult(file.SetSize(present), kSource, 248);
+  if (response.status == 416) return DownloadOutcome::kDone;  // nothing is missing
+  return response.status == 404 ? DownloadOutcome::kNotFound : DownloadOutcome::kFailed;
+}
+
+qon::objptr_t<qon::IHttpRequest> FileDownloader::Send(const std::u16string& url,
+                                                      const qon::HttpRequestParams& params,
+                                                      qon::IStream* body,
+                                                      qon::IHttpRequestCallback* answer) {
+  std::scoped_lock lock(m_lock);
+  if (m_stopped) return nullptr;
+  if (!m_client) {
+    qon::objptr_t<qon::IDefaultHttpClientFactory> clients;
+    qon::CheckResult(
+        m_locator->GetService(qon::IDefaultHttpClientFactory::iid, 0, clients.RefVoid()), kSource,
+        293);
+    qon::CheckResult(clients->CreateClient(m_client.Ref()), kSource, 294);
+  }
+  qon::objptr_t<qon::IHttpRequest> request;
+  qon::CheckResult(m_client->RequestAsync(url, params, qon::HttpMethod::kGet, nullptr, body, answer,
+                                          request.Ref()),
+                   kSource, 203);
+  m_request = request;
+  m_isRunning = true;
+  return request;
+}
+
+void FileDownloader::CancelDownloading() {
+  QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::CancelDownloading";
+  qon::objptr_t<qon::IHttpRequest> request;
+  {
+    std::scoped_lock lock(m_lock);
+    request = m_request;
+  }
+  if (!request) return;
+  const result_t result = request->Cancel();
+  QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::CancelDownloading request cancel "
+                              "res: "
+                           << std::hex << result;
+}
+
+void FileDownloader::Stop() {
+  QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::Stop";
+  qon::objptr_t<qon::IHttpRequest> request;
+  {
+    std::scoped_lock lock(m_lock);
+    m_stopped = true;
+    request = m_request;
+  }
+  if (request) {
+    const result_t result = request->Cancel();
+    QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::Stop request cancel res: "
+                             << std::hex << result;
+  }
+  std::unique_lock lock(m_lock);
+  m_done.wait(lock, [this] { return !m_isRunning; });
+}
+
+bool FileDownloader::IsStopped() const {
+  std::scoped_lock lock(m_lock);
+  return m_stopped;
+}
+
+void FileDownloader::TraceHeaders(const qon::HttpResponse& response) const {
+  for (const auto& [name, value] : response.headers) {
+    const bool isSecret = ::strcasecmp(name.c_str(), "Set-Cookie") == 0;
+    QON_TRACE(m_tracer, 500) << "product update\tHeader: " << name
+                             << ", value: " << (isSecret ? "***" : value.c_str());
+  }
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,55 @@
+// Fetches a file by HTTP. What an earlier attempt has left of it is not fetched again.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+
+#include "platform/qon/http_client.h"
+#include "platform/qon/service_locator.h"
+#include "platform/qon/tracer.h"
+
+namespace bl::product_update {
+
+enum class DownloadOutcome : std::int32_t {
+  kNone = -1,  // stopped, or failed before the server was asked
+  kDone = 0,
+  kFailed = 1,
+  kNotFound = 2,
+};
+
+class FileDownloader {
+ public:
+  FileDownloader(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer)
+      : m_locator(locator), m_tracer(std::move(tracer)) {}
+  ~FileDownloader() { Stop(); }
+
+  // Returns when the file is there or cannot be had; throws when it cannot be written.
+  DownloadOutcome Download(const std::u16string& url, const std::u16string& path);
+  // These may come from other threads. A download that is cancelled can be taken up again.
+  void CancelDownloading();
+  // For good. Returns when the running download has ended.
+  void Stop();
+
+ private:
+  qon::objptr_t<qon::IStream> OpenTarget(const std::u16string& path) const;
+  DownloadOutcome DownloadInto(const std::u16string& url, qon::IStream& file);
+  // Null when the downloader has stopped.
+  qon::objptr_t<qon::IHttpRequest> Send(const std::u16string& url,
+                                        const qon::HttpRequestParams& params, qon::IStream* body,
+                                        qon::IHttpRequestCallback* answer);
+  bool IsStopped() const;
+  void TraceHeaders(const qon::HttpResponse& response) const;
+
+  qon::IServiceLocator* const m_locator;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+
+  mutable std::mutex m_lock;  // guards the members below
+  std::condition_variable m_done;
+  bool m_stopped = false;
+  bool m_isRunning = false;
+  qon::objptr_t<qon::IHttpClient> m_client;
+  qon::objptr_t<qon::IHttpRequest> m_request;
+};
+
+}  // namespace bl::product_update

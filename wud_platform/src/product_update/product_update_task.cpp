@@ -1,0 +1,109 @@
+#include "wud_platform/src/product_update/product_update_task.h"
+
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
+
+namespace bl::product_update {
+
+using qon::result_t;
+
+ProductUpdateTask::ProductUpdateTask(qon::IServiceLocator* locator,
+                                     qon::objptr_t<qon::ITracer> tracer, Observer observer)
+    : m_locator(locator),
+      m_tracer(std::move(tracer)),
+      m_observer(std::move(observer)),
+      m_worker(locator, "product update") {}
+
+ProductUpdateTask::~ProductUpdateTask() { Stop(); }
+
+std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::GetWrapper() {
+  std::scoped_lock lock(m_lock);
+  if (!m_wrapper) m_wrapper = std::make_shared<SetupProcessWrapper>(m_locator, m_tracer);
+  return m_wrapper;
+}
+
+result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded) {
+  if (m_stopped) return qon::sFalse;
+  return m_worker.Submit([this, number = ++m_download, url, isSetupDownloaded] {
+    Download(number, url, isSetupDownloaded);
+  });
+}
+
+void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded) {
+  const auto setup = GetWrapper();
+  setup->SetUrl(url);
+  const DownloadOutcome outcome = DownloadItems(number, *setup, isSetupDownloaded);
+  if (number != m_download) return;
+  m_observer.OnDownloadFinished(outcome, setup->GetSetupInfo());
+  if (outcome == DownloadOutcome::kDone) detail::CreateUnprotectedKey(m_locator);
+}
+
+DownloadOutcome ProductUpdateTask::DownloadItems(int number, SetupProcessWrapper& setup,
+                                                 bool isSetupDownloaded) {
+  const auto attempt = [&](const char* step, const auto& download) {
+    if (number != m_download) return DownloadOutcome::kNone;
+    try {
+      return download();
+    } catch (...) {
+      const result_t result = qon::ManageException(m_tracer.Get(), "");
+      QON_TRACE(m_tracer, 500) << "product update\t" << step << " failed: " << std::hex << result;
+      return DownloadOutcome::kNone;
+    }
+  };
+  const DownloadOutcome outcome =
+      attempt("DownloadVerInfo", [&] { return setup.DownloadVerInfo(isSetupDownloaded); });
+  if (outcome != DownloadOutcome::kDone) return outcome;
+  if (!isSetupDownloaded && number == m_download) m_observer.OnSetupDownloaded();
+  return attempt("DownloadRemainingDistributive",
+                 [&] { return setup.DownloadRemainingDistributive(); });
+}
+
+result_t ProductUpdateTask::StartSetup(bool joinNyq, bool showNewAgreements,
+                                       std::uint32_t& processId) {
+  if (m_stopped) return qon::sFalse;
+  return qon::Guard(m_tracer.Get(), [&]() -> result_t {
+    const auto setup = GetWrapper();
+    const auto trace = [&](std::uint32_t line, const char* call, result_t result) {
+      return qon::TraceFailedResult(m_tracer.Get(), "task", line, call, result);
+    };
+    result_t result =
+        trace(115, "detail::CreateProtectedKey()", detail::CreateProtectedKey(m_locator));
+    if (!qon::QON_SUCCEEDED(result)) return result;
+    result = trace(116, "detail::CreateUnprotectedKey()", detail::CreateUnprotectedKey(m_locator));
+    if (!qon::QON_SUCCEEDED(result)) return result;
+
+    std::u16string parameters = u"-s -force" + GetProtectedKeyLocation().MakeResultKeySwitch() +
+                                GetUnprotectedKeyLocation(m_locator).MakeResultKeySwitch();
+    if (joinNyq) parameters += u" /pJOINNYQ=1";
+    parameters += u" /pSHOULD_SHOW_NEW_AGREEMENTS=";
+    parameters += showNewAgreements ? u'1' : u'0';
+    processId = setup->StartSetupExe(parameters);
+    return qon::sOk;
+  });
+}
+
+void ProductUpdateTask::CancelDownloading() {
+  if (m_stopped) return;
+  QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::CancelDownloading";
+  ++m_download;
+  std::shared_ptr<SetupProcessWrapper> setup;
+  {
+    std::scoped_lock lock(m_lock);
+    setup = m_wrapper;
+  }
+  if (setup) setup->CancelDownloading();
+}
+
+void ProductUpdateTask::Stop() {
+  QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::Stop";
+  if (m_stopped.exchange(true)) return;
+  std::shared_ptr<SetupProcessWrapper> setup;
+  {
+    std::scoped_lock lock(m_lock);
+    setup = m_wrapper;
+  }
+  if (setup) setup->StopDownloading();
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,339 @@
+#include "wud_platform/src/product_update/setup_process_wrapper.h"
+
+#include <string.h>
+
+#include "common/tag_param_resolver.h"
+#include "platform/product/self_defence.h"
+#include "platform/qon/file_factory.h"
+#include "platform/windows/child_process.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/security.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
+#include "signature/signature_check.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "wud_platform/bl/interfaces/self_protected_processes.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
+
+namespace bl::product_update {
+namespace {
+
+using qon::result_t;
+
+constexpr const char* kSource = "setup_process_wrapper";
+constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
+constexpr int kProxyRetries = 3;
+
+std::u16string MakeEventName() { return u"Global\\" + qon::GuidToString(qon::CreateGuid()); }
+
+DownloadOutcome ToOutcome(std::uint32_t result) {
+  switch (result) {
+    case 0:
+      return DownloadOutcome::kDone;
+    case 1:
+    case 6:  // no credentials for the proxy
+      return DownloadOutcome::kFailed;
+    case 4:
+      return DownloadOutcome::kNotFound;
+    case 5:
+      return DownloadOutcome{3};
+    default:
+      return DownloadOutcome::kNone;
+  }
+}
+
+void RequireSuccess(qon::ITracer* tracer, std::uint32_t line, const char* call, result_t result) {
+  qon::RequireResult(tracer, kSource, line, call, result);
+}
+
+}  // namespace
+
+std::u16string GetSetupFolder(qon::IServiceLocator* locator) {
+  return qon::filesystem::Join(ExpandVariableOrThrow(locator, u"%Temp%"), u"Setup");
+}
+std::u16string GetSetupPath(qon::IServiceLocator* locator) {
+  return qon::filesystem::Join(GetSetupFolder(locator), kSetupFileName);
+}
+
+qon::objptr_t<qon::IStream> HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+  using qon::IFileFactory;
+  const std::u16string path = GetSetupPath(locator);
+  qon::objptr_t<IFileFactory> files;
+  qon::CheckResult(locator->GetService(IFileFactory::iid, IFileFactory::clsid, files.RefVoid()),
+                   kSource, 130);
+  qon::objptr_t<qon::IStream> file;
+  if (files->Open(path, IFileFactory::kRead, IFileFactory::kShareRead,
+                  IFileFactory::Disposition::kOpenExisting, IFileFactory::kNormalAttributes,
+                  file.Ref()) < 0) {
+    return nullptr;
+  }
+  const std::u16string keys = ExpandVariableOrThrow(locator, u"%ProductRoot%");
+  if (signature::CheckStorageSignature(tracer, qon::filesystem::Join(keys, u"zt.pbv"),
+                                       qon::filesystem::Join(keys, u"oper.pbv"), kSetupFileName,
+                                       file.Get())) {
+    return file;
+  }
+  QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path;
+  file = nullptr;
+  qon::filesystem::DeleteFile(path);
+  return nullptr;
+}
+
+SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
+                                         qon::objptr_t<qon::ITracer> tracer)
+    : m_locator(locator),
+      m_tracer(std::move(tracer)),
+      m_driverInstallStartedName(MakeEventName()),
+      m_continueInstallName(MakeEventName()),
+      m_worker(locator, "setup process") {
+  m_driverInstallStarted.Create(m_driverInstallStartedName);
+  m_continueInstall.Create(m_continueInstallName);
+}
+
+SetupProcessWrapper::~SetupProcessWrapper() { StopDownloading(); }
+
+void SetupProcessWrapper::SetUrl(const std::u16string& url) {
+  std::scoped_lock lock(m_lock);
+  if (!m_urlResolver) m_urlResolver = CreateTagParamResolver(m_locator);
+  m_url.clear();
+  m_urlResolver->ResolveUrl(url, m_url);
+  QON_TRACE(m_tracer, 500) << "product update\tUrl: " << url << ", resolved: " << m_url;
+}
+
+// What lies there may have been planted: the folder is made anew unless it is the service's own.
+void SetupProcessWrapper::PrepareFolder() const {
+  const windows::AccessList own{{*windows::ConvertStringSidToSid(windows::kLocalSystem),
+                                 windows::GENERIC_ALL,
+                                 windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE}};
+  const std::u16string folder = GetSetupFolder(m_locator);
+  windows::AccessList present;
+  const bool isFolder = qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
+  if (isFolder && windows::GetFileAccessList(folder, present) && !present.empty() &&
+      present.front() == own.front()) {
+    return;
+  }
+  if (qon::filesystem::CheckExists(folder) == qon::sOk) {
+    if (!isFolder) qon::filesystem::DeleteFile(folder);
+    if (isFolder) qon::filesystem::RemoveAll(folder);
+  }
+  qon::CheckResult(qon::filesystem::CreateDirectories(folder), kSource, 120);
+  qon::Check(windows::SetFileAccessList(folder, own), kSource, 121);
+}
+
+DownloadOutcome SetupProcessWrapper::DownloadSetup() {
+  std::u16string url;
+  {
+    std::scoped_lock lock(m_lock);
+    url = m_url;
+  }
+  qon::Check(!url.empty(), kSource, 135);
+  FileDownloader& downloader = CreateDownloader();
+  PrepareFolder();
+  const std::u16string path = GetSetupPath(m_locator);
+  const DownloadOutcome outcome = downloader.Download(url, path);
+  if (outcome == DownloadOutcome::kDone) {
+    std::scoped_lock lock(m_lock);
+    qon::filesystem::GetFileSize(path, m_info.setupSize);
+  }
+  return outcome;
+}
+
+FileDownloader& SetupProcessWrapper::CreateDownloader() {
+  std::scoped_lock lock(m_lock);
+  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in CreateDownloader");
+  if (!m_fileDownloader) m_fileDownloader = std::make_unique<FileDownloader>(m_locator, m_tracer);
+  return *m_fileDownloader;
+}
+
+// A setup that was there counts only while it is whole.
+DownloadOutcome SetupProcessWrapper::DownloadVerInfo(bool isSetupDownloaded) {
+  if (!isSetupDownloaded || !HoldTrustedSetup(m_locator, m_tracer.Get())) {
+    const DownloadOutcome outcome = DownloadSetup();
+    if (outcome != DownloadOutcome::kDone) return outcome;
+  }
+  return Exchange(kVersionInformation);
+}
+
+DownloadOutcome SetupProcessWrapper::DownloadRemainingDistributive() {
+  return Exchange(kRemainingDistributive);
+}
+
+SetupInfo SetupProcessWrapper::GetSetupInfo() const {
+  std::scoped_lock lock(m_lock);
+  SetupInfo info = m_info;
+  info.setupPath = GetSetupPath(m_locator);
+  if (info.setupSize == 0) qon::filesystem::GetFileSize(info.setupPath, info.setupSize);
+  return info;
+}
+
+std::shared_ptr<CmdPipes> SetupProcessWrapper::StartDownloaderProcess() {
+  std::scoped_lock lock(m_lock);
+  if (m_isDownloaderRunning) return m_mainCmdPipes;
+  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in StartDownloaderProcess");
+  std::uint32_t processId = 0;
+  const auto pipes = StartChild(u"/c", processId);
+  m_isDownloaderRunning = true;
+  return pipes;
+}
+
+// The program stays suspended until the self-defence guards it. It is held open against changes
+// from before its signature is checked until it runs.
+std::shared_ptr<CmdPipes> SetupProcessWrapper::StartChild(const std::u16string& parameters,
+                                                          std::uint32_t& processId) {
+  if (m_mainCmdPipes) m_mainCmdPipes->Close();
+  m_mainCmdPipes = std::make_shared<CmdPipes>();
+  const std::u16string path = GetSetupPath(m_locator);
+  const auto held = HoldTrustedSetup(m_locator, m_tracer.Get());
+  if (!held) throw qon::ResultCodeException(kSource, 308, qon::eInvalidSignature);
+
+  qon::objptr_t<product::ISelfDefenceControl> selfDefence;
+  RequireSuccess(
+      m_tracer.Get(), 344, "qon::GetInterface(ts_qon::GetSL(), selfDefence.Ref())",
+      m_locator->GetService(product::ISelfDefenceControl::iid, 0, selfDefence.RefVoid()));
+  windows::SuspendedProcess process;
+  const bool isCreated = process.Create(
+      {.path = path,
+       .commandLine = u'"' + path + u"\" " + parameters,
+       .environment = {{u"ZT_SETUP_LOG_FOLDER", ExpandVariableOrThrow(m_locator, u"%TraceRoot%")},
+                       {u"ZT_SETUP_TEMP_FOLDER", GetSetupFolder(m_locator)}},
+       .standardInput = m_mainCmdPipes->GetClientEnd()});
+  RequireSuccess(m_tracer.Get(), 350, "detail::CreateProcessW",
+                 isCreated ? qon::sOk : qon::Win32ErrorToResult(windows::GetLastError()));
+  m_mainCmdPipes->OnProgramStarted();
+  RequireSuccess(m_tracer.Get(), 353, "selfDefence->SetProcessesProtection",
+                 selfDefence->SetProcessesProtection({process.Id()}, true));
+  RequireSuccess(m_tracer.Get(), 354, "selfDefence->RegisterInvisibleProcess",
+                 selfDefence->RegisterInvisibleProcess(process.Id()));
+  RequireSuccess(m_tracer.Get(), 355, "detail::ResumeThread",
+                 process.Resume() ? qon::sOk : qon::Win32ErrorToResult(windows::GetLastError()));
+  processId = process.Id();
+  return m_mainCmdPipes;
+}
+
+DownloadOutcome SetupProcessWrapper::Exchange(Item item) {
+  const std::shared_ptr<CmdPipes> pipes = StartDownloaderProcess();
+  try {
+    std::u16string localization;
+    ExpandVariable(m_locator, u"%Localization%", localization);
+    pipes->WriteMessage(MessageWriter(MessageId::Localization).Add(localization));
+    const auto ask = [&] {
+      pipes->WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
+    };
+    ask();
+    for (int retries = kProxyRetries;;) {
+      MessageReader message = pipes->ReadMessage();
+      switch (message.Id()) {
+        case MessageId::kKeepAlive:
+          break;
+        case MessageId::DownloadDistrItemResult: {
+          const std::uint32_t result = message.ReadNumber();
+          QON_TRACE(m_tracer, 500)
+              << "product update\tDownloadDistrItem item: " << item << ", res: " << result;
+          if (result != 6 || retries-- == 0) return ToOutcome(result);
+          PromptProxySettings(*pipes);
+          ask();
+          break;
+        }
+        case MessageId::VersionInfo: {
+          const std::size_t eula = message.ReadText().size(), nyq = message.ReadText().size();
+          QON_TRACE(m_tracer, 500)
+              << "product update\tGot VersionInfo, eula len: " << eula << ", nyq len: " << nyq
+              << ", distr size: " << message.ReadNumber();
+          break;
+        }
+        case MessageId::Agreement:
+          AddAgreement(message);
+          break;
+        default:
+          QON_TRACE(m_tracer, 300) << "product update\tUnknown message id " << message.Id();
+      }
+    }
+  } catch (...) {
+    // The program has gone, or its channel was closed: the next attempt starts a new one.
+    std::scoped_lock lock(m_lock);
+    if (m_mainCmdPipes == pipes) m_isDownloaderRunning = false;
+    throw;
+  }
+}
+
+void SetupProcessWrapper::AddAgreement(MessageReader& message) {
+  AgreementInfo agreement;
+  agreement.locale = message.ReadWideText();
+  agreement.path = message.ReadWideText();
+  const bool isForCloudNetwork = message.ReadNumber() == 0;
+  std::scoped_lock lock(m_lock);
+  (isForCloudNetwork ? m_info.nyqAgreements : m_info.eulaAgreements)
+      .push_back(std::move(agreement));
+}
+
+void SetupProcessWrapper::PromptProxySettings(CmdPipes& pipes) const {
+  const auto proxies = qon::TryGetInterface<IProxyProvider>(m_locator);
+  if (!proxies) return;
+  Proxy proxy;
+  QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings...";
+  const result_t result = proxies->RequestCredentials(proxy);
+  QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings done: " << std::hex
+                           << result;
+  auto& [userName, password, kind] = proxy.credentials;
+  if (qon::QON_SUCCEEDED(result)) {
+    pipes.WriteMessage(MessageWriter(MessageId::ProxyCredentials).Add(userName).Add(password));
+  }
+  ::explicit_bzero(password.data(), password.size() * 2);
+}
+
+std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameters) {
+  std::scoped_lock lock(m_lock);
+  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in StartSetupExe");
+  std::uint32_t processId = 0;
+  const auto pipes = StartChild(parameters, processId);
+  m_isDownloaderRunning = false;
+  m_worker.Submit([this] { WaitForDriverInstallation(); });
+  pipes->WriteMessage(MessageWriter(MessageId::DriverInstallEvents)
+                          .Add(m_driverInstallStartedName)
+                          .Add(m_continueInstallName));
+  return processId;
+}
+
+// The new version replaces drivers that guard the product's own processes.
+void SetupProcessWrapper::WaitForDriverInstallation() {
+  QON_TRACE(m_tracer, 700) << "Drv inst wait start";
+  if (m_stopped || !m_driverInstallStarted.Wait() || m_stopped) {
+    QON_TRACE(m_tracer, 700) << "Drv inst wait interrupted";
+    return;
+  }
+  QON_TRACE(m_tracer, 700) << "Drv inst started";
+  qon::GetInterface<ISelfProtectedProcesses>(m_locator)->Pause();
+  m_continueInstall.Set();
+}
+
+void SetupProcessWrapper::CancelDownloading() {
+  std::scoped_lock lock(m_lock);
+  if (m_stopped) return;
+  QON_TRACE(m_tracer, 500) << "product update\tSetupProcessWrapper::CancelDownloading "
+                              "fileDownloader valid: "
+                           << std::uint32_t{m_fileDownloader != nullptr};
+  if (m_fileDownloader) m_fileDownloader->CancelDownloading();
+  if (m_mainCmdPipes) m_mainCmdPipes->Close();
+  m_mainCmdPipes.reset();
+  m_isDownloaderRunning = false;
+}
+
+void SetupProcessWrapper::StopDownloading() {
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_stopped.exchange(true)) return;
+    QON_TRACE(m_tracer, 500) << "product update\tSetupProcessWrapper::StopDownloading "
+                                "fileDownloader valid: "
+                             << std::uint32_t{m_fileDownloader != nullptr};
+    if (m_mainCmdPipes) m_mainCmdPipes->Close();
+    m_mainCmdPipes.reset();
+  }
+  // Outside the lock, which the running download may need for its end.
+  if (m_fileDownloader) m_fileDownloader->Stop();
+  m_driverInstallStarted.Set();
+  m_worker.Stop();
+}
+
+}  // namespace bl::product_update

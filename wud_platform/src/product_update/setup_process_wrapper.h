@@ -1,0 +1,87 @@
+// Drives the setup program of a new version: fetches it, has it fetch the rest, and starts it as
+// the installer. It is never started without a valid signature, and nobody can change it in
+// between.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/windows/named_event.h"
+#include "wud_platform/bl/interfaces/agreements.h"
+#include "wud_platform/bl/interfaces/param_resolver.h"
+#include "wud_platform/src/product_update/cmd_pipes.h"
+#include "wud_platform/src/product_update/file_downloader.h"
+#include "wud_platform/src/product_update/worker.h"
+
+namespace bl::product_update {
+
+// What is known of a downloaded version.
+struct SetupInfo {
+  std::u16string setupPath;
+  std::vector<AgreementInfo> nyqAgreements;
+  std::vector<AgreementInfo> eulaAgreements;
+  std::uint64_t setupSize = 0;  // in bytes
+};
+
+// The folder that the setup program is kept in, and its path.
+std::u16string GetSetupFolder(qon::IServiceLocator* locator);
+std::u16string GetSetupPath(qon::IServiceLocator* locator);
+// The program, which nobody can change while the stream lives. Null for one that is missing or may
+// not be started; that is deleted.
+qon::objptr_t<qon::IStream> HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer);
+
+class SetupProcessWrapper {
+ public:
+  SetupProcessWrapper(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer);
+  ~SetupProcessWrapper();
+  SetupProcessWrapper(const SetupProcessWrapper&) = delete;
+
+  // These throw what does not come from the server or the program.
+  void SetUrl(const std::u16string& url);
+  DownloadOutcome DownloadVerInfo(bool isSetupDownloaded);
+  DownloadOutcome DownloadRemainingDistributive();
+  SetupInfo GetSetupInfo() const;
+  // Gives the id of the installer's process.
+  std::uint32_t StartSetupExe(const std::u16string& parameters);
+
+  // These may come from other threads. After a cancellation all can begin again, after a stop
+  // nothing.
+  void CancelDownloading();
+  void StopDownloading();
+
+ private:
+  enum Item : std::uint32_t { kVersionInformation = 1, kRemainingDistributive = 3 };
+
+  DownloadOutcome DownloadSetup();
+  void PrepareFolder() const;
+  FileDownloader& CreateDownloader();
+  std::shared_ptr<CmdPipes> StartDownloaderProcess();
+  std::shared_ptr<CmdPipes> StartChild(const std::u16string& parameters, std::uint32_t& processId);
+
+  DownloadOutcome Exchange(Item item);
+  void AddAgreement(MessageReader& message);
+  void PromptProxySettings(CmdPipes& pipes) const;
+  void WaitForDriverInstallation();
+
+  qon::IServiceLocator* const m_locator;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+
+  windows::NamedEvent m_driverInstallStarted, m_continueInstall;
+  std::u16string m_driverInstallStartedName, m_continueInstallName;
+
+  mutable std::recursive_mutex m_lock;  // guards the members below; held while a program is started
+  std::atomic<bool> m_stopped{false};
+  std::u16string m_url;
+  qon::objptr_t<ITagParamResolver> m_urlResolver;
+  std::unique_ptr<FileDownloader> m_fileDownloader;
+  std::shared_ptr<CmdPipes> m_mainCmdPipes;
+  bool m_isDownloaderRunning = false;
+  SetupInfo m_info;
+
+  Worker m_worker;  // ends first
+};
+
+}  // namespace bl::product_update
