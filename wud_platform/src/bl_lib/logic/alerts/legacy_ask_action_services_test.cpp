@@ -1,0 +1,74 @@
+#include "legacy_ask_action_services.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/testing/accounts.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/last_error.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace bl {
+namespace {
+
+class LegacyAskActionServicesTest : public ::testing::Test {
+ protected:
+  template <class Request>
+  result_t Ask(Request& request) {
+    return host.signals->LegacyAskAction(Request::serid, request);
+  }
+
+  fake::Machine machine;
+  TestEnvironment host;
+  const qon::objptr_t<LegacyAskActionServices> services =
+      MakeLogic<LegacyAskActionServices>(host.Environment());
+};
+
+TEST_F(LegacyAskActionServicesTest, LooksUpAccounts) {
+  host.Get<fake::UserAccounts>().Add(u"anna", u"S-1-5-21-7");
+  tessel::cUserAccountLookupRequest lookup;
+  lookup.account = u"anna";
+  EXPECT_EQ(Ask(lookup), 1);
+  EXPECT_EQ(lookup.text, u"S-1-5-21-7");
+
+  tessel::cUserAccountListRequest list;
+  EXPECT_EQ(Ask(list), 1);
+  EXPECT_THAT(list.accounts, testing::ElementsAre(u"S-1-5-21-7"));
+  host.Remove<qon::IUserAccountInfo>();
+  EXPECT_LT(Ask(list), 0);
+  EXPECT_THAT(list.accounts, testing::IsEmpty());
+}
+
+TEST_F(LegacyAskActionServicesTest, ReadsAndWritesTheRegistry) {
+  tessel::cRegistryValueRequest request;
+  request.key = u"HKLM\\Software\\Test";
+  request.valueName = u"name";
+  request.value = u"kept";
+  EXPECT_EQ(Ask(request), 1);  // nothing to read
+  EXPECT_EQ(request.value, u"kept");
+  request.write = 1;
+  EXPECT_EQ(Ask(request), 1);
+  request = {.key = u"hklm\\software\\test", .valueName = u"NAME"};
+  EXPECT_EQ(Ask(request), 1);
+  EXPECT_EQ(request.value, u"kept");
+
+  request.write = 1;
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE"] = windows::ERROR_ACCESS_DENIED;
+  EXPECT_LT(Ask(request), 0);
+  request.key = u"elsewhere";
+  EXPECT_LT(Ask(request), 0);
+}
+
+TEST_F(LegacyAskActionServicesTest, StepsAsideForOthersAndRefusesWrongRecords) {
+  tessel::cUserAccountLookupRequest lookup;
+  EXPECT_EQ(host.signals->LegacyAskAction(0xF0800, lookup), tessel::kNotHandled);
+  for (const std::uint32_t id : {0x9A1100, 0x9A1200}) {
+    EXPECT_EQ(host.signals->LegacyAskAction(id, lookup), qon::eInvalidArgument);
+  }
+  EXPECT_EQ(host.signals->LegacyAskAction(0x9A1000, {}), qon::eInvalidArgument);
+}
+
+}  // namespace
+}  // namespace bl
