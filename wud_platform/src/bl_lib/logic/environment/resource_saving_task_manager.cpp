@@ -1,0 +1,375 @@
+#include "resource_saving_task_manager.h"
+
+#include <algorithm>
+
+#include "qon/utf.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl::resource_saving_modes {
+namespace {
+
+constexpr std::uint32_t kPauseInsteadOfStop = 1;
+
+bool IsRefused(result_t answer) { return !qon::QON_SUCCEEDED(answer); }
+
+bool IsRunning(std::uint32_t state) {
+  return state == tessel::kTaskStarting || state == tessel::kTaskRunning ||
+         state == tessel::kTaskResuming || state == tessel::kTaskRunningFaulty;
+}
+
+bool IsOver(std::uint32_t state) {
+  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
+         state == tessel::kTaskFailed;
+}
+
+bool HasEnded(std::uint32_t state) {
+  return IsOver(state) || state == tessel::kTaskPaused || state == tessel::kTaskPausing ||
+         state == tessel::kTaskStopping;
+}
+
+// What is done for one task may change the map.
+template <class Task, class Value>
+std::vector<Task> TasksOf(const std::map<Task, Value>& map) {
+  std::vector<Task> tasks;
+  for (const auto& [task, value] : map) tasks.push_back(task);
+  return tasks;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<ResourceSavingTaskManager>(0x6E2315E1);
+
+ResourceSavingTaskManager::ResourceSavingTaskManager(LogicEnvironment& environment)
+    : Logic(environment, "RSTM") {
+  Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
+  Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
+  Connect(Signals().OnTaskStateChanged, &ResourceSavingTaskManager::OnTaskStateChanged);
+}
+
+result_t ResourceSavingTaskManager::SetSuppressState(const std::string& taskType,
+                                                     std::uint32_t state) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Set suppress state for " << taskType << " (" << state << ")";
+    std::scoped_lock lock(m_decisions);
+    m_suppressStates[taskType] = state;
+  });
+}
+
+Connection ResourceSavingTaskManager::SubscribeForceRun(ForceRun decider) {
+  return m_forceRun.Connect(std::move(decider));
+}
+
+Connection ResourceSavingTaskManager::SubscribeTaskSuppressed(Suppressed handler) {
+  return m_onSuppressed.Connect(std::move(handler));
+}
+
+result_t ResourceSavingTaskManager::EnableMode(const std::string& mode) {
+  return SwitchMode(mode, true);
+}
+
+result_t ResourceSavingTaskManager::DisableMode(const std::string& mode) {
+  return SwitchMode(mode, false);
+}
+
+result_t ResourceSavingTaskManager::SwitchMode(const std::string& name, bool on) {
+  return Guard([&] {
+    std::scoped_lock lock(m_decisions);
+    Mode& mode = m_modes[name];
+    if (mode.isEnabled == on) return;
+    mode.isEnabled = on;
+    QON_TRACE(Tracer(), 700) << "Mode " << name << " has been " << (on ? "enabled" : "disabled");
+    ApplyModes(TaskLaunch::kBoth);
+  });
+}
+
+result_t ResourceSavingTaskManager::Suppress(const std::string& mode, const std::string& taskName,
+                                             result_t cancelReason) {
+  return Guard([&] {
+    std::scoped_lock lock(m_decisions);
+    QON_TRACE(Tracer(), 700) << "Suppress " << taskName << " in mode " << mode;
+    Mode& changed = m_modes[mode];
+    changed.cancelReason = cancelReason;
+    const bool isNew = changed.taskNames.insert(taskName).second;
+    if (isNew && changed.isEnabled) ApplyModes(TaskLaunch::kScheduled);
+  });
+}
+
+result_t ResourceSavingTaskManager::Unsuppress(const std::string& mode,
+                                               const std::string& taskName) {
+  return Guard([&] {
+    std::scoped_lock lock(m_decisions);
+    Mode& changed = m_modes[mode];
+    if (!changed.taskNames.erase(taskName)) return;
+    QON_TRACE(Tracer(), 700) << "Unsuppress " << taskName << " in mode " << mode;
+    if (changed.isEnabled) ApplyModes(TaskLaunch::kScheduled);
+  });
+}
+
+result_t ResourceSavingTaskManager::SetModeTaskTypes(const std::string& mode,
+                                                     const std::vector<SuppressedTaskType>& types,
+                                                     result_t cancelReason) {
+  const auto typesOf = [&](TaskLaunch launch) {
+    std::vector<std::string> chosen;
+    for (const SuppressedTaskType& type : types) {
+      if (type.launch == launch || type.launch == TaskLaunch::kBoth) {
+        chosen.push_back(type.taskType);
+      }
+    }
+    return chosen;
+  };
+  return Guard([&] {
+    std::scoped_lock lock(m_decisions);
+    SetScheduledTaskTypes(mode, typesOf(TaskLaunch::kScheduled), cancelReason);
+    SetManualTaskTypes(mode, typesOf(TaskLaunch::kManual), cancelReason);
+  });
+}
+
+result_t ResourceSavingTaskManager::SetScheduledTaskTypes(const std::string& mode,
+                                                          const std::vector<std::string>& types,
+                                                          result_t cancelReason) {
+  return SetTypes(mode, &Mode::scheduledTypes, types, cancelReason);
+}
+
+result_t ResourceSavingTaskManager::GetScheduledTaskTypes(const std::string& mode,
+                                                          std::vector<std::string>& types) {
+  return GetTypes(mode, &Mode::scheduledTypes, types);
+}
+
+result_t ResourceSavingTaskManager::SetManualTaskTypes(const std::string& mode,
+                                                       const std::vector<std::string>& types,
+                                                       result_t cancelReason) {
+  return SetTypes(mode, &Mode::manualTypes, types, cancelReason);
+}
+
+result_t ResourceSavingTaskManager::GetManualTaskTypes(const std::string& mode,
+                                                       std::vector<std::string>& types) {
+  return GetTypes(mode, &Mode::manualTypes, types);
+}
+
+result_t ResourceSavingTaskManager::SetTypes(const std::string& mode, Names Mode::* kind,
+                                             const std::vector<std::string>& types,
+                                             result_t cancelReason) {
+  return Guard([&] {
+    const bool isManual = kind == &Mode::manualTypes;
+    std::scoped_lock lock(m_decisions);
+    QON_TRACE(Tracer(), 700) << "Suppress " << (isManual ? "manual" : "scheduled")
+                             << " task types in mode " << mode << " (" << types.size() << " types)"
+                             << " and cancelReason: " << qon::Hex(cancelReason);
+    Mode& changed = m_modes[mode];
+    changed.cancelReason = cancelReason;
+    changed.*kind = Names(types.begin(), types.end());
+    if (changed.isEnabled) ApplyModes(isManual ? TaskLaunch::kManual : TaskLaunch::kScheduled);
+  });
+}
+
+result_t ResourceSavingTaskManager::GetTypes(const std::string& mode, Names Mode::* kind,
+                                             std::vector<std::string>& types) const {
+  return Guard([&] {
+    types.clear();
+    std::scoped_lock lock(m_decisions);
+    const auto found = m_modes.find(mode);
+    if (found == m_modes.end()) return;
+    const Names& names = found->second.*kind;
+    types.assign(names.begin(), names.end());
+  });
+}
+
+result_t ResourceSavingTaskManager::GetSuppressingModes(const std::string& taskType,
+                                                        const std::string& taskName, bool isManual,
+                                                        std::set<std::string>& modes) {
+  return Guard([&] {
+    modes.clear();
+    std::scoped_lock lock(m_decisions);
+    for (const auto& [name, mode] : m_modes) {
+      const bool suppresses = isManual ? mode.manualTypes.contains(taskType)
+                                       : mode.scheduledTypes.contains(taskType) ||
+                                             mode.taskNames.contains(taskName);
+      if (mode.isEnabled && suppresses) modes.insert(name);
+    }
+  });
+}
+
+ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
+    const tessel::cProfileBase& profile) {
+  return {qon::ToUtf8(profile.type), qon::ToUtf8(profile.name)};
+}
+
+result_t ResourceSavingTaskManager::CheckStart(const Task& task, bool isManual) {
+  const result_t byType = CheckType(task.type, isManual);
+  const result_t byName = isManual ? qon::sOk : CheckName(task.name);
+  if (!IsRefused(byType) && !IsRefused(byName)) return byName;
+  if (m_forceRun(task.type, task.name)) {
+    QON_TRACE(Tracer(), 600) << "task '" << task.name << "' ('" << task.type
+                             << "') is forced to run and is not suppressed";
+    return qon::sOk;
+  }
+  m_onSuppressed(task.type, task.name);
+  return IsRefused(byType) ? byType : byName;
+}
+
+// Of several modes that object, the first by name gives the reason.
+result_t ResourceSavingTaskManager::CheckType(const std::string& type, bool isManual) const {
+  const auto found = std::ranges::find_if(m_modes, [&](const auto& entry) {
+    const Mode& mode = entry.second;
+    return mode.isEnabled && (isManual ? mode.manualTypes : mode.scheduledTypes).contains(type);
+  });
+  if (found == m_modes.end()) return qon::sOk;
+  QON_TRACE(Tracer(), 700) << (isManual ? "manual" : "scheduled")
+                           << " task is about to be suppressed by type: " << type
+                           << ", mode: " << found->first;
+  return found->second.cancelReason;
+}
+
+result_t ResourceSavingTaskManager::CheckName(const std::string& name) const {
+  const auto found = std::ranges::find_if(m_modes, [&](const auto& entry) {
+    return entry.second.isEnabled && entry.second.taskNames.contains(name);
+  });
+  if (found == m_modes.end()) return qon::sOk;
+  QON_TRACE(Tracer(), 700) << "Scheduled task is about to be suppressed by name: " << name
+                           << ", mode: " << found->first;
+  return found->second.cancelReason;
+}
+
+// A scheduled start was checked when its time came.
+result_t ResourceSavingTaskManager::OnTaskStart(const tessel::cProfileBase& profile,
+                                                qon::RecordRef parameters) {
+  const Task task = TaskOf(profile);
+  const auto* start = parameters.As<tessel::cPreprocessStartTaskParams>();
+  std::scoped_lock lock(m_decisions);
+  if ((start && start->isScheduled == 1) || m_scheduledRestarts.contains(task.name)) {
+    m_scheduledRuns.insert(task.name);
+    QON_TRACE(Tracer(), 700) << "Task is marked as scheduled: " << task.name;
+    return qon::sOk;
+  }
+  m_scheduledRuns.erase(task.name);
+  const result_t answer = CheckStart(task, true);
+  if (IsRefused(answer)) {
+    QON_TRACE(Tracer(), 700) << "Start of task with type: " << task.type
+                             << " and name: " << task.name
+                             << " was rejected with reason: " << qon::Hex(answer);
+    m_pendingStarts[task] = std::nullopt;
+  }
+  return answer;
+}
+
+bool ResourceSavingTaskManager::OnScheduledTaskStart(const tessel::cProfileBase& profile,
+                                                     qon::RecordRef schedule) {
+  const Task task = TaskOf(profile);
+  std::scoped_lock lock(m_decisions);
+  const result_t answer = CheckStart(task, false);
+  if (!IsRefused(answer)) return true;
+  QON_TRACE(Tracer(), 700) << "Start of scheduled task with type: " << task.type
+                           << " and name: " << task.name
+                           << " was rejected with reason: " << qon::Hex(answer);
+  const auto* missed = schedule.As<tessel::cTaskSchedule>();
+  if (missed && missed->runMissed) m_pendingStarts[task] = *missed;
+  return false;
+}
+
+void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& profile) {
+  if (IsStopping()) return;
+  const Task task = TaskOf(profile);
+  std::scoped_lock lock(m_decisions);
+  const bool isScheduled = m_scheduledRuns.contains(task.name);
+  if (isScheduled && IsOver(profile.state)) {
+    m_scheduledRuns.erase(task.name);
+    QON_TRACE(Tracer(), 700) << "Scheduled task has finished: " << task.name;
+  }
+  if (IsRunning(profile.state)) {
+    m_runs[task] = {.isScheduled = isScheduled};
+    m_pendingStarts.erase(task);
+    ApplyModes(TaskLaunch::kBoth);
+  } else if (HasEnded(profile.state)) {
+    const auto run = m_runs.find(task);
+    if (run != m_runs.end() && !run->second.isStoppedHere) m_runs.erase(run);
+  }
+}
+
+void ResourceSavingTaskManager::ApplyModes(TaskLaunch launch) {
+  for (const Task& task : TasksOf(m_runs)) ApplyModesTo(task, launch);
+  for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
+}
+
+void ResourceSavingTaskManager::ApplyModesTo(const Task& task, TaskLaunch launch) {
+  const auto run = m_runs.find(task);
+  if (run == m_runs.end()) return;
+  const bool isManual = !run->second.isScheduled;
+  if (launch != TaskLaunch::kBoth && isManual != (launch == TaskLaunch::kManual)) return;
+  if (IsRefused(CheckStart(task, isManual))) {
+    Stop(task);
+  } else {
+    StartAgain(task);
+  }
+}
+
+// The end of the task may be told before the request returns, and must find it marked.
+void ResourceSavingTaskManager::Stop(const Task& task) {
+  const auto run = m_runs.find(task);
+  if (run == m_runs.end() || run->second.isStoppedHere) return;
+  run->second.isStoppedHere = true;
+  QON_TRACE(Tracer(), 600) << "Stopping task '" << task.name << "'...";
+  const auto state = m_suppressStates.find(task.type);
+  const bool isPaused = state != m_suppressStates.end() && state->second == kPauseInsteadOfStop;
+  const bool isStopped = RequestState(
+      task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop);
+  if (const auto left = m_runs.find(task); left != m_runs.end()) {
+    left->second.isStoppedHere = isStopped;
+  }
+}
+
+// The start serves whoever asked for the task meanwhile, too.
+void ResourceSavingTaskManager::StartAgain(const Task& task) {
+  const auto run = m_runs.find(task);
+  if (run == m_runs.end() || !run->second.isStoppedHere) return;
+  const bool isScheduled = run->second.isScheduled;
+  run->second.isStoppedHere = false;
+  QON_TRACE(Tracer(), 600) << "Starting task '" << task.name << "'...";
+  if (isScheduled) m_scheduledRestarts.insert(task.name);
+  const bool isStarted = RequestState(task.name, tessel::TaskRequest::kStart);
+  m_scheduledRestarts.erase(task.name);
+  if (isStarted) {
+    m_pendingStarts.erase(task);
+  } else {
+    m_runs[task] = {.isScheduled = isScheduled, .isStoppedHere = true};
+  }
+}
+
+void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
+  const auto start = m_pendingStarts.find(task);
+  if (start == m_pendingStarts.end()) return;
+  const Schedule schedule = start->second;
+  if (IsRefused(CheckType(task.type, !schedule))) return;
+  if (schedule && !MayRunBySchedule(task.name, *schedule)) return;
+  FireAsync([this, name = task.name, isScheduled = schedule.has_value()] {
+    RunPendingStart(name, isScheduled);
+  });
+  m_pendingStarts.erase(task);
+}
+
+// Asks all components, this one among them: it may store the schedule anew.
+bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
+                                                 tessel::cTaskSchedule schedule) {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  tessel::cProfileBase profile;
+  return tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(name, profile)) &&
+         Signals().OnScheduledTaskStart(profile, schedule);
+}
+
+void ResourceSavingTaskManager::RunPendingStart(const std::string& name, bool isScheduled) {
+  QON_TRACE(Tracer(), 700) << "Restarting task " << name;
+  if (isScheduled) {
+    std::scoped_lock lock(m_decisions);
+    m_scheduledRestarts.insert(name);
+  }
+  RequestState(name, tessel::TaskRequest::kStart, ~std::uint32_t{0});
+  std::scoped_lock lock(m_decisions);
+  m_scheduledRestarts.erase(name);
+}
+
+bool ResourceSavingTaskManager::RequestState(const std::string& name, tessel::TaskRequest request,
+                                             std::uint32_t timeout) {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  return tasks && qon::QON_SUCCEEDED(tasks->SetProfileState(name, request, nullptr, timeout));
+}
+
+}  // namespace bl::resource_saving_modes
