@@ -2,10 +2,10 @@
 
 #include "platform/qon/system_info.h"
 #include "platform/tessel/messages.h"
-#include "platform/tessel/root.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/process_messages.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -13,13 +13,6 @@ namespace {
 
 constexpr const char* kSource = "logic\\ui_load_control";
 constexpr std::uint32_t kSettlingSeconds = 90;
-
-struct ProcessText {
-  std::uint32_t id;
-};
-qon::TraceStream& operator<<(qon::TraceStream& stream, ProcessText process) {
-  return stream << process.id << " (0x" << std::hex << process.id << std::dec << ")";
-}
 
 }  // namespace
 
@@ -131,7 +124,7 @@ void UiLoadControl::OnLogoff(std::uint32_t session) {
 }
 
 void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetProcessId(message);
+  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") connected";
   const bool isHeld = IsBootInProgress();
@@ -148,7 +141,7 @@ void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
 }
 
 void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetProcessId(message);
+  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") disconnected";
   {
@@ -158,18 +151,6 @@ void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
     m_announcements.Add({processId, false});
   }
   Announce();
-}
-
-std::uint32_t UiLoadControl::GetProcessId(const tessel::Message& message) {
-  tessel::Object* const* userInterface = std::get_if<tessel::Object*>(&message.buffer);
-  tessel::IRoot* root = g_root;
-  const tessel::RemoteApi* remote = root ? root->GetRemoteApi() : nullptr;
-  if (!userInterface || !*userInterface || !remote || !remote->GetProcessId) return 0;
-  std::uint32_t processId = 0;
-  const result_t result = remote->GetProcessId(*userInterface, &processId);
-  if (qon::QON_SUCCEEDED(result)) return processId;
-  QON_TRACE(Tracer(), 300) << "Failed to get GUI PID, err = " << qon::Hex(result);
-  return 0;
 }
 
 void UiLoadControl::Announce() {

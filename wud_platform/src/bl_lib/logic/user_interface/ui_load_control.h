@@ -36,7 +36,6 @@ class UiLoadControl final
   void OnLogoff(std::uint32_t session);
   void OnGuiConnected(const tessel::Message& message);
   void OnGuiDisconnected(const tessel::Message& message);
-  std::uint32_t GetProcessId(const tessel::Message& message);
   void Announce();
 
   void StartTimer(std::uint32_t seconds);
