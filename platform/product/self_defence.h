@@ -35,6 +35,12 @@ struct ISelfDefenceControl : qon::IObject {
   }
 };
 
+// Deals with what the driver has blocked for as long as it lives.
+struct ISelfDefenceEventProcessor : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x3FB32A51;
+  static constexpr qon::ClassId clsid = 0x6C7DF438;
+};
+
 struct IBsodAssert : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x7AA0425C;
   virtual qon::result_t Enable() { return qon::eNotImplemented; }

@@ -1,0 +1,165 @@
+#include "self_defence_logic.h"
+
+#include "platform/qon/thread_pool.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/requests.h"
+#include "qon/query_interface_cast.h"
+#include "qon/system.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/interfaces/notification_ids.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\self_defence";
+
+result_t CallFor(product::ISelfDefenceControl& control, std::uint32_t messageId,
+                 std::uint32_t processId) {
+  switch (messageId) {
+    case tessel::kFsSyncOn:
+      return control.SetProcessFsSync(processId, true);
+    case tessel::kFsSyncOff:
+      return control.SetProcessFsSync(processId, false);
+    default:
+      return control.RegisterInvisibleProcess(processId);
+  }
+}
+
+bool IsKnown(std::uint32_t messageId) {
+  return messageId == tessel::kFsSyncOn || messageId == tessel::kFsSyncOff ||
+         messageId == tessel::kRegisterInvisible;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<SelfDefenceLogic, ILegacyEventSink, INyqParticipation>(0xE524A168);
+
+SelfDefenceLogic::SelfDefenceLogic(LogicEnvironment& environment,
+                                   qon::objptr_t<ILegacyEventSink> eventSink,
+                                   qon::objptr_t<INyqParticipation> nyqInfo)
+    : Logic(environment, "SelfDefenceLogic"),
+      m_eventSink(std::move(eventSink)),
+      m_nyqInfo(std::move(nyqInfo)) {
+  Connect(Signals().OnObjectInitDone, &SelfDefenceLogic::InitSelfDefenceControl);
+  Connect(Signals().OnStartup, &SelfDefenceLogic::OnStartup);
+  Connect(Signals().OnStop, &SelfDefenceLogic::OnStop);
+  SubscribeMessage(tessel::kSelfDefenceClass, tessel::kProtectionNotify,
+                   &SelfDefenceLogic::OnProtectionNotify);
+  SubscribeMessages(
+      tessel::kFsSyncClass, MessageTarget::kMessageSource,
+      [this](const tessel::Message& message) { return OnFsSyncRequest(message); },
+      tessel::ReceiverKind::kDecider);
+}
+
+result_t SelfDefenceLogic::InitSelfDefenceControl() {
+  if (!IsVarnAvailable()) return qon::sOk;
+  qon::objptr_t<product::ISelfDefenceControl> control;
+  const result_t result = TraceFailedResult(
+      Tracer(), kSource, 0, "qon::GetInterface(GetServiceLocator(), m_selfDefenceControl.Ref())",
+      qon::GetInterface(GetServiceLocator(), control), "Failed to create SelfDefenceControl");
+  std::scoped_lock lock(Lock());
+  m_selfDefenceControl = control;
+  return result;
+}
+
+void SelfDefenceLogic::OnStartup(bool) {
+  StartEventProcessor();
+  Connect(Signals().OnSettingsChanged, &SelfDefenceLogic::OnSettingsChanged);
+  SubscribeEvents<INyqParticipationEventsSubscription>(this);
+  if (IsSelfProtectionEnabled() && !IsNyqDisabled()) Enable();
+}
+
+void SelfDefenceLogic::StartEventProcessor() {
+  if (!IsVarnAvailable()) return;
+  const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
+  const result_t result = control ? control->StartEventProcessor() : qon::sOk;
+  if (qon::QON_SUCCEEDED(result)) return;
+  QON_TRACE(Tracer(), 300) << "StartEventProcessor failed, err = " << qon::Hex(result);
+}
+
+bool SelfDefenceLogic::IsSelfProtectionEnabled() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+}
+
+bool SelfDefenceLogic::IsNyqDisabled() const { return m_nyqInfo->CheckMembership() != qon::sOk; }
+
+void SelfDefenceLogic::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
+  const auto* before = old.As<tessel::cBLBaseSettings>();
+  const auto* after = now.As<tessel::cBLBaseSettings>();
+  if (!before || !after) return;
+  if (!before->EnableSelfProtection == !after->EnableSelfProtection) return;
+  after->EnableSelfProtection && !IsNyqDisabled() ? Enable() : Stop();
+}
+
+result_t SelfDefenceLogic::OnParticipationChanged(bool isParticipant) {
+  return Guard([&] { isParticipant&& IsSelfProtectionEnabled() ? Enable() : Stop(); });
+}
+
+void SelfDefenceLogic::Enable() {
+  QON_TRACE(Tracer(), 700) << "Enabling...";
+  using Processor = product::ISelfDefenceEventProcessor;
+  qon::objptr_t<Processor> processor;
+  const result_t result =
+      qon::CreateObjectByClassId(GetServiceLocator(), Processor::clsid, processor);
+  if (!qon::QON_SUCCEEDED(result) || !processor) {
+    QON_TRACE(Tracer(), 300) << "Enable() failed: " << qon::Hex(result);
+    return;
+  }
+  QON_TRACE(Tracer(), 600) << "Started";
+  std::scoped_lock lock(Lock());
+  std::swap(m_eventProcessor, processor);
+}
+
+void SelfDefenceLogic::Stop() {
+  qon::objptr_t<product::ISelfDefenceEventProcessor> processor;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(m_eventProcessor, processor);
+  }
+  processor = nullptr;
+  QON_TRACE(Tracer(), 600) << "Stopped";
+}
+
+void SelfDefenceLogic::OnStop() {
+  Stop();
+  if (IsVarnAvailable()) {
+    const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
+    if (const auto service = qon::TryQueryInterface<qon::IStoppable>(control.Get())) {
+      service->Stop();
+    }
+  }
+  qon::objptr_t<product::ISelfDefenceControl> control;
+  std::scoped_lock lock(Lock());
+  std::swap(m_selfDefenceControl, control);
+}
+
+void SelfDefenceLogic::OnProtectionNotify(const tessel::cProtectionNotify& notification) {
+  tessel::cProtectionNotify event = notification;
+  event.m_sTaskType = event.m_sTaskName = u"selfprot";
+  m_eventSink->Process(eNtfBlockedBySelfDefense, event);
+}
+
+result_t SelfDefenceLogic::OnFsSyncRequest(const tessel::Message& message) {
+  const auto* request = message.As<tessel::cFSSyncRequest>();
+  if (!TraceFailedCheck(Tracer(), kSource, 0, "request && request->isBasedOn(cFSSyncRequest::eIID)",
+                        request)) {
+    return qon::eInvalidArgument;
+  }
+  qon::objptr_t<product::ISelfDefenceControl> control;
+  {
+    std::scoped_lock lock(Lock());
+    control = m_selfDefenceControl;
+  }
+  if (!control) return qon::eInvalidState;
+  if (!IsKnown(message.messageId)) return qon::eUnexpected;
+  const result_t result = CallFor(*control, message.messageId, request->processId);
+  if (qon::QON_SUCCEEDED(result)) return 1;  // handled
+  QON_TRACE(Tracer(), 300) << "Self defence error: " << qon::Hex(result);
+  return ts_qon::QonResultToTesselError(result);
+}
+
+}  // namespace bl
