@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "qon/object.h"
 
@@ -24,6 +25,13 @@ struct ISafeBrowsersEvents : qon::IEvents {
     return qon::eNotImplemented;
   }
 };
+struct ISafeBrowsersProvider : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x09907E12;
+  virtual result_t GetSafeBrowsers(std::vector<std::uint32_t>& browsers, std::uint32_t reserved) {
+    return qon::eNotImplemented;
+  }
+};
+
 struct ISafeBrowsersEventsSource : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x26C5CEDD;
   virtual result_t Subscribe(ISafeBrowsersEvents* sink) { return qon::eNotImplemented; }

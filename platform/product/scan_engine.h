@@ -33,4 +33,11 @@ struct IScanLevelEventsSource : qon::IObject {
   virtual result_t Unsubscribe(IScanLevelEvents* sink) { return qon::eNotImplemented; }
 };
 
+// What the anti-malware component does in the background, it does only while it may.
+struct IBackgroundActivitiesEvents : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xC4AE76CC;
+  virtual result_t OnBackgroundActivitiesResumed() { return qon::eNotImplemented; }
+  virtual result_t OnBackgroundActivitiesSuspended() { return qon::eNotImplemented; }
+};
+
 }  // namespace product

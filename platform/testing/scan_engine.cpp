@@ -32,7 +32,24 @@ class ScanEngine final : public qon::Object<product::IScanLevelControl> {
   const std::shared_ptr<CallLog> m_calls;
 };
 
+class BackgroundActivities final : public qon::Object<product::IBackgroundActivitiesEvents> {
+ public:
+  explicit BackgroundActivities(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
+  qon::result_t OnBackgroundActivitiesResumed() override {
+    m_calls->Add("OnBackgroundActivitiesResumed");
+    return qon::sOk;
+  }
+  qon::result_t OnBackgroundActivitiesSuspended() override {
+    m_calls->Add("OnBackgroundActivitiesSuspended");
+    return qon::sOk;
+  }
+
+ private:
+  const std::shared_ptr<CallLog> m_calls;
+};
+
 const HostService<ScanEngine, product::IScanLevelControl> kEngine;
+const HostService<BackgroundActivities, product::IBackgroundActivitiesEvents> kActivities;
 const HostService<ScanLevelEvents, product::IScanLevelEventsSource> kEvents;
 
 }  // namespace

@@ -1,0 +1,35 @@
+#include "traffic_interception.h"
+
+#include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor = Constructs<TrafficInterception>(0xDF3F2E97);
+
+TrafficInterception::TrafficInterception(LogicEnvironment& environment)
+    : Logic(environment, nullptr) {
+  if (!IsVarnAvailable()) {
+    QON_TRACE(Tracer(), 700) << "Varn is not available. Skip logic initialization";
+    return;
+  }
+  Connect(Signals().OnStartupDelayed, &TrafficInterception::AcquireService);
+  Connect(Signals().OnStop, &TrafficInterception::ReleaseService);
+}
+
+void TrafficInterception::AcquireService() {
+  Guard([this] {
+    qon::objptr_t<product::ITrafficInterception> service;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), "traffic_interception", 37);
+    std::scoped_lock lock(Lock());
+    std::swap(m_service, service);
+  });
+}
+
+void TrafficInterception::ReleaseService() {
+  qon::objptr_t<product::ITrafficInterception> service;
+  std::scoped_lock lock(Lock());
+  std::swap(m_service, service);
+}
+
+}  // namespace bl

@@ -1,0 +1,46 @@
+#include "varn_file_monitor_starter.h"
+
+#include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+void Require(result_t result, const char16_t* failure) {
+  if (qon::QON_SUCCEEDED(result)) return;
+  throw qon::ResultCodeException("logic\\varn_file_monitor_starter", 0, result, failure);
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<VarnFileMonitorStarter>(0x3D5E3AD0);
+
+VarnFileMonitorStarter::VarnFileMonitorStarter(LogicEnvironment& environment)
+    : Logic(environment, "VarnFileMonitorStarter") {
+  if (IsVarnAvailable()) Connect(Signals().OnStartup, &VarnFileMonitorStarter::Start);
+}
+
+VarnFileMonitorStarter::~VarnFileMonitorStarter() {
+  if (!m_fileMonitor) return;
+  m_fileMonitor->SetState(product::IFileMonitor::kStopped);
+  QON_TRACE(Tracer(), 700) << "FileMonitor was stopped";
+}
+
+void VarnFileMonitorStarter::Start(bool) {
+  Guard([this] {
+    qon::IServiceLocator* locator = GetServiceLocator();
+    Require(qon::GetInterface(locator, m_logicHolder),
+            u"Failed to get antimalware::facade::ILogicHolder");
+    Require(qon::GetInterface(locator, m_fileMonitor), u"Failed to get varn::IFileMonitor088");
+    Require(qon::GetInterface(locator, m_processMonitor), u"Failed to get IProcessMonitor");
+
+    Require(m_fileMonitor->SetState(product::IFileMonitor::kRunning),
+            u"Failed to set running state to the FileMonitor");
+    QON_TRACE(Tracer(), 700) << "FileMonitor was set to running state";
+    std::uint32_t state = 0;
+    Require(m_fileMonitor->GetState(state), u"Failed to get FileMonitor state");
+    QON_TRACE(Tracer(), 700) << "FileMonitor state now is " << qon::Hex(state);
+  });
+}
+
+}  // namespace bl

@@ -1,0 +1,38 @@
+#include "varn_file_monitor_starter.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing/drivers.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+TEST(VarnFileMonitorStarter, WatchesAsLongAsItLives) {
+  TestCore core;
+  for (const result_t result : {qon::sOk, qon::eNotReady}) {
+    core.Get<fake::FileMonitor>().result = result;
+    auto starter = MakeLogic<VarnFileMonitorStarter>(core.Environment());
+    core.Signals().OnStartup(false);
+    EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 1"));
+    starter = nullptr;
+    EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 4"));
+  }
+}
+
+TEST(VarnFileMonitorStarter, StopsNothingThatItDidNotStart) {
+  TestCore core;
+  core.Remove<product::IFileMonitor>();
+  MakeLogic<VarnFileMonitorStarter>(core.Environment());
+  core.Signals().OnStartup(false);
+  core.lifeCycle->isSelfDefenceAvailable = false;
+  MakeLogic<VarnFileMonitorStarter>(core.Environment());
+  core.Signals().OnStartup(false);
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace bl
