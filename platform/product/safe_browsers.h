@@ -38,4 +38,12 @@ struct ISafeBrowsersEventsSource : qon::IObject {
   virtual result_t Unsubscribe(ISafeBrowsersEvents* sink) { return qon::eNotImplemented; }
 };
 
+// The browsers that the user of a process has installed, by numbers of their own.
+struct ISafeBrowsersListGetter : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x795E5CF1;
+  virtual result_t GetBrowsersList(std::uint32_t processId, std::vector<std::uint32_t>& browsers) {
+    return qon::eNotImplemented;
+  }
+};
+
 }  // namespace product
