@@ -1,0 +1,114 @@
+#include "ask_action_service.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "wud_platform/bl/thread_pool.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+constexpr qon::InterfaceId kQuestion = 0x12345678;
+
+struct Session final : qon::Object<qon::IServiceLocator> {
+  std::function<result_t()> ask = [] { return qon::sOk; };
+  std::promise<void> withdrawn;
+};
+
+struct Sessions final : qon::Object<IUIServiceLocator> {
+  result_t GetActiveSessionsInterfaces(qon::InterfaceId, qon::ClassId, Interfaces& out) override {
+    if (failure != qon::sOk) return failure;
+    for (const auto& session : list) out.push_back(qon::objptr_t<qon::IObject>(session.Get()));
+    return list.empty() ? qon::eNotFound : qon::sOk;
+  }
+  std::vector<qon::objptr_t<Session>> list;
+  result_t failure = qon::sOk;
+};
+
+class AskActionServiceThreads : public ::testing::Test {
+ protected:
+  Session& Add(std::function<result_t()> ask) {
+    sessions->list.push_back(qon::MakeObject<Session>());
+    sessions->list.back()->ask = std::move(ask);
+    return *sessions->list.back();
+  }
+  result_t Ask() {
+    return service->AskAction(
+        kQuestion,
+        [](qon::IServiceLocator*, qon::IObject* session, qon::anyptr_t&) {
+          return static_cast<Session*>(session)->ask();
+        },
+        [](qon::IObject* session) { static_cast<Session*>(session)->withdrawn.set_value(); },
+        question.Ref());
+  }
+  result_t Wait() {
+    qon::anyptr_t answer;
+    return question->WaitForResult(answer);
+  }
+
+  TestCore core;
+  const qon::objptr_t<Sessions> sessions = qon::MakeObject<Sessions>();
+  qon::objptr_t<AskActionService> service =
+      MakeLogic<AskActionService>(core.Environment(), sessions);
+  qon::objptr_t<IAskActionFuture> question;
+};
+
+TEST_F(AskActionServiceThreads, FirstSessionDecidesAndTheOthersAreFreed) {
+  Session& slow = Add({});
+  slow.ask = [&] {
+    slow.withdrawn.get_future().wait();
+    return qon::sOk;
+  };
+  Add([] { return qon::eAccessDenied; });
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(Wait(), qon::eAccessDenied);
+  EXPECT_EQ(Wait(), qon::eAccessDenied);
+  core.WaitForTasks();
+  EXPECT_EQ(Wait(), qon::eAccessDenied);
+}
+
+TEST_F(AskActionServiceThreads, ExceptionIsAnAnswer) {
+  Add([]() -> result_t { throw std::bad_alloc(); });
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(Wait(), qon::eOutOfMemory);
+}
+
+TEST_F(AskActionServiceThreads, CancelledQuestionIsWithdrawnEverywhere) {
+  std::promise<void> asked, released;
+  Session& session = Add([&] {
+    asked.set_value();
+    released.get_future().wait();
+    return qon::sFalse;
+  });
+  ASSERT_EQ(Ask(), qon::sOk);
+  asked.get_future().wait();
+  EXPECT_EQ(question->CancelWaiting(), qon::sOk);
+  session.withdrawn.get_future().wait();
+  EXPECT_EQ(Wait(), qon::eCancelled);
+  // A late answer counts for those who ask later.
+  sessions->list.clear();
+  released.set_value();
+  core.WaitForTasks();
+  EXPECT_EQ(Wait(), qon::sFalse);
+}
+
+TEST_F(AskActionServiceThreads, NobodyWaitsForAQuestionThatIsNeverAsked) {
+  EXPECT_EQ(Ask(), qon::eNotFound);
+  sessions->failure = qon::eAccessDenied;
+  EXPECT_EQ(Ask(), qon::eAccessDenied);
+  question->CancelWaiting();
+  EXPECT_EQ(Wait(), qon::eCancelled);
+
+  sessions->failure = qon::sOk;
+  Add([] { return qon::sOk; });
+  const auto pool = core.Core()->GetService<IThreadPool>();
+  qon::query_interface_cast<IStoppable>(pool.Get())->Stop();
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(Wait(), qon::eCancelled);
+}
+
+}  // namespace
+}  // namespace bl
