@@ -410,7 +410,7 @@ TEST_F(LifeCycle, RoutesQuestionsToTheUser) {
         });
     std::uint64_t userInterface = 9;
     std::uint32_t wait = 9;
-    tessel::cTaskAskAction question;
+    tessel::cServiceRestartQuestion question;  // no component answers it by itself
     EXPECT_EQ(Legacy().AskAction(nullptr, 5, question, &userInterface, &wait), c.result);
     EXPECT_EQ(wait, c.wait);
     EXPECT_EQ(userInterface, c.wait == 1 ? 77u : 9u);
