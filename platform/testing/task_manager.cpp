@@ -15,6 +15,7 @@
 #include "platform/tessel/structure.h"
 #include "platform/tessel/timetable.h"
 #include "platform/windows/clock.h"
+#include "platform/windows/machine.h"
 
 namespace fake {
 namespace {
@@ -26,6 +27,7 @@ using qon::result_t;
 
 constexpr result_t kNotFound = qon::Code(0x800000C5);  // of the older framework
 constexpr result_t kNoUserInterface = 2;
+constexpr std::uint32_t kQuestions[] = {kQuestionClass};
 
 std::uint32_t UnixSeconds() {
   return static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10000000 - 11644473600);
@@ -72,13 +74,15 @@ std::string TextOf(TaskRequest request) {
 
 }  // namespace
 
-struct TaskManager::Impl final : IMessageReceiver {
+struct TaskManager::Impl final : IMessageReceiver, Object {
   Impl(Tessel& host, std::shared_ptr<CallLog> callLog)
       : tessel(host), calls(callLog ? std::move(callLog) : std::make_shared<CallLog>()) {
     services[task_service::kScheduler] = &scheduler;
     tessel.Root().RegisterReceiver(nullptr, kSettingsChangedClass, ReceiverKind::kOrdinary, this);
+    tessel.Root().RegisterObject(nullptr, kQuestions, this);
   }
   ~Impl() {
+    tessel.Root().UnregisterObject(nullptr, kQuestions, this);
     tessel.Root().UnregisterReceiver(nullptr, kSettingsChangedClass, ReceiverKind::kOrdinary, this);
   }
 
@@ -114,11 +118,13 @@ struct TaskManager::Impl final : IMessageReceiver {
   result_t StoreSettings(const std::string& name, RecordRef settings, bool keepTask);
   result_t StoreSchedule(const std::string& name, const cTaskSchedule& schedule);
   // `due`: when one that was set before would have run next; 0 for a new one.
-  void SetAlarm(const std::string& name, const cTaskSchedule& schedule,
-                std::uint64_t due = 0);
+  void SetAlarm(const std::string& name, const cTaskSchedule& schedule, std::uint64_t due = 0);
   StoredRuns NextRuns();
   void RunSchedule(const std::string& name);
   result_t OnMessage(const Message& message) override;
+  result_t MsgReceive(const Message& question) override;
+  result_t AskAction(std::uint32_t actionId, RecordRef request);
+  Answer FindAnswer(std::uint32_t actionId, std::uint64_t userInterface);
 
   struct Event {
     TaskMessage message;
@@ -138,6 +144,7 @@ struct TaskManager::Impl final : IMessageReceiver {
   bool isSending = false;
   std::map<std::string, result_t> results;
   std::map<std::uint32_t, Answer> answers;
+  std::map<std::uint32_t, Answer> sessions;
   std::map<std::string, Object*, std::less<>> services;
 
   SchedulerService scheduler{tessel.Root(), alarms};
@@ -618,6 +625,37 @@ void TaskManager::SetResult(const std::string& call, result_t result) {
   m_impl->results[call] = result;
 }
 
+result_t TaskManager::Impl::MsgReceive(const Message& question) {
+  return AskAction(question.messageId, question.Record());
+}
+
+result_t TaskManager::Impl::AskAction(std::uint32_t actionId, RecordRef request) {
+  std::uint64_t userInterface = ~0ull;
+  if (ILegacyBlService* service = Service()) {
+    std::uint32_t wait = 0;
+    const result_t result = service->AskAction(nullptr, actionId, request, &userInterface, &wait);
+    if (result != kNotHandled) return result;
+  }
+  const Answer answer = FindAnswer(actionId, userInterface);
+  return answer ? answer(request) : kNoUserInterface;
+}
+
+TaskManager::Answer TaskManager::Impl::FindAnswer(std::uint32_t actionId,
+                                                  std::uint64_t userInterface) {
+  const auto session = userInterface == ~0ull ? windows::WTSGetActiveConsoleSessionId()
+                                              : static_cast<std::uint32_t>(userInterface);
+  std::scoped_lock guard(lock);
+  const auto found = answers.find(actionId);
+  if (found != answers.end() && found->second) return found->second;
+  const auto ofSession = sessions.find(session);
+  return ofSession == sessions.end() ? Answer() : ofSession->second;
+}
+
+void TaskManager::SetAnswerOfSession(std::uint32_t session, Answer answer) {
+  std::scoped_lock guard(m_impl->lock);
+  m_impl->sessions[session] = std::move(answer);
+}
+
 void TaskManager::SetAnswer(std::uint32_t actionId, Answer answer) {
   std::scoped_lock guard(m_impl->lock);
   m_impl->answers[actionId] = std::move(answer);
@@ -861,18 +899,7 @@ result_t TaskManager::SetTaskFlags(std::uint32_t taskId, std::uint32_t flags) {
 
 result_t TaskManager::AskAction(std::uint32_t, std::uint32_t actionId, RecordRef request) {
   if (const result_t result = m_impl->Log("AskAction " + std::to_string(actionId))) return result;
-  if (ILegacyBlService* service = m_impl->Service()) {
-    std::uint64_t userInterface = ~0ull;
-    std::uint32_t wait = 0;
-    const result_t result = service->AskAction(nullptr, actionId, request, &userInterface, &wait);
-    if (result != kNotHandled) return result;
-  }
-  Answer answer;
-  {
-    std::scoped_lock guard(m_impl->lock);
-    answer = m_impl->answers[actionId];
-  }
-  return answer ? answer(request) : kNoUserInterface;
+  return m_impl->AskAction(actionId, request);
 }
 
 result_t TaskManager::AskOsRestart(std::uint32_t taskId, std::uint32_t, RecordRef) {

@@ -68,6 +68,10 @@ class TaskManager final : public tessel::ITaskManager {
   // is no user interface.
   using Answer = std::function<result_t(qon::RecordRef request)>;
   void SetAnswer(std::uint32_t actionId, Answer answer);
+  // The same for the user interface of a session, which gets every question that has no answer yet.
+  // What concerns no session's process goes to the one at the console. Questions come as calls of
+  // AskAction and as messages.
+  void SetAnswerOfSession(std::uint32_t session, Answer answer);
   // A service beside "scheduler" and those of the module.
   void AddService(std::string name, tessel::Object* service);
 
