@@ -156,6 +156,7 @@ struct IThreatsManager : qon::IObject {
 struct ExclusionRule {
   std::u16string objectMask;
   bool hasObjectMask = false;
+  bool isObjectMaskLiteral = false;  // "*" and "?" in it stand for themselves
   std::u16string threatMask;
   std::u16string furtherMask;
   std::vector<std::u16string> tasks;  // their types; none for all

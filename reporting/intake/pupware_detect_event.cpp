@@ -68,6 +68,11 @@ PupwareBrowserTypeEnum ToBrowserType(std::uint32_t browser) {
 
 }  // namespace
 
+std::u16string CutSearchEngineValue(const std::u16string& value) {
+  const std::size_t bracket = value.find(u'[');
+  return bracket == value.npos || bracket == 0 ? value : value.substr(0, bracket - 1);
+}
+
 result_t PupwareDetectEvent::GetPupwarePropertyBag(bl::IPropertyBag& properties) const {
   qon::objptr_t<product::IPupwareVerdict> verdict;
   const result_t result = qon::TraceFailedResult(

@@ -24,6 +24,9 @@ struct PupwareApplicationInfo {
   std::uint64_t uniqueProcessId = 0;  // 0 when it is unknown
 };
 
+// A search engine is told as its name, a blank and more in brackets, which are cut off.
+std::u16string CutSearchEngineValue(const std::u16string& value);
+
 class PupwareDetectEvent {
  public:
   PupwareDetectEvent(qon::ITracer* tracer, product::IThreatContext& context)

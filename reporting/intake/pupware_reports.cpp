@@ -28,17 +28,11 @@ void FillPupwareCommon(Event& event, const Circumstances& circumstances) {
   event.pupwarePid = circumstances.application.uniqueProcessId;
 }
 
-// A search engine is told as its name, a blank and more in brackets.
-std::u16string CutSearchEngineValue(const std::u16string& value) {
-  const std::size_t bracket = value.find(u'[');
-  return bracket == value.npos || bracket == 0 ? value : value.substr(0, bracket - 1);
-}
-
 BrowserSettingChange ToReported(BrowserSettingChange change) {
   using enum PupwareBrowserSettingsTypeEnum;
   if (change.settingsType == SearchEngine) {
-    change.oldValue = CutSearchEngineValue(change.oldValue);
-    change.newValue = CutSearchEngineValue(change.newValue);
+    change.oldValue = antimalware::pupware::CutSearchEngineValue(change.oldValue);
+    change.newValue = antimalware::pupware::CutSearchEngineValue(change.newValue);
   }
   if (change.settingsType < Toolbar || change.settingsType > Extension) {
     change.extensionPath.clear();

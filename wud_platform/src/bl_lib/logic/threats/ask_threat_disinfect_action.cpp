@@ -1,0 +1,241 @@
+#include "ask_threat_disinfect_action.h"
+
+#include "common/service_manager.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/tessel/task_manager.h"
+#include "platform/windows/text_case.h"
+#include "qon/datetime.h"
+#include "qon/system.h"
+#include "qon/tessel_result.h"
+#include "threat_actions.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+QON_RECORD(bl::ThreatsDisinfectionSettings)
+
+namespace bl {
+namespace {
+
+using namespace tessel;
+namespace threat = product::threat_action;
+using windows::EqualNoCase;
+
+constexpr const char* kSource = "logic\\ask_threat_disinfect_action";
+constexpr const char16_t* kSettingsSection = u"threats_disinfection";
+constexpr std::uint32_t kSilentProcessing = 1;
+
+constexpr result_t kNoUserInterface = 2;
+constexpr result_t kUserInterfaceGone = qon::Code(0x8002D001);
+
+// The tasks that raise such questions, by type.
+constexpr struct {
+  std::u16string_view type;
+  std::u16string_view profile;
+} kAskingTasks[] = {
+    {task_type::kOas, profile::kFileMonitoring},
+    {task_type::kMc, profile::kMailMonitoring},
+    {task_type::kWm, profile::kWebMonitoring},
+    {task_type::kHips, profile::kHips},
+    {task_type::kHipsTask, profile::kHipsTask},
+    {task_type::kOds, profile::kObjectsScan},
+    {task_type::kSystemWatcher, profile::kSystemWatcher},
+};
+
+// Questions about threats share an action id; the others have their record's own.
+std::uint32_t GetMessageId(qon::RecordRef question, bool offersAdvancedDisinfection) {
+  if (!question.As<cThreatDisinfectionAskAction>()) return question.Type()->serid;
+  return offersAdvancedDisinfection ? kAskAdvancedDisinfection : kAskObjectAction;
+}
+
+// "Report only" and "skip" are one answer to the user: what was offered tells which one he meant.
+std::uint32_t GetAnswer(const cAskObjectAction& question, std::uint32_t availableActions) {
+  const std::uint32_t answer = ToThreatActions(question.m_nResultAction);
+  constexpr std::uint32_t kAlike = threat::kReportOnly | threat::kSkip;
+  return answer & (availableActions | ~kAlike);
+}
+
+// The variants of a threat share the first three parts of its name.
+std::u16string GetFamilyMask(const std::u16string& name) {
+  std::size_t end = 0;
+  for (int part = 0; part < 3; ++part) {
+    end = name.find(u'.', part == 0 ? 0 : end + 1);
+    if (end == name.npos) return name;
+  }
+  return name.substr(0, end) + u".*";
+}
+
+product::ExclusionRule MakeExclusionRule(const cAskObjectAction& question, bool isSpecialAlert) {
+  product::ExclusionRule rule;
+  if (isSpecialAlert) {
+    rule.threatMask = GetFamilyMask(question.m_sDetectName);
+    return rule;
+  }
+  rule.objectMask = question.m_sObjectName;
+  rule.hasObjectMask = !rule.objectMask.empty();
+  rule.isObjectMaskLiteral = true;
+  rule.threatMask = question.m_sDetectName;
+  const std::u16string& task = question.m_sTaskType;
+  if (!task.empty() && task != task_type::kAntimalwareService) rule.tasks = {task};
+  return rule;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<AskThreatDisinfectAction>(0xF6918BA4);
+
+AskThreatDisinfectAction::AskThreatDisinfectAction(LogicEnvironment& environment)
+    : Logic(environment, "AskThreatDisinfectAction") {}
+
+result_t AskThreatDisinfectAction::AskAction(std::uint32_t availableActions,
+                                             std::uint32_t allActions,
+                                             std::uint32_t systemCriticalTimeout,
+                                             product::IThreatContext* context,
+                                             std::uint32_t& action, bool& applyToAll) {
+  return Guard([&]() -> result_t {
+    QON_TRACE(Tracer(), 600) << "AskAction: Available actions "
+                             << ThreatActionsText(availableActions) << ", all actions "
+                             << ThreatActionsText(allActions) << ", default action "
+                             << ThreatActionsText(action)
+                             << ", timeout = " << systemCriticalTimeout;
+    if (!context) return qon::eInvalidArgument;
+    if (action & ~availableActions) {
+      QON_TRACE(Tracer(), 300) << "Default action is not listed in available actions";
+    }
+    const ThreatRequest request{availableActions, allActions, systemCriticalTimeout, action};
+    if (!(availableActions & threat::kAdvancedDisinfection)) {
+      return Ask(request, *context, action, applyToAll);
+    }
+    std::scoped_lock lock(m_advancedDisinfectionLock);
+    if (m_isAdvancedDisinfectionChosen) return qon::eCancelled;
+    const result_t result = Ask(request, *context, action, applyToAll);
+    if (result == qon::sOk && action == threat::kAdvancedDisinfection) {
+      m_isAdvancedDisinfectionChosen = true;
+    }
+    return result;
+  });
+}
+
+result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,
+                                       product::IThreatContext& context, std::uint32_t& action,
+                                       bool& applyToAll) {
+  const auto core = Environment().Core();  // keeps the task manager
+  qon::anyptr_t question;
+  const ThreatQuestionMaker maker(GetServiceLocator(), Tracer(), Environment().GetTM());
+  result_t result = qon::TraceFailedResult(
+      Tracer(), kSource, 715,
+      "InitAskAction(availableActions, allActions, systemCriticalTimeout, context, action, "
+      "askObjAction, associatedIo)",
+      maker.InitAskAction(request, context, question), "Failed to init ask action");
+  if (!qon::QON_SUCCEEDED(result)) return result;
+
+  const bool offersAdvanced = request.availableActions & threat::kAdvancedDisinfection;
+  result = SendQuestion(GetMessageId(question, offersAdvanced), question);
+  if (result == qon::eInvalidState) applyToAll = false;
+  if (!qon::QON_SUCCEEDED(result)) return result;
+
+  const auto& answered = *question.As<cAskObjectAction>();
+  action = GetAnswer(answered, request.availableActions);
+  applyToAll = answered.m_bApplyToAll != 0;
+  QON_TRACE(Tracer(), 600) << "AskAction: Result action is " << ThreatActionsText(action)
+                           << ", applyToAll = " << applyToAll;
+  if (action & threat::kAddToExclusions) {
+    const auto isSpecial = IsSpecialAlert(answered.m_sTaskType);
+    if (isSpecial) AddToExclude(answered, *isSpecial);
+  }
+  return qon::sOk;
+}
+
+// Comes back with the answer in the question, or with "invalid state" without a user interface.
+result_t AskThreatDisinfectAction::SendQuestion(std::uint32_t messageId,
+                                                qon::RecordRef question) const {
+  const qon::FileTime start = qon::GetCurrentUtcTime();
+  const result_t error = Environment().SendMessage(kQuestionClass, messageId, question);
+  if (error == kNoUserInterface || error == kUserInterfaceGone || error == qon::eTimeout) {
+    QON_TRACE(Tracer(), 500) << "AskAction: "
+                             << (error == kNoUserInterface ? "No UI available"
+                                                           : "UI has disconnected")
+                             << ", return " << qon::Hex(qon::eInvalidState);
+    return qon::eInvalidState;
+  }
+  const result_t result = ts_qon::TesselErrorToQonResult(error);
+  if (!qon::QON_SUCCEEDED(result)) {
+    const std::uint64_t microseconds = (qon::GetCurrentUtcTime() - start) / 10;
+    qon::TraceFailedResult(
+        Tracer(), kSource, 743, "ts_qon::TesselErrorToQonResult(err)", result,
+        "AskAction: Failed, call duration - " + std::to_string(microseconds) + " microseconds.");
+  }
+  return result;
+}
+
+std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16string& taskType) const {
+  if (EqualNoCase(taskType, task_type::kAntimalwareService)) return false;
+  const auto asking =
+      std::find_if(std::begin(kAskingTasks), std::end(kAskingTasks),
+                   [&](const auto& task) { return EqualNoCase(task.type, taskType); });
+  ITaskManager* const tasks = Environment().GetTM();
+  cCfg configuration;
+  if (asking == std::end(kAskingTasks) || !tasks ||
+      !qon::QON_SUCCEEDED(tasks->GetProfileInfo(asking->profile, configuration))) {
+    return std::nullopt;
+  }
+  if (EqualNoCase(taskType, task_type::kOds)) return true;
+  if (!EqualNoCase(taskType, task_type::kOas)) return false;
+  cProfileTree profile;
+  return qon::QON_SUCCEEDED(tasks->GetProfileInfo(taskType, profile)) &&
+         profile.state == kTaskRunning;
+}
+
+void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question,
+                                            bool isSpecialAlert) const {
+  QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
+  qon::objptr_t<product::IThreatsOperations> operations;
+  const result_t found = qon::TraceFailedResult(
+      Tracer(), kSource, 816, "qon::GetInterface(GetServiceLocator(), threatOperations.Ref())",
+      qon::GetInterface(GetServiceLocator(), operations));
+  if (!qon::QON_SUCCEEDED(found)) return;
+  if (question.m_qwThreatId != 0) {
+    const result_t result = operations->ExcludeThreat(question.m_qwThreatId);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 300) << "Failed to exclude threat, res = " << qon::Hex(result);
+    }
+  }
+  const product::ExclusionRule rule = MakeExclusionRule(question, isSpecialAlert);
+  if (rule.objectMask.empty() && rule.threatMask.empty()) {
+    // It would exclude everything.
+    QON_TRACE(Tracer(), 300) << "Nothing to exclude: neither the object nor the threat has a name";
+    return;
+  }
+  qon::TraceFailedResult(Tracer(), kSource, 874,
+                         "threatOperations->AddExclusionRule(exclusionRule)",
+                         operations->AddExclusionRule(rule));
+}
+
+result_t AskThreatDisinfectAction::DecideTaskAlert(AlertDecision& decision, const cProfileBase&,
+                                                   const qon::anyptr_t&) {
+  decision = AlertDecision::kUndecided;
+  return qon::sOk;
+}
+
+result_t AskThreatDisinfectAction::DecideAlert(AlertDecision& decision, std::uint32_t,
+                                               qon::RecordRef alert) {
+  decision = AlertDecision::kUndecided;
+  const auto* question = alert.As<cThreatDisinfectionAskAction>();
+  if (question && question->m_nProcessingMode == kSilentProcessing) {
+    QON_TRACE(Tracer(), 700) << "Alert is disabled by threat processing context";
+    decision = AlertDecision::kHide;
+  }
+  return qon::sOk;
+}
+
+result_t AskThreatDisinfectAction::SetThreatsDisinfectionFlags(bool value) {
+  return Guard([&] {
+    const ServiceManager manager(qon::GetInterface<qon::ISettingsManager>(GetServiceLocator()));
+    ThreatsDisinfectionSettings settings;
+    manager.GetServiceSettings(kSettingsSection, settings);
+    if (settings.flag0 == value && settings.flag2 == value) return;
+    settings.flag0 = settings.flag2 = value;
+    manager.SetServiceSettings(kSettingsSection, settings);
+  });
+}
+
+}  // namespace bl

@@ -1,0 +1,59 @@
+// Asks the user what to do about a threat, in the name of the anti-malware component, which waits.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "platform/product/threats.h"
+#include "qon/record.h"
+#include "threat_question.h"
+#include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace tessel {
+struct cAskObjectAction;
+}
+
+namespace bl {
+
+// Of the anti-malware component, which gives the flags their meaning.
+struct ThreatsDisinfectionSettings {
+  static constexpr qon::SerialId serid = 0xD3C13BE2;
+  bool flag0 = false;
+  bool flag1 = false;
+  bool flag2 = false;
+  QON_FIELDS(ThreatsDisinfectionSettings, flag0, flag1, flag2)
+};
+
+class AskThreatDisinfectAction final
+    : public Logic<IAskThreatDisinfectAction, IThreatContextAlertDecider,
+                   IThreatsDisinfectionSettings> {
+ public:
+  explicit AskThreatDisinfectAction(LogicEnvironment& environment);
+
+  result_t AskAction(std::uint32_t availableActions, std::uint32_t allActions,
+                     std::uint32_t systemCriticalTimeout, product::IThreatContext* context,
+                     std::uint32_t& action, bool& applyToAll) override;
+
+  result_t DecideTaskAlert(AlertDecision& decision, const tessel::cProfileBase& task,
+                           const qon::anyptr_t& alert) override;
+  result_t DecideAlert(AlertDecision& decision, std::uint32_t actionId,
+                       qon::RecordRef alert) override;
+
+  result_t SetThreatsDisinfectionFlags(bool value) override;
+
+ private:
+  result_t Ask(const ThreatRequest& request, product::IThreatContext& context,
+               std::uint32_t& action, bool& applyToAll);
+  result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
+  // Nothing for a task whose objects cannot be excluded.
+  std::optional<bool> IsSpecialAlert(const std::u16string& taskType) const;
+  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert) const;
+
+  // Only one question at a time offers advanced disinfection: whoever waits for its turn learns
+  // that it was chosen. It ends with a restart of the machine, so that the choice holds for good.
+  std::mutex m_advancedDisinfectionLock;  // held while the user is asked
+  bool m_isAdvancedDisinfectionChosen = false;
+};
+
+}  // namespace bl
