@@ -1,0 +1,156 @@
+#include "hips_settings_customizer.h"
+
+#include "platform/product/application_control.h"
+#include "platform/qon/storage.h"
+#include "platform/tessel/records/parental_control.h"
+#include "platform/tessel/task_manager.h"
+#include "qon/filesystem.h"
+#include "settings_merge.h"
+#include "upgrade/hips_repair.h"
+#include "wud_platform/bl/interfaces/report_db.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+using qon::QON_SUCCEEDED;
+using tessel::CHipsSettings;
+
+constexpr const char* kSource = "logic\\hips_settings_customizer";
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<HipsSettingsCustomizer>(0x07E36C7B);
+
+HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment)
+    : Logic(environment, "HipsSettingsCustomizer") {
+  Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeSettings);
+  Connect(Signals().OnReportDbCreated, &HipsSettingsCustomizer::CoordinateHipsSettings);
+}
+
+// What the application control knows of programs goes in any case: it may rest on old rules.
+void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
+                                                 std::uint32_t, std::uint32_t) {
+  auto* const hips = settings.As<CHipsSettings>();
+  if (!hips) return;
+  QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
+  auto updated = LoadUpdatedSettings();
+  if (qon::TraceFailedCheck(Tracer(), kSource, 138, "updatedSettings", updated.has_value(),
+                            " Can't load setting from xml")) {
+    Merge(*hips, *updated);
+  }
+  RemoveApplications();
+}
+
+bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
+  auto* const hips = settings.As<CHipsSettings>();
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
+  QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
+  auto updated = LoadUpdatedSettings();
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 91, "updatedSettings", updated.has_value(),
+                             " Can't load setting from xml")) {
+    return false;
+  }
+  updated->defaultRules = updated->rules;
+  return QON_SUCCEEDED(Merge(*hips, *updated));
+}
+
+result_t HipsSettingsCustomizer::Merge(CHipsSettings& settings, CHipsSettings& updated) const {
+  const result_t result = hips::MergeSettings(Tracer(), settings, updated);
+  if (QON_SUCCEEDED(result)) settings = std::move(updated);
+  QON_TRACE(Tracer(), 600) << "MergeSettingsWithDatabase end with result:" << result;
+  return result;
+}
+
+std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
+  const std::u16string path =
+      qon::filesystem::Join(ExpandEnvironmentString(u"%Bases%"), u"hipsdb5.xml");
+  if (qon::filesystem::CheckExists(path) != qon::sOk) {
+    QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), file '" << path << "' is not found.";
+    return std::nullopt;
+  }
+  CHipsSettings settings;
+  const result_t result = Guard([&] {
+    qon::objptr_t<qon::IStorage> file;
+    const result_t opened = qon::GetInterface<qon::IXmlStorageFactory>(GetServiceLocator())
+                                ->CreateXmlStorageFromFile(path, /*readOnly=*/true, file.Ref());
+    if (!QON_SUCCEEDED(opened)) return opened;
+    return qon::GetInterface<qon::IStorageSerializer>(GetServiceLocator())
+        ->Deserialize(file.Get(), settings);
+  });
+  if (QON_SUCCEEDED(result)) return settings;
+  QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), CHipsSettings::deserialize() returns: "
+                           << qon::Hex(result);
+  return std::nullopt;
+}
+
+void HipsSettingsCustomizer::RemoveApplications() const {
+  qon::objptr_t<product::IApplicationManager> manager;
+  const result_t found = qon::TraceFailedResult(
+      Tracer(), kSource, 160, "qon::GetInterface(GetServiceLocator(), appManager.Ref())",
+      GetServiceLocator()->GetService(product::IApplicationManager::iid, 0, manager.RefVoid()));
+  if (!QON_SUCCEEDED(found)) return;
+  qon::TraceFailedResult(Tracer(), kSource, 161, "appManager->RemoveApplications()",
+                         manager->RemoveApplications());
+}
+
+// A new reports database knows nothing of the programs that the settings speak of.
+void HipsSettingsCustomizer::CoordinateHipsSettings() {
+  auto* const tasks = Environment().GetTM();
+  if (!tasks) return;
+  CHipsSettings settings;
+  const result_t result = tasks->GetProfileInfo(tessel::profile::kHips, settings);
+  if (!QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 500) << "Can't get profile info for '"
+                             << "Hips"
+                             << "': " << qon::Hex(result);
+    return;
+  }
+  MergeSettingsWithDatabase(settings);
+  if (ShouldCoordinate()) CoordinateWithProcessMonitor(settings);
+  qon::RequireResult(Tracer(), kSource, 222, "ts_qon::TesselErrorToQonResult(err)",
+                     tasks->SetProfileInfo(tessel::profile::kHips, settings));
+}
+
+// Either both settings are stored or none: their ids have to agree.
+void HipsSettingsCustomizer::CoordinateWithProcessMonitor(CHipsSettings& settings) const {
+  QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
+  auto* const tasks = Environment().GetTM();
+  tessel::cParCtlSettings parentalControl;
+  if (!QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kParentalControl, parentalControl))) {
+    upgrade::RepairHipsSettings(settings, {});
+    return;
+  }
+  upgrade::RepairHipsSettings(settings, parentalControl);
+  qon::RequireResult(Tracer(), kSource, 209, "ts_qon::TesselErrorToQonResult(err)",
+                     tasks->SetProfileInfo(tessel::profile::kParentalControl, parentalControl));
+}
+
+bool HipsSettingsCustomizer::ShouldCoordinate() const {
+  qon::objptr_t<IReportDbState> reports;
+  qon::CheckResult(GetServiceLocator()->GetService(IReportDbState::iid, 0, reports.RefVoid()),
+                   kSource, 233);
+  if (reports->IsDataCorrupted()) {
+    QON_TRACE(Tracer(), 700)
+        << "Report corruption was detected, we need to coordinate hips settings";
+    return true;
+  }
+  if (GetEnvironmentNumber(u"CoordinateHipsSettingsWithProcessMonitor", 0) != 0) {
+    QON_TRACE(Tracer(), 700) << "CoordinateHipsSettingsWithProcessMonitor flag is set, we need to "
+                                "coordinate hips settings";
+    return true;
+  }
+  if (IsProcessMonitorStorageInitialized()) return false;
+  QON_TRACE(Tracer(), 600)
+      << "ProcessMonitorStorage is not initialized. Should synchronize hips settings.";
+  return true;
+}
+
+bool HipsSettingsCustomizer::IsProcessMonitorStorageInitialized() const {
+  const auto storage = qon::TryGetInterface<product::IProcessMonitorStorage>(GetServiceLocator());
+  const result_t result = storage ? storage->IsInitialized() : qon::eNotFound;
+  QON_TRACE(Tracer(), 700) << "IsProcessMonitorStorageInitialized returned " << result;
+  return result == qon::sOk;
+}
+
+}  // namespace bl

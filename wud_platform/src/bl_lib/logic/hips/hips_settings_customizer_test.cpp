@@ -1,0 +1,242 @@
+#include "hips_settings_customizer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/hips_tree.h"
+#include "platform/qon/storage.h"
+#include "platform/tessel/records/parental_control.h"
+#include "platform/testing/application_control.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "settings_merge.h"
+#include "wud_platform/bl/interfaces/report_db.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using hips::kOwnNode;
+using tessel::CHipsSettings;
+using tessel::HipsApplication;
+using tessel::HipsResource;
+using tessel::HipsRule;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+constexpr std::uint32_t kGroup = HipsApplication::kGroup;
+constexpr std::uint32_t kRoot = HipsApplication::kRootId;
+
+HipsResource Resource(std::uint32_t id, std::uint32_t parentId, std::u16string name = {}) {
+  HipsResource resource{.id = id, .parentId = parentId};
+  resource.name = std::move(name);
+  resource.data = qon::anyptr_t(tessel::HipsFilePath());
+  return resource;
+}
+HipsApplication Application(std::uint32_t id, std::uint32_t parentId, std::u16string name,
+                            std::vector<HipsApplication> children = {}) {
+  HipsApplication application{.id = id, .parentId = parentId, .children = std::move(children)};
+  application.name = std::move(name);
+  return application;
+}
+HipsRule Rule(std::uint32_t id, std::uint32_t extra, std::uint32_t flags = 1,
+              std::uint32_t type = 0) {
+  return {.id = id, .flags = flags, .type = type, .resourceId = 1, .extra = extra};
+}
+
+// "id:extra" of each rule.
+std::string Rules(const std::vector<HipsRule>& rules) {
+  std::string text;
+  for (const HipsRule& rule : rules) {
+    text += std::to_string(rule.id) + ':' + std::to_string(rule.extra) + ' ';
+  }
+  return text;
+}
+template <class Node>
+std::vector<std::u16string> Names(const Node& root) {
+  std::vector<std::u16string> names;
+  hips::WalkBelow(root, [&](const Node& node) { return names.push_back(node.name), true; });
+  return names;
+}
+
+struct HipsMerge : testing::Test {
+  void Merge() { EXPECT_EQ(hips::MergeSettings(nullptr, current, updated), qon::sOk); }
+
+  fake::Machine machine;
+  CHipsSettings current;
+  CHipsSettings updated;
+};
+
+TEST_F(HipsMerge, RulesFollowTheDatabaseUnlessTheyAreTheUsers) {
+  constexpr std::uint32_t kPermanent = 0x3FFFFFFF;
+  const std::vector<HipsRule> fromBases = {Rule(1, 9), Rule(2, 9), Rule(3, 9, 1, 4),
+                                           Rule(7, 9, 1, 4), Rule(kOwnNode | 8, 9, 1, 4)};
+  updated.rules = fromBases;
+  Merge();
+  EXPECT_EQ(Rules(updated.rules), Rules(fromBases)) << "no rules yet: those of the database";
+
+  updated.rules = fromBases;
+  current.rules = {Rule(1, 0),           Rule(2, 0, 2),           Rule(3, 0),
+                   Rule(kPermanent, 0),  Rule(kPermanent + 1, 0), Rule(kPermanent + 2, 0, 2),
+                   Rule(kOwnNode | 8, 0)};
+  Merge();
+  EXPECT_EQ(Rules(updated.rules), "1:9 2:0 3:0 1073741823:0 1073741825:0 1073741832:0 ");
+}
+
+TEST_F(HipsMerge, ApplicationsOfTheUserStay) {
+  updated.applications.children = {
+      Application(kGroup | 2, kRoot, u"trusted", {Application(5, kGroup | 2, u"new five")})};
+  current.applications.children = {
+      Application(kGroup | 2, kRoot, u"trusted",
+                  {Application(5, kGroup | 2, u"old five"), Application(6, kGroup | 2, u"six"),
+                   Application(7, kGroup | 2, u"cmd.exe \"/c x\"")}),
+      Application(kGroup | 3, kRoot, u"games", {Application(8, kGroup | 3, u"eight")}),
+      Application(kOwnNode | 9, kRoot, u"cmd.exe \"mine\""), Application(10, 4711, u"lost")};
+  current.applications.children[2].flags = 1;
+  Merge();
+  EXPECT_THAT(Names(updated.applications), ElementsAre(u"trusted", u"new five", u"six", u"games",
+                                                       u"eight", u"cmd.exe \"mine\""));
+}
+
+TEST_F(HipsMerge, ResourcesOfTheUserStayAndPrivilegesFitTheSystem) {
+  machine->version = {.major = 6, .minor = 1, .build = 7601};
+  machine->is64Bit = true;
+  const auto privilege = [](std::uint32_t id, std::uint32_t number, std::u16string name) {
+    HipsResource resource = Resource(id, 3, std::move(name));
+    resource.flags = HipsResource::kPrivilege;
+    resource.data = qon::anyptr_t(tessel::HipsPrivilege{number});
+    return resource;
+  };
+  HipsResource web = Resource(2, 1, u"ZTWebServices");
+  web.children = {Resource(20, 2, u"new site")};
+  HipsResource privileges = Resource(3, 1, u"ZTPrivileges");
+  privileges.children = {privilege(31, 1, u"debug"), privilege(32, 7, u"only 32 bit")};
+  updated.resources.children = {web, privileges, Resource(4, 1, u"files")};
+
+  CHipsSettings first = updated;
+  EXPECT_EQ(hips::MergeSettings(nullptr, current, first), qon::sOk);
+  EXPECT_THAT(Names(first.resources),
+              ElementsAre(u"ZTWebServices", u"new site", u"ZTPrivileges", u"debug", u"files"));
+
+  web.children[0].name = u"my site";
+  HipsResource files = Resource(4, 1, u"old files");
+  files.flags = 0;
+  current.resources.children = {web, files, Resource(kOwnNode | 5, 4, u"mine"),
+                                Resource(kOwnNode | 6, 1, u"ZTProtected applications")};
+  Merge();
+  EXPECT_THAT(Names(updated.resources), ElementsAre(u"ZTWebServices", u"my site", u"ZTPrivileges",
+                                                    u"debug", u"files", u"mine"));
+  EXPECT_EQ(updated.resources.children[2].flags, 0x20u) << "inherited from the child";
+}
+
+TEST_F(HipsMerge, OptionsComeFromTheirSide) {
+  current.option1 = current.option4 = current.option22 = 77;
+  current.numbersBlock.values = {1, 2, 3, 4, 5, 6};
+  current.option18 = 0;
+  current.option19 = 5;
+  Merge();
+  EXPECT_EQ(updated.option1, 77u);
+  EXPECT_EQ(updated.option4, 50u);
+  EXPECT_EQ(updated.option22, 77u);
+  EXPECT_EQ(updated.numbersBlock.values[5], 6u);
+  EXPECT_EQ(updated.option18, 2u);
+  EXPECT_EQ(updated.option19, 0u);
+}
+
+struct FakeReportDb final : qon::Object<IReportDbState> {
+  bool IsDataCorrupted() override { return isCorrupted; }
+  bool isCorrupted = false;
+};
+
+struct HipsSettingsCustomizerTest : testing::Test {
+  HipsSettingsCustomizerTest() {
+    core.environment->Set(u"Bases", u"C:\\Bases");
+    core.Register<IReportDbState>(reports);
+  }
+  void WriteDatabase() {
+    drives.MakeFolder(u"C:\\Bases");
+    CHipsSettings database;
+    database.rules = {Rule(1, 9)};
+    database.defaultRules = {Rule(2, 0)};
+    qon::objptr_t<qon::IStorage> file;
+    qon::GetInterface<qon::IXmlStorageFactory>(core.Locator())
+        ->CreateXmlStorageFromFile(u"C:\\Bases\\hipsdb5.xml", false, file.Ref());
+    EXPECT_EQ(
+        qon::GetInterface<qon::IStorageSerializer>(core.Locator())->Serialize(file.Get(), database),
+        qon::sOk);
+    EXPECT_EQ(file->Flush(), qon::sOk);
+  }
+  void Customize(qon::RecordRef settings) {
+    core.Signals().OnCustomizeSettings4("Hips", settings, 0, 4);
+  }
+  std::string Calls() { return ::testing::PrintToString(core.calls->Take()); }
+
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  TestCore core;
+  const qon::objptr_t<FakeReportDb> reports = qon::MakeObject<FakeReportDb>();
+  const qon::objptr_t<HipsSettingsCustomizer> customizer =
+      MakeLogic<HipsSettingsCustomizer>(core.Environment());
+  CHipsSettings settings;
+};
+
+TEST_F(HipsSettingsCustomizerTest, SettingsInForceOutliveABrokenDatabase) {
+  settings.rules = {Rule(5, 5)};
+  Customize(settings);
+  EXPECT_THAT(Calls(), HasSubstr("RemoveApplications"));
+  for (const char* content : {"", "<hips", "<propertiesmap><key name=\"rules\">"}) {
+    drives.Write(u"C:\\Bases\\hipsdb5.xml", content);
+    Customize(settings);
+    EXPECT_FALSE(customizer->MergeSettingsWithDatabase(settings)) << content;
+    EXPECT_EQ(Rules(settings.rules), "5:5 ");
+  }
+  EXPECT_FALSE(customizer->MergeSettingsWithDatabase({}));
+  Calls();
+  tessel::cTaskSettings other;
+  Customize(other);
+  EXPECT_THAT(Calls(), Not(HasSubstr("RemoveApplications")));
+}
+
+TEST_F(HipsSettingsCustomizerTest, OnlyTheOperationTakesTheRulesForDefaults) {
+  WriteDatabase();
+  Customize(settings);
+  EXPECT_EQ(Rules(settings.rules), "1:9 ");
+  EXPECT_EQ(Rules(settings.defaultRules), "2:0 ");
+  Calls();
+  EXPECT_TRUE(customizer->MergeSettingsWithDatabase(settings));
+  EXPECT_EQ(Rules(settings.defaultRules), "1:9 ");
+  EXPECT_THAT(Calls(), Not(HasSubstr("RemoveApplications")));
+}
+
+TEST_F(HipsSettingsCustomizerTest, ANewReportDatabaseBringsSettingsAndProgramsTogether) {
+  WriteDatabase();
+  core.tasks.SetProfileInfo("Hips", settings);
+  core.tasks.SetProfileInfo("ParCtl", tessel::cParCtlSettings());
+  const auto create = [this] {
+    core.calls->Take();
+    core.Signals().OnReportDbCreated();
+    return Calls();
+  };
+  EXPECT_THAT(create(), HasSubstr("SetProfileInfo ParCtl"));
+  core.tasks.GetProfileInfo("Hips", settings);
+  EXPECT_EQ(Rules(settings.rules), "1:9 ");
+
+  core.Get<fake::ApplicationControl>().SetInitialized();
+  const std::string calls = create();
+  EXPECT_THAT(calls, HasSubstr("SetProfileInfo Hips"));
+  EXPECT_THAT(calls, Not(HasSubstr("ParCtl")));
+  core.environment->Set(u"CoordinateHipsSettingsWithProcessMonitor", u"1");
+  EXPECT_THAT(create(), HasSubstr("SetProfileInfo ParCtl"));
+  core.environment->Set(u"CoordinateHipsSettingsWithProcessMonitor", u"0");
+  reports->isCorrupted = true;
+  EXPECT_THAT(create(), HasSubstr("SetProfileInfo ParCtl"));
+
+  core.tasks.SetResult("SetProfileInfo ParCtl", qon::eAccessDenied);
+  EXPECT_THAT(create(), Not(HasSubstr("SetProfileInfo Hips")));
+  core.Remove<IReportDbState>();
+  EXPECT_THAT(create(), Not(HasSubstr("SetProfileInfo Hips")));
+}
+
+}  // namespace
+}  // namespace bl

@@ -1,0 +1,16 @@
+// Brings together what the user and the product have changed in the settings of the host intrusion
+// prevention and what a new database says.
+#pragma once
+
+#include "platform/qon/tracer.h"
+#include "platform/tessel/records/hips_settings.h"
+#include "qon/result.h"
+
+namespace bl::hips {
+
+// `updated` comes as the database has it, and becomes the settings to use. After a failure it is
+// good for nothing.
+qon::result_t MergeSettings(qon::ITracer* tracer, const tessel::CHipsSettings& current,
+                            tessel::CHipsSettings& updated);
+
+}  // namespace bl::hips
