@@ -26,8 +26,29 @@ struct Installed {
   RecordRef settings = {};
 };
 
+// An installed product shows and sounds every notification that it knows.
+cProductSettings InstalledSettings() {
+  static constexpr struct {
+    std::uint32_t eventId;
+    std::initializer_list<std::uint32_t> subIds;
+  } kNotifications[] = {
+      {1, {0x01, 0x02, 0x03, 0x09, 0x12, 0x15, 0x23, 0x24, 0x25, 0x2D, 0x68}},
+      {2, {0x07, 0x08, 0x09}},
+      {3, {0x01, 0x07, 0x09, 0x0F, 0x10, 0x12, 0x14, 0x15, 0x1A, 0x1C, 0x25, 0x2B, 0x2C, 0x67}},
+      {4, {0x01, 0x04, 0x05, 0x07, 0x08, 0x0A, 0x0B, 0x0C, 0x0E, 0x16, 0x17,
+           0x1B, 0x1D, 0x20, 0x22, 0x25, 0x28, 0x29, 0x2A, 0x2C, 0x2E, 0x66}},
+  };
+  cProductSettings settings;
+  for (const auto& [eventId, subIds] : kNotifications) {
+    for (const std::uint32_t subId : subIds) {
+      settings.m_NotificationSettings.children.push_back({.eventId = eventId, .subId = subId});
+    }
+  }
+  return settings;
+}
+
 const std::vector<Installed>& InstalledProfiles() {
-  static cProductSettings product;
+  static cProductSettings product = InstalledSettings();
   static cScanSettings monitor;
   static cMailMonitoringSettings mail;
   static cAntiSpamSettings antiSpam;
