@@ -42,8 +42,8 @@ struct BalloonUiState {
   bool mainWindowActive = false;
 };
 
-// Deciders, mergers and handlers run under the lock of a queue: they must not wait for anybody who
-// may need it.
+// Mergers run under the lock of a queue: they only look at the two balloons. Deciders and handlers
+// run without one, and may ask whom they like.
 struct IBalloonQueue : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x3B24E030;
   // Shows nothing without a payload (senders that have nothing to say pass an empty record of their
