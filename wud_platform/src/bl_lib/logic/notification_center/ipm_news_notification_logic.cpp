@@ -1,0 +1,141 @@
+#include "ipm_news_notification_logic.h"
+
+#include "publish_notifications.h"
+#include "qon/anyptr_helpers.h"
+#include "qon/security_token.h"
+#include "qon/text.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl::notification_center {
+
+const LogicConstructor kConstructor =
+    Constructs<IpmNewsNotificationLogic, IBlNotificationsPublisher, ipm::IContentService,
+               ipm::IIpmUserPreferencesStorage>(0x0B6C9EDE);
+
+namespace {
+
+constexpr const char* kSource = "logic\\notification_center\\ipm_news_notification_logic";
+
+std::string GetUserSid(std::uint32_t processId) {
+  windows::Token token;
+  qon::CheckResult(qon::OpenProcessTokenById(processId, token), "orvik/user_id", 22);
+  const std::u16string sid = windows::ConvertSidToStringSid(token.user);
+  qon::Check(!sid.empty(), "orvik/user_id", 26);
+  return qon::ToUtf8(sid);
+}
+
+// The service holds it, and it does not hold the component.
+class NewsListener final : public qon::Object<ipm::IContentUpdatesSubscriber> {
+ public:
+  explicit NewsListener(std::function<result_t()> onChanged) : m_onChanged(std::move(onChanged)) {}
+  result_t OnContentArrayUpdated(const std::vector<qon::anyptr_t>&) override {
+    return m_onChanged();
+  }
+
+ private:
+  const std::function<result_t()> m_onChanged;
+};
+
+}  // namespace
+
+IpmNewsNotificationLogic::IpmNewsNotificationLogic(
+    LogicEnvironment& environment, const qon::objptr_t<IBlNotificationsPublisher>& publisher,
+    const qon::objptr_t<ipm::IContentService>& content,
+    const qon::objptr_t<ipm::IIpmUserPreferencesStorage>& preferences)
+    : PipelinedLogic(environment, "IpmNewsNotificationLogic"),
+      m_publisher(publisher),
+      m_content(content),
+      m_preferences(preferences) {
+  Connect(Signals().OnStartupDelayed, &IpmNewsNotificationLogic::OnStartupDelayed);
+  Connect(Signals().OnGuiReady, &IpmNewsNotificationLogic::OnGuiReady);
+}
+
+void IpmNewsNotificationLogic::OnGuiReady(std::uint32_t processId) {
+  const std::string userSid = GetUserSid(processId);
+  QON_TRACE(Tracer(), 700) << "Connected ui with userSid: " << userSid;
+  std::scoped_lock lock(Lock());
+  m_users.insert(userSid);
+  if (m_isStarted) RequestUpdate();
+}
+
+void IpmNewsNotificationLogic::OnStartupDelayed() {
+  qon::CheckResult(SubscribeContent(), kSource, 71);
+  qon::CheckResult(SubscribeEvents<ipm::IIpmPreferencesEventsSubscription>(this), kSource, 73);
+  std::scoped_lock lock(Lock());
+  RequestUpdate();
+  m_isStarted = true;
+}
+
+result_t IpmNewsNotificationLogic::SubscribeContent() {
+  const auto listener = qon::MakeObject<NewsListener>(
+      MakeTrackedHandler(&IpmNewsNotificationLogic::OnContentChanged));
+  return SubscribeEvents(
+      [content = m_content, listener] {
+        return content->SubscribeToContentArrayUpdates(ipm::NewsItem::serid, nullptr,
+                                                       listener.Get());
+      },
+      [content = m_content, listener] {
+        return content->UnsubscribeFromContentUpdates(listener.Get());
+      },
+      ipm::IContentUpdatesSubscriber::iid);
+}
+
+result_t IpmNewsNotificationLogic::OnContentChanged() {
+  QON_TRACE(Tracer(), 700) << "OnContentArrayUpdated";
+  return Guard([this] { RequestUpdate(); });
+}
+
+result_t IpmNewsNotificationLogic::OnIpmPreferencesChanged() {
+  QON_TRACE(Tracer(), 700) << "OnIpmPreferencesChanged";
+  return Guard([this] { RequestUpdate(); });
+}
+
+void IpmNewsNotificationLogic::RequestUpdate() {
+  PostTask([this] { Guard([this] { BuildAndPublish(); }); });
+}
+
+void IpmNewsNotificationLogic::BuildAndPublish() {
+  News news;
+  qon::CheckResult(m_content->GetContentArray(ipm::NewsItem::serid, nullptr, news), kSource, 201);
+  std::vector<IpmNewsNotification> notifications;
+  if (news.empty()) {
+    QON_TRACE(Tracer(), 700) << "There are no ipm news";
+  } else {
+    std::unique_lock lock(Lock());
+    const std::set<std::string> users = m_users;
+    lock.unlock();
+    for (const std::string& user : users) notifications.push_back(MakeNotification(user, news));
+  }
+  QON_TRACE(Tracer(), 700) << "Sending " << notifications.size() << " notifications extracted from "
+                           << news.size() << " ipm news";
+  qon::CheckResult(PublishNotifications(*m_publisher, BlNotificationType::kIpmNews, notifications),
+                   kSource, 207);
+}
+
+IpmNewsNotification IpmNewsNotificationLogic::MakeNotification(const std::string& userSid,
+                                                               const News& news) {
+  const std::uint32_t unread = CountUnread(userSid, news);
+  QON_TRACE(Tracer(), 700) << "There are " << unread << " unread news for " << userSid;
+  using Id = IpmNewsNotificationId;
+  return {.actions = {IpmNewsActionId::NavigateToNews},
+          .id = unread ? Id::UnreadNews : Id::AllNewsAreRead,
+          .data = qon::MakeTypedPointer(GetServiceLocator(), IpmNewsData{unread}),
+          .userId = userSid};
+}
+
+std::uint32_t IpmNewsNotificationLogic::CountUnread(const std::string& userSid, const News& news) {
+  qon::objptr_t<ipm::IIpmUserPreferences> preferences;
+  qon::CheckResult(m_preferences->GetUserPreferences(userSid, preferences.Ref()), kSource, 138);
+  bool wantsNews = true;
+  qon::CheckResult(preferences->GetUserSettings(wantsNews), kSource, 141);
+  std::uint32_t unread = 0;
+  for (const qon::anyptr_t& content : news) {
+    const auto& item = qon::GetRecord<ipm::NewsItem>(content);
+    bool isRead = false;
+    qon::CheckResult(preferences->IsRead(item.contentId, isRead), kSource, 146);
+    unread += !isRead && (wantsNews || item.countsForEveryone);
+  }
+  return unread;
+}
+
+}  // namespace bl::notification_center

@@ -1,0 +1,45 @@
+// Tells every user whether there are news in the product that he has not read.
+#pragma once
+
+#include <set>
+
+#include "pipelined_logic.h"
+#include "wud_platform/bl/interfaces/bl_notifications.h"
+#include "wud_platform/bl/interfaces/content_service.h"
+#include "wud_platform/bl/interfaces/ipm_user_preferences.h"
+#include "wud_platform/bl/interfaces/notification_center.h"
+
+namespace bl::notification_center {
+
+class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreferencesEvents> {
+ public:
+  IpmNewsNotificationLogic(LogicEnvironment& environment,
+                           const qon::objptr_t<IBlNotificationsPublisher>& publisher,
+                           const qon::objptr_t<ipm::IContentService>& content,
+                           const qon::objptr_t<ipm::IIpmUserPreferencesStorage>& preferences);
+
+  result_t OnIpmPreferencesChanged() override;
+
+ private:
+  using News = std::vector<qon::anyptr_t>;
+
+  void OnGuiReady(std::uint32_t processId);
+  void OnStartupDelayed();
+  result_t OnContentChanged();
+  result_t SubscribeContent();
+
+  void RequestUpdate();
+  void BuildAndPublish();
+  IpmNewsNotification MakeNotification(const std::string& userSid, const News& news);
+  std::uint32_t CountUnread(const std::string& userSid, const News& news);
+
+  const qon::objptr_t<IBlNotificationsPublisher> m_publisher;
+  const qon::objptr_t<ipm::IContentService> m_content;
+  const qon::objptr_t<ipm::IIpmUserPreferencesStorage> m_preferences;
+
+  // Guarded by the component's lock.
+  std::set<std::string> m_users;  // the SIDs of all who have had a user interface
+  bool m_isStarted = false;
+};
+
+}  // namespace bl::notification_center

@@ -1,0 +1,35 @@
+// A component that does its work in tasks, one after another, so that what it tells others reaches
+// them in the order in which it came about.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "qon/utf.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_pipeline.h"
+
+namespace bl {
+
+template <class... Interfaces>
+class PipelinedLogic : public Logic<Interfaces...> {
+ protected:
+  PipelinedLogic(LogicEnvironment& environment, const char* name)
+      : Logic<Interfaces...>(environment, name),
+        m_name(qon::FromUtf8(name)),
+        m_pipeline(this->CreatePipeline()) {}
+
+  // Does nothing while the product stops. The component outlives its tasks.
+  result_t PostTask(std::function<void()> action) {
+    const auto product = this->GetStateProvider();
+    if (product && product->IsStopping()) return qon::sOk;
+    return m_pipeline->Enqueue(LogicPipelineTask::Create(std::move(action), m_name).Get());
+  }
+
+  const std::u16string m_name;
+
+ private:
+  const qon::objptr_t<ILogicPipeline> m_pipeline;
+};
+
+}  // namespace bl

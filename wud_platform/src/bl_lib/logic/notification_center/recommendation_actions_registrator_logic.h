@@ -1,0 +1,18 @@
+// What the user can do about recommendations.
+#pragma once
+
+#include "action_helpers.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl::notification_center {
+
+class RecommendationActionsRegistratorLogic final : public Logic<> {
+ public:
+  RecommendationActionsRegistratorLogic(LogicEnvironment& environment,
+                                        const qon::objptr_t<IActionRegistry>& registry);
+
+ private:
+  ActionsRegistrator m_registrator;
+};
+
+}  // namespace bl::notification_center

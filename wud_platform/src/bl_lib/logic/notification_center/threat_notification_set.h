@@ -1,0 +1,59 @@
+// All that the user is told of the untreated threats at one moment.
+#pragma once
+
+#include <optional>
+#include <unordered_map>
+
+#include "platform/product/threats.h"
+#include "platform/qon/localization.h"
+#include "platform/qon/service_locator.h"
+#include "platform/qon/tracer.h"
+#include "threat_list.h"
+#include "wud_platform/bl/interfaces/bl_notifications.h"
+
+namespace bl::notification_center {
+
+// Malware is critical, anything else a warning.
+std::uint32_t SeverityOf(const product::ThreatInfo& threat);
+
+struct ThreatsSnapshot {
+  struct Group {
+    std::uint32_t id = 0;
+    ThreatGroup threats;
+    std::vector<std::uint64_t> ids;  // only of a group whose threats are shown one by one
+  };
+
+  // A larger group is shown as one notification.
+  static constexpr std::size_t kMaxShownThreats = 9;
+
+  std::vector<Group> groups;
+  std::optional<bool> needReboot;
+  bool isAdvancedDisinfectionStarted = false;
+};
+
+// For one thread at a time.
+class ThreatNotificationSet {
+ public:
+  ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
+                        qon::objptr_t<qon::ITracer> tracer);
+
+  // Throws when the details of a threat cannot be had: a part must not pass for the whole.
+  std::vector<ThreatNotification> Make(const ThreatsSnapshot& snapshot);
+
+ private:
+  void Add(std::vector<ThreatNotification>& notifications, ThreatNotification notification);
+  void AddThreats(std::vector<ThreatNotification>& notifications,
+                  const std::vector<std::uint64_t>& ids);
+  ThreatNotification MakeThreat(const product::ThreatInfo& threat);
+
+  // The page about a threat, empty when there is none. It is made once for each name.
+  std::u16string GetVirusLink(const std::u16string& detectName, const std::u16string& hash);
+  std::u16string MakeVirusLink(const std::u16string& detectName, const std::u16string& hash);
+
+  const qon::objptr_t<qon::IServiceLocator> m_locator;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+  const qon::Culture m_culture;
+  std::unordered_map<std::u16string, std::u16string> m_virusLinks;  // by detect name
+};
+
+}  // namespace bl::notification_center

@@ -1,0 +1,87 @@
+// Keeps the untreated threats as the anti-malware component reports them, shows them in the
+// notification centre, and passes on what the user decides about them.
+//
+// New threats join the current group. It is closed when the user acts on it, so that the action
+// concerns what he has seen and nothing else.
+#pragma once
+
+#include "pipelined_logic.h"
+#include "platform/product/threats.h"
+#include "threat_notification_set.h"
+#include "wud_platform/bl/delivery_queue.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
+#include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/interfaces/product_states.h"
+#include "wud_platform/bl/interfaces/threats_notification.h"
+#include "wud_platform/bl/logic_frequency_limiter.h"
+
+namespace bl::notification_center {
+
+class ThreatsNotificationLogic final
+    : public PipelinedLogic<IThreatsNotificationState, IThreatGroupContents,
+                            EventsSubscriptionImpl<IThreatsNotificationEventsSubscription>,
+                            IThreatsNotificationActions, product::IThreatsEvents,
+                            IActiveDisinfectionEvents> {
+ public:
+  ThreatsNotificationLogic(LogicEnvironment& environment,
+                           const qon::objptr_t<IBlNotificationsPublisher>& publisher,
+                           const qon::objptr_t<IProductStatesReader>& productStates);
+  result_t FinalConstruct() override;
+
+  result_t GetThreatState(std::uint64_t threatId, ThreatState& state) override;
+  result_t GetGroupState(std::uint32_t groupId, ThreatState& state) override;
+  result_t GetThreatIds(std::uint32_t groupId, std::vector<std::uint64_t>& ids) override;
+
+  result_t ProcessThreat(std::uint64_t threatId, const ThreatProcessingContext& context) override;
+  result_t ProcessThreats(std::uint32_t groupId, const ThreatProcessingContext& context) override;
+  result_t DiscardThreat(std::uint64_t threatId) override;
+  result_t DiscardThreats(std::uint32_t groupId) override;
+
+  result_t OnThreatsChanged(const std::vector<product::ThreatChange>& changes) override;
+  result_t OnActiveDisinfectionStarted() override;
+
+ private:
+  using Ids = std::vector<std::uint64_t>;
+  using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
+
+  void OnStartupDelayed();
+  void OnProductStateChanged(const ProductStateChange& change);
+
+  // The threats that were there before the product's start.
+  bool LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing);
+  void FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing);
+
+  // These tell whether the list has changed.
+  bool HandleThreatChange(const product::ThreatChange& change, result_t& result);
+  bool ChangeProcessing(const product::ThreatChange& change);
+  bool Reload(const product::ThreatChange& change, result_t& result);
+  void TellThreatChanged(std::uint64_t threatId, ThreatState state);
+  result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
+
+  // Publishes soon, and not more than once a second.
+  result_t NotifyLimiter();
+  void OnLimiterFired();
+  void PublishThreatNotifications();
+  void UpdateGroupStates();
+  ThreatsSnapshot TakeSnapshot() const;
+
+  result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
+  result_t ActOnGroup(std::uint32_t groupId, Action action);
+  result_t PostAction(Ids ids, Action action, const char* expression);
+  void TraceThreats() const;
+
+  const qon::objptr_t<IBlNotificationsPublisher> m_publisher;
+  const qon::objptr_t<IProductStatesReader> m_productStates;
+  DeliveryQueue<std::vector<product::ThreatChange>> m_changes;
+  ThreatNotificationSet m_notifications;  // for the component's tasks
+  qon::objptr_t<ILogicFrequencyLimiter> m_limiter;
+
+  // Guarded by the component's lock.
+  ThreatList m_threats;
+  std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
+  std::uint32_t m_currentGroupId = 0;
+  std::optional<bool> m_needReboot;  // nothing is published until it is known
+  bool m_isAdvancedDisinfectionStarted = false;
+};
+
+}  // namespace bl::notification_center

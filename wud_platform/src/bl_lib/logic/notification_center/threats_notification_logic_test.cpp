@@ -1,0 +1,216 @@
+#include "threats_notification_logic.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/testing/clock.h"
+#include "platform/testing/localization.h"
+#include "platform/testing/threats.h"
+#include "wud_platform/bl/interfaces/param_resolver.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
+#include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
+#include "wud_platform/src/bl_lib/testing/fake_notifications_publisher.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl::notification_center {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+using Threats = std::vector<product::ThreatInfo>;
+
+struct Listener final : qon::Object<IThreatsNotificationEvents> {
+  explicit Listener(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t OnThreatChanged(std::uint64_t threatId, ThreatState state) override {
+    return calls->Add("Threat", threatId, static_cast<std::uint32_t>(state)), qon::sOk;
+  }
+  result_t OnGroupChanged(std::uint32_t groupId, ThreatState state) override {
+    return calls->Add("Group", groupId, static_cast<std::uint32_t>(state)), qon::sOk;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
+// Answers like the host's until it is told to fail.
+struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
+  explicit UnreliableProvider(fake::Threats& host) : threats(host) {}
+  result_t GetThreatsByFilter(product::ThreatFilter filter,
+                              std::vector<std::uint64_t>& ids) override {
+    return threats.GetThreatsByFilter(filter, ids);
+  }
+  result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids, Threats& found) override {
+    ++calls;
+    return fails ? qon::eNotReady : threats.GetThreatsByIDs(ids, found);
+  }
+  fake::Threats& threats;
+  std::atomic<int> calls{0};
+  std::atomic<bool> fails{false};
+};
+
+class ThreatsNotification : public ::testing::Test {
+ protected:
+  ThreatsNotification() { core.Register<product::IThreatsInfoProvider>(provider); }
+
+  void Start(Threats threats) {
+    host.Set(std::move(threats));
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
+  }
+  // The limiter has run by then.
+  void Change(const std::vector<product::ThreatChange>& changes) {
+    core.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged, changes);
+    Wait();
+  }
+  void Wait() {
+    core.WaitForTasks();
+    clock.Advance(1001);
+    core.WaitForTasks();
+  }
+  std::vector<ThreatNotification> Shown() {
+    return publisher->Get<ThreatNotification>(BlNotificationType::kThreats);
+  }
+  // "ThreatsMalwareUntreated 3 7": the id of the threat, or of the group and its size.
+  std::vector<std::string> List() {
+    std::vector<std::string> lines;
+    for (const ThreatNotification& shown : Shown()) {
+      lines.push_back(ToString(shown.id) + (' ' + std::to_string(shown.severity)));
+      if (const auto* threat = shown.data.As<ThreatData>()) {
+        lines.back() += ' ' + std::to_string(threat->threatId);
+      }
+      if (const auto* group = shown.data.As<ThreatGroupData>()) {
+        lines.back() +=
+            ' ' + std::to_string(group->groupId) + ':' + std::to_string(group->threatCount);
+      }
+    }
+    return lines;
+  }
+  static Threats Malware(std::uint64_t count) {
+    Threats threats;
+    for (std::uint64_t id = 1; id <= count; ++id) threats.push_back({.id = id, .category = 1});
+    return threats;
+  }
+
+  fake::StoppedClock clock;
+  TestCore core;
+  fake::Threats& host = core.Get<fake::Threats>();
+  const qon::objptr_t<UnreliableProvider> provider = qon::MakeObject<UnreliableProvider>(host);
+  const qon::objptr_t<FakeNotificationsPublisher> publisher =
+      qon::MakeObject<FakeNotificationsPublisher>(std::make_shared<fake::CallLog>());
+  const qon::objptr_t<ProductStatesProvider> states =
+      MakeLogic<ProductStatesProvider>(core.Environment());
+  const qon::objptr_t<ThreatsNotificationLogic> logic =
+      MakeLogic<ThreatsNotificationLogic>(core.Environment(), publisher, states);
+};
+
+TEST_F(ThreatsNotification, TellsThreatsApart) {
+  Start({{.id = 1, .category = 2, .kind = 3},
+         {.id = 2, .category = 1, .kind = 7},
+         {.id = 3, .category = 2, .kind = 7},
+         {.id = 4, .category = 1, .kind = 5},
+         {.id = 5, .category = 1, .kind = 3},
+         {.id = 6, .category = 1, .kind = 5, .isProcessing = true}});
+  EXPECT_THAT(List(), ElementsAre("ThreatsRiskwareUntreated 2 6", "ThreatsMalwareUntreated 3 5",
+                                  "ThreatsPackedUntreated 3 2", "ThreatsRiskwareUntreated 2 4",
+                                  "ThreatsPackedUntreated 2 3", "ThreatsSuspiciousUntreated 2 1"));
+  // The group of a threat that was being processed at the start is closed.
+  host.Set({{.id = 7, .category = 1}});
+  Change({{.threatId = 7}});
+  std::vector<std::uint64_t> ids;
+  logic->GetThreatIds(1, ids);
+  EXPECT_THAT(ids, ElementsAre(7));
+}
+
+TEST_F(ThreatsNotification, ShowsALargeGroupAsOne) {
+  Start(Malware(9));
+  EXPECT_EQ(List().size(), 9u);
+  host.Set(Malware(10));
+  Change({{.threatId = 10}});
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10"));
+}
+
+TEST_F(ThreatsNotification, TellsOfTheRestartAndOfNothingLeft) {
+  Change({{.threatId = 1}});
+  EXPECT_THAT(List(), IsEmpty());  // the need for a restart is not known yet
+  Change({{.threatId = 1, .status = 1}});
+  Start({});
+  EXPECT_THAT(List(), ElementsAre("NoThreats 0"));
+  ProductStateWriterGuard(states.Get())->AddItem(state_item::kThreatsNeedReboot, NotifyNone);
+  Wait();
+  ASSERT_THAT(List(), ElementsAre("ThreatsNeedReboot 3"));
+  EXPECT_THAT(Shown()[0].actions,
+              ElementsAre(ThreatActionId::RebootOS, ThreatActionId::OpenThreatReport));
+  logic->OnActiveDisinfectionStarted();
+  Wait();
+  EXPECT_THAT(Shown()[0].actions, ElementsAre(ThreatActionId::OpenThreatReport));
+}
+
+TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
+  Threats threats = Malware(10'001);
+  host.Set(threats);
+  core.tracer->SetLevel(0);
+  core.Signals().OnStartupDelayed();
+  core.WaitForTasks();
+  EXPECT_EQ(provider->calls, 2);
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10001"));
+}
+
+TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
+  const auto listener = qon::MakeObject<Listener>(core.calls);
+  logic->Subscribe(listener.Get());
+  Start(Malware(3));
+  EXPECT_EQ(logic->ProcessThreats(0, {}), qon::sOk);
+  host.Set(Malware(4));
+  Change({{.threatId = 4}, {.threatId = 2, .isProcessed = true}});
+  EXPECT_THAT(core.calls->Take(),
+              ElementsAre("ProcessThreats 3,2,1 0 0", "Threat 4 0", "Threat 2 1", "Group 0 1"));
+  ThreatState state{};
+  EXPECT_EQ(logic->GetGroupState(0, state), qon::sOk);
+  EXPECT_EQ(state, ThreatState::kProcessing);
+  EXPECT_EQ(logic->GetThreatState(2, state), qon::sOk);
+  EXPECT_EQ(state, ThreatState::kProcessing);
+  EXPECT_EQ(logic->DiscardThreats(0), qon::eAlreadyDone);
+  EXPECT_EQ(logic->DiscardThreat(2), qon::eAlreadyDone);
+  EXPECT_EQ(logic->DiscardThreats(5), qon::eNotFound);
+  EXPECT_EQ(logic->DiscardThreats(1), qon::sOk);
+  EXPECT_EQ(logic->ProcessThreat(99, {.ProcessingMode = 2}), qon::sOk);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 4", "ProcessThreats 99 2 0"));
+
+  Change(
+      {{.threatId = 1, .status = 1}, {.threatId = 2, .status = 1}, {.threatId = 3, .status = 1}});
+  EXPECT_THAT(core.calls->Take(),
+              ElementsAre("Threat 1 2", "Threat 2 2", "Threat 3 2", "Group 0 2", "Group 2 2"));
+  EXPECT_EQ(logic->GetThreatState(2, state), qon::eNotFound);
+  EXPECT_EQ(state, ThreatState::kGone);
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
+}
+
+TEST_F(ThreatsNotification, LosesNoThreatWhenDetailsCannotBeHad) {
+  Start(Malware(2));
+  const auto shown = List();
+  provider->fails = true;
+  EXPECT_EQ(logic->OnThreatsChanged({{.threatId = 1}, {.threatId = 2, .status = 1}}),
+            qon::eNotReady);
+  Wait();
+  EXPECT_EQ(List(), shown);  // what was published stays
+  provider->fails = false;
+  Wait();
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 1"));
+}
+
+TEST_F(ThreatsNotification, LinksEachKindOfThreatToItsPage) {
+  core.Register<IParamResolver>(qon::MakeObject<qon::Object<IParamResolver>>());
+  core.Get<fake::Localization>().Add(u"TemplateUrl", u"VirusListThreatLink",
+                                     u"http://list/<DetectName>/<Hash>");
+  Start({{.id = 3, .detectName = u"A", .hash = u"1"},
+         {.id = 2, .detectName = u"B", .hash = u"2"},
+         {.id = 1, .detectName = u"A", .hash = u"3"}});
+  std::vector<std::string> links;
+  for (const ThreatNotification& notification : Shown()) {
+    links.push_back(qon::ToUtf8(notification.data.As<ThreatData>()->virusLink));
+  }
+  EXPECT_THAT(links, ElementsAre("http://list/A/1", "http://list/B/2", "http://list/A/1"));
+}
+
+}  // namespace
+}  // namespace bl::notification_center
