@@ -64,4 +64,13 @@ class ThreatContext final
   };
 };
 
+// What potentially unwanted software changed: context->services[IPupwareVerdict::iid] = verdict.
+struct PupwareVerdict final : qon::Object<product::IPupwareVerdict> {
+  qon::result_t GetProperties(bl::IPropertyBag* out) override {
+    for (const auto& [id, value] : properties) out->Put(id, value);
+    return qon::sOk;
+  }
+  std::map<std::uint32_t, qon::variant_t> properties;
+};
+
 }  // namespace fake

@@ -515,15 +515,6 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
   }
 }
 
-// What the engine says of a potentially unwanted program.
-struct PupwareVerdict final : qon::Object<product::IPupwareVerdict> {
-  result_t GetProperties(IPropertyBag* out) override {
-    for (const auto& [id, value] : properties) out->Put(id, value);
-    return qon::sOk;
-  }
-  std::map<std::uint32_t, qon::variant_t> properties;
-};
-
 TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
   using namespace product::threat_action;
   using Properties = std::map<std::uint32_t, qon::variant_t>;
@@ -577,7 +568,7 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
       {kUntreated, kDelete, {{0x2000600, number(3)}, {0x2000603, number(4)}}, {}},
   };
   for (const auto& c : cases) {
-    const auto verdict = qon::MakeObject<PupwareVerdict>();
+    const auto verdict = qon::MakeObject<fake::PupwareVerdict>();
     verdict->properties = c.properties;
     const auto threat = Threat(u"SW2", MalwareTypeEnum::Pupware);
     threat->services[product::IPupwareVerdict::iid] = qon::objptr_t<qon::IObject>(verdict);

@@ -1,0 +1,228 @@
+#include "ask_threat_disinfect_action.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/testing/settings.h"
+#include "platform/testing/threat_context.h"
+#include "threat_actions.h"
+#include "wud_platform/bl/interfaces/threat_processing_context.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using namespace tessel;
+using namespace product::threat_action;
+namespace property = product::threat_property_id;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+class AskThreatDisinfectActionTest : public ::testing::Test {
+ protected:
+  AskThreatDisinfectActionTest() {
+    context->object.name = u"C:\\vi*rus.exe";
+    context->verdict.threatName = "Worm.Win32.Abc.d";
+    SetTask(product::kAntimalwareService);
+    core.tasks.SetAnswerOfSession(1, [this](qon::RecordRef record) {
+      question = record.Copy();
+      if (chosen) record.As<cAskObjectAction>()->m_nResultAction = chosen;
+      return result;
+    });
+  }
+
+  void SetTask(std::uint32_t id) { context->properties->Put(property::kTaskId, id); }
+  void SetTask(const char* name) {
+    core.tasks.StartTask(name);
+    SetTask(core.tasks.Profile(name).m_nRuntimeId);
+  }
+  result_t Ask(std::uint32_t available, std::uint32_t defaultAction) {
+    action = defaultAction;
+    applyToAll = true;
+    question = {};
+    return component->AskAction(available, available, 30, context.Get(), action, applyToAll);
+  }
+  std::uint32_t SentId() { return core.tessel.Messages(kQuestionClass).back().messageId; }
+  std::vector<std::string> Exclusions() {
+    auto calls = core.calls->Take();
+    std::erase_if(calls, [](const std::string& call) { return !call.starts_with("AddExcl"); });
+    return calls;
+  }
+
+  TestCore core;
+  const qon::objptr_t<fake::ThreatContext> context = qon::MakeObject<fake::ThreatContext>();
+  const qon::objptr_t<AskThreatDisinfectAction> component =
+      MakeLogic<AskThreatDisinfectAction>(core.Environment());
+
+  std::uint32_t chosen = 0;  // by the user; 0 leaves the default
+  result_t result = 1;
+  qon::anyptr_t question;
+  std::uint32_t action = 0;
+  bool applyToAll = false;
+};
+
+TEST(ThreatActions, AreNumberedTwice) {
+  EXPECT_EQ(ToAskActions(kCure | kDelete | kCancel | 0x80000000), 0x405u);
+  EXPECT_EQ(ToThreatActions(0x200), kReportOnly | kSkip);
+  EXPECT_EQ(ThreatActionsText(0), "[0x0 = ]");
+  EXPECT_EQ(ThreatActionsText(kCancel | kBackup | 0x400), "[0x24400 = Backup | Cancel | 0x400]");
+  EXPECT_EQ(ThreatActionsText(0x400), "[0x400 = 0x400]");
+}
+
+TEST_F(AskThreatDisinfectActionTest, TellsTheUserWhatWasFound) {
+  context->processId = 88;
+  context->properties->Put(property::kThreatOrigin, std::uint32_t{2});
+  context->properties->Put(property::kSourceValue, std::int32_t{-5});
+  const ThreatProcessingContext processing{.ProcessingMode = 1, .CancelActiveDisinfection = true};
+  context->properties->Put(property::kProcessingContext,
+                           qon::objptr_t<qon::IObject>(processing.ToPropertyBag()));
+  chosen = ask_action::kDelete;
+  EXPECT_EQ(Ask(kCure | kDelete, kCure), qon::sOk);
+  EXPECT_EQ(action, kDelete);
+  EXPECT_FALSE(applyToAll);
+  EXPECT_EQ(SentId(), kAskObjectAction);
+  const auto* threat = question.As<cThreatDisinfectionAskAction>();
+  ASSERT_TRUE(threat);
+  EXPECT_EQ(threat->m_sTaskType, u"avs");
+  EXPECT_EQ(threat->m_sTaskName, u"AVService");
+  EXPECT_EQ(threat->m_sDetectName, u"Worm.Win32.Abc.d");
+  EXPECT_EQ(threat->m_nPid, 88);
+  EXPECT_EQ(threat->m_nDefaultAction, ask_action::kCure);
+  EXPECT_EQ(threat->m_nTimeout, 30u);
+  EXPECT_EQ(threat->m_nThreatOrigin, 17u);
+  EXPECT_EQ(threat->m_nSourceValue, -5);
+  EXPECT_EQ(threat->m_bCancelActiveDisinfection, 1u);
+
+  auto decision = AlertDecision::kShow;
+  component->DecideAlert(decision, 0, question);
+  EXPECT_EQ(decision, AlertDecision::kHide);
+  component->DecideAlert(decision, 0, cAskObjectAction());
+  EXPECT_EQ(decision, AlertDecision::kUndecided);
+}
+
+TEST_F(AskThreatDisinfectActionTest, TakesWhatWasOfferedForTheAnswerThatMayMeanTwo) {
+  const std::uint32_t offers[] = {kSkip, kReportOnly, kSkip | kReportOnly};
+  chosen = ask_action::kSkip;
+  for (const std::uint32_t offered : offers) {
+    EXPECT_EQ(Ask(offered | kCure, kCure), qon::sOk);
+    EXPECT_EQ(action, offered);
+  }
+}
+
+TEST_F(AskThreatDisinfectActionTest, LeavesTheDefaultWhenNobodyAnswers) {
+  for (const std::uint32_t code : {0x2u, 0x8002D001u, 0x80000221u}) {
+    result = qon::Code(code);
+    EXPECT_EQ(Ask(kCure, kCure), qon::eInvalidState);
+    EXPECT_FALSE(applyToAll);
+    EXPECT_EQ(action, kCure);
+  }
+  result = qon::eAccessDenied;
+  EXPECT_EQ(Ask(kCure, kDelete), qon::eAccessDenied);
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Default action is not listed"));
+}
+
+TEST_F(AskThreatDisinfectActionTest, SendsNothingWhenTheThreatIsNotKnown) {
+  core.tessel.Forget();
+  context->properties->Put(property::kTaskId, std::uint32_t{12345});  // no such task
+  EXPECT_LT(Ask(kCure, kCure), 0);
+  context->properties = nullptr;
+  EXPECT_EQ(Ask(kCure, kCure), qon::eNotFound);
+  EXPECT_EQ(component->AskAction(0, 0, 0, nullptr, action, applyToAll), qon::eInvalidArgument);
+  EXPECT_THAT(core.tessel.Messages(kQuestionClass), IsEmpty());
+}
+
+TEST_F(AskThreatDisinfectActionTest, OffersAdvancedDisinfectionUntilItIsChosen) {
+  chosen = ask_action::kCure;
+  EXPECT_EQ(Ask(kAdvancedDisinfection | kCure, kCure), qon::sOk);
+  EXPECT_EQ(SentId(), kAskAdvancedDisinfection);
+  chosen = ask_action::kAdvancedDisinfection;
+  EXPECT_EQ(Ask(kAdvancedDisinfection | kCure, kCure), qon::sOk);
+  core.tessel.Forget();
+  EXPECT_EQ(Ask(kAdvancedDisinfection | kCure, kCure), qon::eCancelled);
+  EXPECT_THAT(core.tessel.Messages(kQuestionClass), IsEmpty());
+  EXPECT_EQ(Ask(kCure, kCure), qon::sOk);
+}
+
+TEST_F(AskThreatDisinfectActionTest, ExcludesWhatTheUserNames) {
+  chosen = ask_action::kAddToExclusions;
+  Ask(kAddToExclusions, kAddToExclusions);
+  EXPECT_THAT(Exclusions(), ElementsAre("AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d "));
+  SetTask("Scan_Objects");
+  Ask(kAddToExclusions, kAddToExclusions);
+  EXPECT_THAT(Exclusions(), ElementsAre("AddExclusionRule  Worm.Win32.Abc.* "));
+  context->verdict.threatName = "Worm.Win32.Abc";
+  Ask(kAddToExclusions, kAddToExclusions);
+  EXPECT_THAT(Exclusions(), ElementsAre("AddExclusionRule  Worm.Win32.Abc "));
+  // Without a name it would be a rule about everything.
+  context->verdict.threatName.clear();
+  Ask(kAddToExclusions, kAddToExclusions);
+  EXPECT_THAT(Exclusions(), IsEmpty());
+}
+
+TEST_F(AskThreatDisinfectActionTest, CallsVulnerabilitiesByTheirName) {
+  SetTask("Scan_Objects");
+  context->verdict.threatName = "host.vulnerability";
+  EXPECT_EQ(Ask(kCure, kCure), qon::sOk);
+  EXPECT_EQ(question.As<cAskObjectAction>()->m_sTaskType, u"vul");
+}
+
+TEST_F(AskThreatDisinfectActionTest, AsksAboutChangedSettings) {
+  const auto verdict = qon::MakeObject<fake::PupwareVerdict>();
+  context->services[product::IPupwareVerdict::iid] = verdict;
+  context->verdict.detectType = 23;
+  verdict->properties = {{0x2000600, std::uint32_t{2}},
+                         {0x2000601, std::uint32_t{2}},
+                         {0x2000602, std::uint32_t{0x14}},
+                         {0x600060C, std::string("Find [x]")},
+                         {0x600060E, std::string("plugin")},
+                         {0x6000607, std::string("C:\\p.dll")},
+                         {0x6000617, std::string("C:\\Apps\\bar.exe")}};
+  EXPECT_EQ(Ask(kAllow | kRollback, kAllow), qon::sOk);
+  EXPECT_TRUE(applyToAll);
+  EXPECT_EQ(SentId(), 0x9A2600u);
+  const auto* browser = question.As<cPupwareBrowserSettingsChangeAskAction>();
+  ASSERT_TRUE(browser);
+  EXPECT_EQ(browser->m_sApplicationName, u"bar.exe");
+  ASSERT_EQ(browser->m_aSettingChanges.size(), 2u);
+  EXPECT_EQ(browser->m_aSettingChanges[0].setting, u"Find");
+  EXPECT_EQ(browser->m_aSettingChanges[0].value, u"");
+  EXPECT_EQ(browser->m_aSettingChanges[1].setting, u"plugin");
+  EXPECT_EQ(browser->m_aSettingChanges[1].value, u"C:\\p.dll");
+
+  verdict->properties.erase(0x2000602);
+  verdict->properties[0x2000600] = std::uint32_t{3};  // rolled back
+  verdict->properties[0x2000603] = std::uint32_t{2};  // the default browser
+  verdict->properties[0x6000610] = std::string("a");
+  verdict->properties[0x6000611] = std::string("b");
+  EXPECT_EQ(Ask(kAllow, kAllow), qon::sOk);
+  const auto* system = question.As<cPupwareSystemSettingsChangeRollbackAskAction>();
+  ASSERT_TRUE(system);
+  EXPECT_EQ(system->m_sOldValue, u"a");
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("(type=1) from 'a' to 'b'"));
+
+  verdict->properties[0x2000600] = std::uint32_t{4};  // nothing to ask about
+  EXPECT_EQ(Ask(kAllow, kAllow), qon::eUnexpected);
+}
+
+TEST_F(AskThreatDisinfectActionTest, SwitchesTheSettingsOfTheDisinfection) {
+  auto& settings = core.Get<fake::Settings>();
+  EXPECT_LT(component->SetThreatsDisinfectionFlags(true), 0);  // there are none
+  settings.Set(u"threats_disinfection", qon::anyptr_t(ThreatsDisinfectionSettings()));
+  EXPECT_EQ(component->SetThreatsDisinfectionFlags(true), qon::sOk);
+  const auto stored = settings.Get(u"threats_disinfection");
+  EXPECT_TRUE(stored.As<ThreatsDisinfectionSettings>()->flag0);
+  EXPECT_FALSE(stored.As<ThreatsDisinfectionSettings>()->flag1);
+  EXPECT_TRUE(stored.As<ThreatsDisinfectionSettings>()->flag2);
+  core.calls->Take();
+  EXPECT_EQ(component->SetThreatsDisinfectionFlags(true), qon::sOk);
+  EXPECT_THAT(core.calls->Take(), Not(Contains(StartsWith("Set"))));
+}
+
+}  // namespace
+}  // namespace bl
