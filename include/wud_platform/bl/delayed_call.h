@@ -4,7 +4,7 @@
 //   …
 //   m_retry.Start(30'000);
 //
-// A request that comes while a call is awaited does not put it off.
+// A request that comes while a call is awaited does not put it off; it may bring it forward.
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/qon/thread_pool.h"
+#include "platform/windows/clock.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -24,12 +25,15 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   }
 
   bool Start(std::uint32_t milliseconds) {
+    const std::uint64_t due = windows::GetTickCount64() + milliseconds;
     std::scoped_lock lock(m_lock);
     if (m_isStopped) return false;
-    if (m_isAwaited) return true;
+    if (m_isAwaited && m_due <= due) return true;
     if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-    m_isAwaited = m_timer && qon::QON_SUCCEEDED(m_timer->RunOnce(this, milliseconds));
-    return m_isAwaited;
+    if (!m_timer || !qon::QON_SUCCEEDED(m_timer->RunOnce(this, milliseconds))) return false;
+    m_isAwaited = true;
+    m_due = due;
+    return true;
   }
 
   // Under the lock, so that a later request is not cancelled with it.
@@ -56,6 +60,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   std::mutex m_lock;  // guards the members below
   qon::objptr_t<qon::ITimer> m_timer;
   bool m_isAwaited = false;
+  std::uint64_t m_due = 0;  // in ticks, of the call that is awaited
   bool m_isStopped = false;
 };
 

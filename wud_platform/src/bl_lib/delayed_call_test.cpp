@@ -27,8 +27,11 @@ TEST(DelayedCall, ComesOnceForRequestsThatComeMeanwhile) {
   call.Cancel();
   clock.Advance(1000);
   EXPECT_EQ(calls, 1);
-  call.Start(500);
+  call.Start(5000);
+  call.Start(500);  // brings it forward
   clock.Advance(500);
+  EXPECT_EQ(calls, 2);
+  clock.Advance(5000);
   EXPECT_EQ(calls, 2);
 }
 
