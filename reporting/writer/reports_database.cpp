@@ -15,6 +15,8 @@
 
 namespace bl::reporting {
 
+using sqlite_wrappers::DaysAgo;
+using sqlite_wrappers::EmptyLog;
 using sqlite_wrappers::IsDamage;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
@@ -27,7 +29,6 @@ constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::uint64_t kBytesPerRow = 200;
 constexpr std::uint64_t kFewestRows = 512;
 constexpr std::uint32_t kStatisticsDays = 32;
-constexpr qon::FileTime kDay = 864'000'000'000;
 
 template <class... Codes>
 bool HasCode(const SqliteError& error, Codes... codes) {
@@ -39,11 +40,6 @@ bool HasCode(const SqliteError& error, Codes... codes) {
 bool IsCauseOutside(const SqliteError& error) {
   return !IsDamage(error) && HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL,
                                      SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY);
-}
-
-qon::FileTime DaysAgo(std::uint32_t days) {
-  const qon::FileTime now = qon::GetCurrentUtcTime();
-  return now - std::min(now, days * kDay);
 }
 
 // Deleting an event makes SQLite look for its row in each of the tables that refer to events. Who
@@ -257,7 +253,7 @@ void ReportsDatabase::DropReports() {
   m_db->Exec("PRAGMA incremental_vacuum;");
   m_model.CreateSchema(*m_db);
   changes.Release();
-  MoveNewRowsToFile();
+  EmptyLog(*m_db);
 }
 
 void ReportsDatabase::ApplyLimits(const ReportsLimits& limits) {
@@ -298,7 +294,7 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
                              DaysAgo(std::min(limits.days.value_or(~0u), kStatisticsDays)));
   if (events + others == 0) return;
   m_db->Exec("PRAGMA incremental_vacuum;");
-  MoveNewRowsToFile();
+  EmptyLog(*m_db);
 }
 
 // Counts the pages in use. The file of new rows grows by deleting, too, and a reader keeps it from
@@ -307,21 +303,13 @@ std::int64_t ReportsDatabase::CountRowsOverLimit(std::uint64_t megabytes) const 
   constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
   const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
   if (GetSize() <= limit) return 0;
-  MoveNewRowsToFile();
+  EmptyLog(*m_db);
   const auto read = [this](const char* pragma) {
     return static_cast<std::uint64_t>(m_db->Prepare(pragma).Step().GetInt64(0));
   };
   const std::uint64_t size =
       (read("PRAGMA page_count;") - read("PRAGMA freelist_count;")) * read("PRAGMA page_size;");
   return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
-}
-
-void ReportsDatabase::MoveNewRowsToFile() const {
-  try {
-    m_db->Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();
-  } catch (const SqliteError&) {
-    // The rows are as safe where they are.
-  }
 }
 
 // Each event has its row in the one table that it names.

@@ -2,6 +2,9 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
+#include "qon/datetime.h"
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
@@ -30,6 +33,20 @@ std::uint64_t GetDatabaseSize(const std::u16string& path) {
     if (qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(path + side, size))) total += size;
   }
   return total;
+}
+
+void EmptyLog(SqliteDb& db) {
+  try {
+    db.Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();
+  } catch (const SqliteError&) {
+    // The rows are as safe where they are.
+  }
+}
+
+std::uint64_t DaysAgo(std::uint32_t days) {
+  constexpr qon::FileTime kDay = 864'000'000'000;
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  return now - std::min(now, days * kDay);
 }
 
 qon::result_t RemoveDatabase(const std::u16string& path) {

@@ -15,6 +15,13 @@ bool IsDamage(const SqliteError& error);
 // With its write-ahead log and its index; what is not there counts nothing.
 std::uint64_t GetDatabaseSize(const std::u16string& path);
 
+// Writes what the log holds into the database. The log is as large as the largest change, and
+// counts as part of the size until then.
+void EmptyLog(SqliteDb& db);
+
+// The file time before which rows are too old.
+std::uint64_t DaysAgo(std::uint32_t days);
+
 // Removes the side files only when the database itself is gone: without its log it may lack what
 // was committed. A missing database is no failure.
 qon::result_t RemoveDatabase(const std::u16string& path);

@@ -1,0 +1,90 @@
+#include "sqlite_cache.h"
+
+#include "qon/exception.h"
+#include "qon/trace.h"
+#include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
+
+namespace bl {
+
+using qon::result_t;
+using sqlite_wrappers::InsertConflict;
+
+namespace {
+
+SqliteRecordsDb<SqliteCacheRecord>::Schema MakeSchema() {
+  SqliteRecordsDb<SqliteCacheRecord>::Schema schema("Data");
+  schema.AddColumn("key", &SqliteCacheRecord::key)
+      .AddColumn("value", &SqliteCacheRecord::value)
+      .AddColumn("expirationTime", &SqliteCacheRecord::expirationTime)
+      .AddColumn("insertionTime", &SqliteCacheRecord::insertionTime)
+      .SetKeyColumn("key")
+      .SetTimeColumn("insertionTime");
+  return schema;
+}
+
+SqliteCacheRecord MakeRecord(const ObjectsCacheEntry& entry) {
+  return {entry.key,
+          {entry.value.begin(), entry.value.end()},
+          ExpirationTime(entry.timeToLive),
+          qon::GetCurrentUtcTime()};
+}
+
+}  // namespace
+
+SqliteCache::SqliteCache(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings)
+    : m_tracer(qon::CreatePrefixedTracer(locator, "SqliteCache")),
+      m_db(locator, settings.path, {settings.sizeLimit, settings.ageLimit, settings.recordsLimit},
+           settings.journal, MakeSchema()) {
+  const result_t opened = settings.path.empty() ? qon::eInvalidArgument : m_db.Initialize();
+  qon::CheckResult(opened, "logic\\sqlite_cache_impl", 91);
+}
+
+result_t SqliteCache::SetMany(std::span<const ObjectsCacheEntry> entries) {
+  try {
+    std::vector<SqliteCacheRecord> records;
+    records.reserve(entries.size());
+    for (const ObjectsCacheEntry& entry : entries) records.push_back(MakeRecord(entry));
+    return m_db.SetMany(records, InsertConflict::Replace) ? qon::sOk : qon::eUnspecified;
+  } catch (...) {
+    return qon::ManageException(m_tracer.Get(), 300, "Failed to Set records");
+  }
+}
+
+result_t SqliteCache::Set(CacheBytes key, CacheBytes value, std::uint32_t timeToLive) {
+  const ObjectsCacheEntry entry{key, value, timeToLive};
+  return SetMany({&entry, 1});
+}
+
+result_t SqliteCache::Get(CacheBytes key, qon::Blob& value, std::uint32_t& remaining) {
+  try {
+    std::vector<SqliteCacheRecord> found = m_db.Get(key);
+    if (found.empty()) {
+      QON_TRACE(m_tracer, 700) << "Value not found in cache";
+      return qon::eNotFound;
+    }
+    value = std::move(found.front().value);
+    remaining = RemainingTime(found.front().expirationTime);
+    QON_TRACE(m_tracer, 700) << "Value found in cache, ttl: " << remaining << " ms";
+    return qon::sOk;
+  } catch (...) {
+    return qon::ManageException(m_tracer.Get(), 300, "Failed to Get records");
+  }
+}
+
+result_t SqliteCache::Delete(CacheBytes key) {
+  try {
+    return m_db.Delete(key) ? qon::sOk : qon::eNotFound;
+  } catch (...) {
+    return qon::ManageException(m_tracer.Get(), 300, "Failed to delete records");
+  }
+}
+
+result_t SqliteCache::Count(std::uint64_t& count) {
+  try {
+    return m_db.GetRecordsCount(count);
+  } catch (...) {
+    return qon::ManageException(m_tracer.Get(), 300, "Failed to get count of records");
+  }
+}
+
+}  // namespace bl

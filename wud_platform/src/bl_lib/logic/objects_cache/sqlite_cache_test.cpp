@@ -1,0 +1,211 @@
+#include "sqlite_cache.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
+#include "platform/testing/host.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "wud_platform/common/sqlite_file.h"
+
+namespace bl {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+constexpr const char16_t* kFile = u"C:\\cache\\objects.db";
+constexpr std::uint64_t kMinute = 60'000;
+
+CacheBytes Bytes(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+ObjectsCacheSettings FileSettings(bool journal = true) {
+  return {.type = ObjectsCacheType::kSqliteFile, .path = kFile, .journal = journal};
+}
+
+struct SqliteCacheTest : ::testing::Test {
+  qon::objptr_t<SqliteCache> Open(const ObjectsCacheSettings& settings = FileSettings()) {
+    return qon::MakeObject<SqliteCache>(host.Locator(), settings);
+  }
+  // With "!" behind it when its time is over; "-" when there is none.
+  static std::string Get(SqliteCache& cache, std::string_view key) {
+    qon::Blob value;
+    std::uint32_t remaining = 0;
+    if (cache.Get(Bytes(key), value, remaining) != qon::sOk) return "-";
+    return std::string(value.begin(), value.end()) + (remaining ? "" : "!");
+  }
+  static std::uint64_t Count(SqliteCache& cache) {
+    std::uint64_t count = 0;
+    EXPECT_EQ(cache.Count(count), qon::sOk);
+    return count;
+  }
+  static void Fill(SqliteCache& cache, std::uint32_t first, std::uint32_t count) {
+    const qon::Blob value(512, 7);
+    std::vector<std::uint32_t> keys(count);
+    std::vector<ObjectsCacheEntry> entries;
+    for (std::uint32_t& key : keys) {
+      key = first++;
+      entries.push_back({{reinterpret_cast<std::uint8_t*>(&key), sizeof key}, value, 1000});
+    }
+    ASSERT_EQ(cache.SetMany(entries), qon::sOk);
+  }
+
+  fake::DriveRoot drives;
+  fake::StoppedClock clock;
+  fake::Host host;
+};
+
+TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
+  auto cache = Open();
+  const ObjectsCacheEntry entries[] = {
+      {Bytes("a"), Bytes("old"), 0}, {Bytes("b"), Bytes(""), 5000}, {Bytes("a"), Bytes("1"), 1000}};
+  EXPECT_EQ(cache->SetMany(entries), qon::sOk);
+  EXPECT_EQ(Count(*cache), 2);
+  EXPECT_EQ(Get(*cache, "a"), "1");
+  clock.Advance(1000);
+  EXPECT_EQ(Get(*cache, "a"), "1!");
+
+  cache = nullptr;
+  cache = Open();
+  EXPECT_EQ(Get(*cache, "a"), "1!");
+  EXPECT_EQ(Get(*cache, "b"), "");
+  EXPECT_EQ(Get(*cache, std::string_view("\0", 1)), "-");
+  EXPECT_EQ(cache->Delete(Bytes("a")), qon::sOk);
+  EXPECT_EQ(cache->Delete(Bytes("a")), qon::eNotFound);
+  EXPECT_EQ(Count(*cache), 1);
+}
+
+// A transaction that stayed open would make the next one fail, and the file would be replaced.
+TEST_F(SqliteCacheTest, LosesNothingWhenAKeyIsAbsent) {
+  for (const bool journal : {false, true}) {
+    const auto cache = Open(FileSettings(journal));
+    EXPECT_EQ(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+    EXPECT_EQ(cache->Delete(Bytes("absent")), qon::eNotFound);
+    EXPECT_EQ(cache->Set(Bytes("b"), Bytes("2"), 1000), qon::sOk);
+    EXPECT_EQ(Get(*cache, "a"), "1");
+  }
+}
+
+TEST_F(SqliteCacheTest, ReplacesWhatIsNoCache) {
+  drives.Write(kFile, std::string(5000, 'x'));
+  EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+
+  qon::filesystem::DeleteFile(kFile);
+  sqlite_wrappers::SqliteDb(kFile, nullptr).Exec("create table Data (other integer);");
+  const auto cache = Open();
+  EXPECT_EQ(Get(*cache, "a"), "-");
+  EXPECT_EQ(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  EXPECT_EQ(Get(*cache, "a"), "1");
+}
+
+TEST_F(SqliteCacheTest, IsRefusedWithoutAFileOfItsOwn) {
+  const auto resultOf = [this](const ObjectsCacheSettings& settings) {
+    try {
+      Open(settings);
+      return qon::sOk;
+    } catch (const qon::CheckResultFailedException& exception) {
+      return exception.Result();
+    }
+  };
+  EXPECT_EQ(resultOf({}), qon::eInvalidArgument);
+  drives.MakeFolder(kFile);
+  EXPECT_NE(resultOf(FileSettings()), qon::sOk);
+  qon::filesystem::RemoveDirectory(kFile);
+
+  const auto first = Open();
+  EXPECT_EQ(first->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  EXPECT_NE(resultOf(FileSettings()), qon::sOk);
+  EXPECT_EQ(Get(*first, "a"), "1");
+}
+
+TEST_F(SqliteCacheTest, LosesNothingToAFullDisk) {
+  for (const bool journal : {false, true}) {
+    const auto cache = Open(FileSettings(journal));
+    EXPECT_EQ(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+    {
+      const fake::FullDisk full;
+      EXPECT_NE(cache->Set(Bytes("b"), Bytes("2"), 1000), qon::sOk);
+    }
+    EXPECT_EQ(Get(*cache, "a"), "1");
+    EXPECT_EQ(cache->Set(Bytes("b"), Bytes("2"), 1000), qon::sOk);
+  }
+}
+
+TEST_F(SqliteCacheTest, RemovesTheOldestBeyondItsLimits) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.recordsLimit = 12'000;
+  settings.ageLimit = 1;
+  const auto cache = Open(settings);
+  Fill(*cache, 0, 12'000);
+  clock.Advance(5 * kMinute);
+  EXPECT_EQ(Count(*cache), 12'000);
+  Fill(*cache, 12'000, 1);
+  clock.Advance(5 * kMinute);
+  EXPECT_EQ(Count(*cache), 2'001);
+  clock.Advance(24 * 60 * kMinute);
+  EXPECT_EQ(Count(*cache), 0);
+}
+
+TEST_F(SqliteCacheTest, KeepsAsMuchAsFits) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.sizeLimit = 15;
+  const auto cache = Open(settings);
+  Fill(*cache, 0, 50'000);
+  clock.Advance(20 * kMinute);  // twice, as rows take different room
+  const std::uint64_t size = sqlite_wrappers::GetDatabaseSize(kFile);
+  EXPECT_LE(size, 15 << 20);
+  EXPECT_GT(size, 8 << 20);  // less one batch
+}
+
+// Writes values that tell whether they are whole, and says each number once it is stored.
+[[noreturn]] void WriteUntilKilled(qon::IServiceLocator* locator, const std::u16string& path,
+                                   bool journal, int report) {
+  ObjectsCacheSettings settings = FileSettings(journal);
+  settings.path = path;
+  const auto cache = qon::MakeObject<SqliteCache>(locator, settings);
+  for (std::uint32_t number = 0;; ++number) {
+    const std::string key = std::to_string(number % 500);
+    const std::string value = std::string(number * 37 % 3000, 'v') + std::to_string(number);
+    if (cache->Set(Bytes(key), Bytes(value), 1000) != qon::sOk) _exit(1);
+    if (write(report, &number, sizeof number) != sizeof number) _exit(1);
+  }
+}
+
+TEST_F(SqliteCacheTest, SurvivesTheDeathOfItsProcess) {
+  for (int round = 0; round < 24; ++round) {
+    const bool journal = round % 2;
+    int reports[2];
+    ASSERT_EQ(pipe(reports), 0);
+    const std::u16string path = kFile + std::u16string(1, u'0' + round % 3);
+    const pid_t writer = fork();
+    if (writer == 0) WriteUntilKilled(host.Locator(), path, journal, reports[1]);
+    close(reports[1]);
+    std::uint32_t number = 0;
+    for (int left = 1 + round * 5; left > 0; --left) {
+      ASSERT_EQ(read(reports[0], &number, sizeof number), sizeof number);
+    }
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    while (read(reports[0], &number, sizeof number) == sizeof number) {
+    }
+    close(reports[0]);
+
+    host.tracer->Clear();
+    ObjectsCacheSettings settings = FileSettings(journal);
+    settings.path = path;
+    const auto cache = Open(settings);
+    const std::string value = Get(*cache, std::to_string(number % 500));
+    EXPECT_EQ(value, std::string(number * 37 % 3000, 'v') + std::to_string(number));
+    EXPECT_THAT(host.tracer->Text(), Not(HasSubstr("repair")));
+  }
+}
+
+}  // namespace
+}  // namespace bl
