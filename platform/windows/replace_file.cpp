@@ -1,0 +1,32 @@
+#include "platform/windows/replace_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "platform/windows/file.h"
+#include "platform/windows/native_file.h"
+#include "platform/windows/path.h"
+
+namespace windows {
+namespace {
+
+bool TakeOverRights(const std::string& from, int to) {
+  struct stat status;
+  return stat(from.c_str(), &status) == 0 && fchown(to, status.st_uid, status.st_gid) == 0 &&
+         fchmod(to, status.st_mode & 07777) == 0;
+}
+
+}  // namespace
+
+bool ReplaceFile(std::u16string_view replaced, std::u16string_view replacement) {
+  const std::string target = NativePath(replaced);
+  const std::string source = NativePath(replacement);
+  const int descriptor = OpenNative(source, O_WRONLY);
+  if (descriptor < 0) return FailOn(source);
+  const bool ready = TakeOverRights(target, descriptor) && fsync(descriptor) == 0;
+  if (!ready) FailOn(target);
+  close(descriptor);
+  return ready && MoveFile(replacement, replaced, true);
+}
+
+}  // namespace windows

@@ -1,0 +1,193 @@
+#include "host_file_controller.h"
+
+#include <algorithm>
+#include <bitset>
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/replace_file.h"
+#include "qon/filesystem.h"
+#include "qon/text.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/logic/hosts_file/protected_hosts.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor = Constructs<HostFileController>(0x36F47906);
+
+namespace {
+
+constexpr std::uint64_t kLargestHostsFile = 512 << 20;
+
+char ToLowerAscii(char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; }
+
+// The first name of a line; the address before it may be any, and further names do not count.
+std::string_view ExtractRecordHost(std::string_view line) {
+  constexpr std::string_view kBlanks = " \t";
+  line = line.substr(0, line.find('#'));
+  const std::size_t address = line.find_first_not_of(kBlanks);
+  const std::size_t gap = line.find_first_of(kBlanks, address);
+  const std::size_t name = line.find_first_not_of(kBlanks, gap);
+  if (address == line.npos || gap == line.npos || name == line.npos) return {};
+  line.remove_prefix(name);
+  return NormalizeHost(line.substr(0, line.find_first_of(" \t\r\n")));
+}
+
+// Whether a name is a part of a protected one. Hosts files of hundreds of thousands of names are
+// common: nearly all of them have a pair of characters that no protected name has.
+class ProtectedNames {
+ public:
+  explicit ProtectedNames(const std::vector<std::u16string>& hosts) {
+    for (const std::u16string& host : hosts) {
+      // Names in the file have no such characters.
+      for (const char16_t unit : host) m_names += unit <= 0xFF ? static_cast<char>(unit) : '\n';
+      m_names += '\n';
+    }
+    for (std::size_t i = 1; i < m_names.size(); ++i) m_pairs.set(Pair(m_names[i - 1], m_names[i]));
+  }
+
+  bool Contain(std::string_view name) {
+    if (name.empty()) return false;
+    for (std::size_t i = 1; i < name.size(); ++i) {
+      if (!m_pairs.test(Pair(ToLowerAscii(name[i - 1]), ToLowerAscii(name[i])))) return false;
+    }
+    m_lower.resize(name.size());
+    std::transform(name.begin(), name.end(), m_lower.begin(), ToLowerAscii);
+    return m_names.find(m_lower) != m_names.npos;
+  }
+
+ private:
+  static std::size_t Pair(char first, char second) {
+    return static_cast<std::uint8_t>(first) << 8 | static_cast<std::uint8_t>(second);
+  }
+
+  std::string m_names;  // one on a line
+  std::bitset<1 << 16> m_pairs;
+  std::string m_lower;
+};
+
+// Calls for each line with its end, and with whether it is bad.
+template <class Take>
+void JudgeLines(std::string_view content, const std::vector<std::u16string>& hosts, Take take) {
+  ProtectedNames names(hosts);
+  while (!content.empty()) {
+    const std::size_t end = std::min(content.find('\n'), content.size() - 1) + 1;
+    const std::string_view line = content.substr(0, end);
+    take(line, names.Contain(ExtractRecordHost(line)));
+    content.remove_prefix(end);
+  }
+}
+
+}  // namespace
+
+HostFileController::HostFileController(LogicEnvironment& environment)
+    : Logic(environment, "HostFileController") {}
+
+result_t HostFileController::GetProtectedHosts(std::vector<std::u16string>& hosts) {
+  return Guard([&] {
+    std::vector<std::u16string> gathered;
+    const result_t result = GatherProtectedHosts(*this, Tracer(), gathered);
+    if (qon::QON_SUCCEEDED(result)) hosts.insert(hosts.end(), gathered.begin(), gathered.end());
+    return result;
+  });
+}
+
+std::u16string HostFileController::GetHostsFilePath() const {
+  return ExpandEnvironmentString(u"%SystemRoot%\\system32\\drivers\\etc\\hosts");
+}
+
+result_t HostFileController::LoadHostFileContent(std::string& content) const {
+  QON_TRACE(Tracer(), 700) << "LoadHostFileContent() begin.";
+  const std::u16string path = GetHostsFilePath();
+  if (path.empty()) return qon::eUnexpected;
+  qon::File file;
+  const result_t opened =
+      file.Open(path, qon::File::kRead | qon::File::kShareRead, qon::File::kOpenExisting);
+  if (!qon::QON_SUCCEEDED(opened)) {
+    QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): can't open " << path
+                             << ", error:" << qon::Hex(opened);
+    return opened;
+  }
+  std::uint64_t size = 0;
+  result_t sized = file.GetSize(size);
+  if (qon::QON_SUCCEEDED(sized) && size > kLargestHostsFile) sized = qon::eInvalidSize;
+  if (!qon::QON_SUCCEEDED(sized)) {
+    QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): GetSize() returns: " << qon::Hex(sized);
+    return sized;
+  }
+  content.resize(size);
+  std::size_t read = 0;
+  const result_t result = file.Read(content.data(), size, read);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): Read() returns: " << qon::Hex(result);
+    return result;
+  }
+  return read == size ? qon::sOk : qon::eUnexpected;
+}
+
+result_t HostFileController::CheckHostsFile(std::vector<std::u16string>& badLines) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "CheckHostsFile() begin.";
+    std::vector<std::u16string> hosts;
+    const result_t gathered = GatherProtectedHosts(*this, Tracer(), hosts);
+    if (!qon::QON_SUCCEEDED(gathered)) return gathered;
+    std::string content;
+    const result_t loaded = LoadHostFileContent(content);
+    if (!qon::QON_SUCCEEDED(loaded)) return loaded;
+    JudgeLines(content, hosts, [&](std::string_view line, bool isBad) {
+      if (isBad) badLines.push_back(qon::string_cast<std::u16string>(line));
+    });
+    QON_TRACE(Tracer(), 700) << "CheckHostsFile() bad records found:" << badLines.size();
+    return qon::sOk;
+  });
+}
+
+result_t HostFileController::CureHostsFile() {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "CureHostsFile(): begin curing hosts file.";
+    std::vector<std::u16string> hosts;
+    const result_t gathered = GatherProtectedHosts(*this, Tracer(), hosts);
+    if (!qon::QON_SUCCEEDED(gathered)) return gathered;
+    std::string content;
+    const result_t loaded = LoadHostFileContent(content);
+    if (!qon::QON_SUCCEEDED(loaded)) return loaded;
+    std::string kept;
+    kept.reserve(content.size());
+    std::size_t deleted = 0;
+    JudgeLines(content, hosts, [&](std::string_view line, bool isBad) {
+      if (isBad) {
+        ++deleted;
+      } else {
+        kept += line;
+      }
+    });
+    const result_t written = WriteHostsFile(GetHostsFilePath(), kept);
+    if (!qon::QON_SUCCEEDED(written)) return written;
+    QON_TRACE(Tracer(), 700) << "CureHostsFile(): recorsd deleted:" << deleted;
+    return qon::sOk;
+  });
+}
+
+// Beside the old file first: without its hosts file a machine may not find its servers.
+result_t HostFileController::WriteHostsFile(const std::u16string& path,
+                                            std::string_view content) const {
+  const std::u16string newPath = path + u".new";
+  qon::File file;
+  const result_t opened = file.Open(newPath, qon::File::kWrite, qon::File::kCreateAlways);
+  if (!qon::QON_SUCCEEDED(opened)) {
+    QON_TRACE(Tracer(), 300) << "CureHostsFile(): can't open " << path
+                             << ", error:" << qon::Hex(opened);
+    return opened;
+  }
+  result_t written = file.Write(content.data(), content.size());
+  file.Close();
+  if (qon::QON_SUCCEEDED(written) && !windows::ReplaceFile(path, newPath)) {
+    written = qon::Win32ErrorToResult(windows::GetLastError());
+  }
+  if (!qon::QON_SUCCEEDED(written)) {
+    QON_TRACE(Tracer(), 300) << "CureHostsFile(): Write() return:" << qon::Hex(written);
+    qon::filesystem::DeleteFile(newPath);
+  }
+  return written;
+}
+
+}  // namespace bl
