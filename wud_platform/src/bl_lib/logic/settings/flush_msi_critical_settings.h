@@ -1,0 +1,25 @@
+// Keeps a copy of the password's settings where the installer finds them: it asks for the password
+// before it removes the product.
+#pragma once
+
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class FlushMsiCriticalSettings final : public Logic<> {
+ public:
+  FlushMsiCriticalSettings(LogicEnvironment& environment,
+                           const qon::objptr_t<IPersistentStorage>& storage);
+
+ private:
+  void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
+
+  const qon::objptr_t<IPersistentValue> m_password;  // its salted hash
+  const qon::objptr_t<IPersistentValue> m_isProtected;
+  const qon::objptr_t<IPersistentValue> m_askOnUninstall;
+  const qon::objptr_t<IPersistentValue> m_askOnExit;
+  const qon::objptr_t<IPersistentValue> m_askOnSave;
+};
+
+}  // namespace bl

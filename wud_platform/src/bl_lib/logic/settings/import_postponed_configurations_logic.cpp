@@ -1,0 +1,90 @@
+#include "import_postponed_configurations_logic.h"
+
+#include "platform/product/configuration_installer.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/logic_pipeline.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor = Constructs<ImportPostponedConfigurationsLogic>(0x5E869F33);
+
+ImportPostponedConfigurationsLogic::ImportPostponedConfigurationsLogic(
+    LogicEnvironment& environment)
+    : Logic(environment, "PostponedConfigurationsImporter"), m_pipeline(CreatePipeline()) {
+  Connect(Signals().OnStartupDelayed, &ImportPostponedConfigurationsLogic::OnStartupDelayed);
+}
+
+void ImportPostponedConfigurationsLogic::OnStartupDelayed() { StartImport(); }
+
+result_t ImportPostponedConfigurationsLogic::StartImport() {
+  if (m_isStarted.exchange(true)) return qon::sOk;
+  QON_TRACE(Tracer(), 700) << "Import started";
+  Guard([&] {
+    if (IsStopping()) return;
+    m_pipeline->Enqueue(
+        LogicPipelineTask::Create([this] { Import(); }, u"PostponedConfigurationsImporter").Get());
+  });
+  return qon::sOk;
+}
+
+// Whoever waits for the end must not wait forever.
+void ImportPostponedConfigurationsLogic::Import() {
+  Guard([&] { ImportAll(); });
+  NotifySinks(&IPostponedConfigurationsEvents::OnImportFinished);
+}
+
+void ImportPostponedConfigurationsLogic::ImportAll() const {
+  for (const std::u16string& path : FindConfigurations()) {
+    if (!ImportConfiguration(path)) continue;
+    const result_t result = qon::filesystem::RemoveAll(path);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 500) << "Failed to remove postponed configuration folder: " << path
+                               << ", rc = " << qon::Hex(result);
+    }
+  }
+}
+
+std::vector<std::u16string> ImportPostponedConfigurationsLogic::FindConfigurations() const {
+  const std::u16string folder =
+      qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
+  qon::FileFind search;
+  result_t result = qon::OpenFolderSearch(search, folder);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 700) << "Could not open dir " << folder << " rc = " << qon::Hex(result);
+    return {};
+  }
+  std::vector<std::u16string> paths;
+  for (; result == qon::sOk; result = search.Next()) {
+    if (qon::FileFind::IsDotOrDotDot(search.GetName())) continue;
+    std::u16string path = folder + u'\\' + search.GetName();
+    if (IsConfiguration(path)) paths.push_back(std::move(path));
+  }
+  return paths;
+}
+
+bool ImportPostponedConfigurationsLogic::IsConfiguration(const std::u16string& path) const {
+  if (qon::filesystem::CheckIsDirectory(path) != qon::sOk) {
+    QON_TRACE(Tracer(), 700) << "File " << path << " is not a directory";
+    return false;
+  }
+  QON_TRACE(Tracer(), 700) << "Found " << path << " in postponed configurations for import";
+  return true;
+}
+
+bool ImportPostponedConfigurationsLogic::ImportConfiguration(const std::u16string& path) const {
+  QON_TRACE(Tracer(), 700) << "Importing postponed configuration " << path;
+  qon::objptr_t<product::IConfigurationInstaller> installer;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), installer),
+                   "logic\\import_postponed_configurations_logic", 106);
+  const result_t result = installer->Install(path, 1);
+  if (qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 700) << "Import configuration succeeded.";
+    return true;
+  }
+  QON_TRACE(Tracer(), 300) << "Failed to install configuration, rc = " << qon::Hex(result);
+  return result == product::IConfigurationInstaller::eRejected;
+}
+
+}  // namespace bl

@@ -1,0 +1,35 @@
+// Installs the configurations that were put aside while the product was being installed. Each is a
+// folder in "PostponedAddConfiguration", and goes when it is installed or refused for good; others
+// are tried again at the product's next start.
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "wud_platform/bl/interfaces/postponed_configurations_import.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class ImportPostponedConfigurationsLogic final
+    : public Logic<EventsSubscriptionImpl<IPostponedConfigurationsEventsSubscription>,
+                   IPostponedConfigurationsImport> {
+ public:
+  explicit ImportPostponedConfigurationsLogic(LogicEnvironment& environment);
+
+  result_t StartImport() override;
+
+ private:
+  void OnStartupDelayed();
+  void Import();
+  void ImportAll() const;
+  std::vector<std::u16string> FindConfigurations() const;
+  bool IsConfiguration(const std::u16string& path) const;
+  // Whether the folder has served its purpose.
+  bool ImportConfiguration(const std::u16string& path) const;
+
+  const qon::objptr_t<ILogicPipeline> m_pipeline;
+  std::atomic<bool> m_isStarted{false};
+};
+
+}  // namespace bl

@@ -1,0 +1,261 @@
+#include "password_handler.h"
+
+#include <algorithm>
+
+#include "password_hash.h"
+#include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/logic_pipeline.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\password_handler";
+
+// The switch of an area in the settings; null when they have none of that name.
+const qon::Field* FindSwitch(qon::RecordRef settings, const std::string& setting) {
+  const qon::Field* const field = settings ? settings.Type()->Find(setting) : nullptr;
+  return field && field->type->kind == qon::ValueKind::kUnsigned ? field : nullptr;
+}
+
+result_t GetAreaValue(qon::RecordRef settings, const std::string& setting, bool& enabled) {
+  const qon::Field* const field = FindSwitch(settings, setting);
+  if (!field) return qon::eNotFound;
+  enabled = qon::ReadUnsigned(*field->type, field->locate(settings.Value())) != 0;
+  return qon::sOk;
+}
+
+result_t SetAreaValue(qon::RecordRef settings, const std::string& setting, bool enabled) {
+  const qon::Field* const field = FindSwitch(settings, setting);
+  if (!field) return qon::eNotFound;
+  qon::WriteUnsigned(*field->type, field->locate(settings.Value()), enabled);
+  return qon::sOk;
+}
+
+auto FindArea(std::vector<PasswordAreaState>& areas, const std::string& area) {
+  return std::find_if(areas.begin(), areas.end(), [&](const auto& a) { return a.area == area; });
+}
+
+bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
+  return a.enabled == b.enabled && a.password == b.password &&
+         std::equal(a.areas.begin(), a.areas.end(), b.areas.begin(), b.areas.end(),
+                    [](const auto& x, const auto& y) { return x.enabled == y.enabled; });
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<PasswordHandler>(0x23A2B984);
+
+PasswordHandler::PasswordHandler(LogicEnvironment& environment)
+    : Logic(environment, "PHandler"), m_pipeline(CreatePipeline()) {
+  Connect(Signals().OnSettingsChanged, &PasswordHandler::OnSettingsChanged);
+  Connect(Signals().OnSettingsApplied, &PasswordHandler::OnSettingsApplied);
+}
+
+result_t PasswordHandler::RegisterArea(const std::string& area, const std::string& setting) {
+  std::scoped_lock lock(Lock());
+  m_areas[area] = setting;
+  return qon::sOk;
+}
+
+// Who has switched the guard on without ever choosing a password must be able to get back in.
+result_t PasswordHandler::CheckPassword(const std::u16string& password) {
+  return Guard([&] {
+    std::u16string stored;
+    {
+      std::scoped_lock lock(Lock());
+      if (!m_current.enabled || m_current.password.empty()) return kProtectionOff;
+      stored = m_current.password;
+    }
+    return IsPasswordRight(stored, password) ? qon::sOk : qon::sFalse;
+  });
+}
+
+result_t PasswordHandler::IsPasswordProtectionEnabled(bool& enabled) {
+  std::scoped_lock lock(Lock());
+  enabled = m_current.enabled;
+  return qon::sOk;
+}
+
+result_t PasswordHandler::IsPasswordAreaEnabled(const std::string& area, bool& enabled) {
+  return Guard([&] {
+    const auto setting = FindSetting(area);
+    if (!setting) return qon::eNotFound;
+    {
+      std::scoped_lock lock(Lock());
+      const auto known = FindArea(m_current.areas, area);
+      if (known != m_current.areas.end()) {
+        enabled = known->enabled;
+        return qon::sOk;
+      }
+    }
+    std::scoped_lock changes(m_changes);
+    qon::RequireResult(Tracer(), kSource, 211, "GetAreaValue(area, settingsValue, enabled)",
+                       GetAreaValue(ReadSettings(), *setting, enabled));
+    RememberArea(area, enabled);
+    return qon::sOk;
+  });
+}
+
+result_t PasswordHandler::CheckPasswordForArea(const std::u16string& password,
+                                               const std::string& area) {
+  bool enabled = false;
+  const result_t result =
+      qon::TraceFailedResult(Tracer(), kSource, 79, "IsPasswordAreaEnabled(area, enabled)",
+                             IsPasswordAreaEnabled(area, enabled));
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  return enabled ? CheckPassword(password) : kAreaNotProtected;
+}
+
+// What is stored and what is held change together: a password that could not be stored does not
+// open anything.
+result_t PasswordHandler::UpdatePassword(const std::u16string& password) {
+  QON_TRACE(Tracer(), 700) << "Update pass";
+  return Guard([&] {
+    const std::u16string stored = HashPassword(password);
+    std::scoped_lock changes(m_changes);
+    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; });
+    std::scoped_lock lock(Lock());
+    m_current.password = stored;
+  });
+}
+
+result_t PasswordHandler::EnablePasswordProtection() {
+  return Guard([&] {
+    std::scoped_lock changes(m_changes);
+    ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; });
+    std::scoped_lock lock(Lock());
+    m_current.enabled = true;
+  });
+}
+
+result_t PasswordHandler::DisablePasswordProtection() {
+  return Guard([&] {
+    std::scoped_lock changes(m_changes);
+    ChangeSettings([](ProductSettings& settings) {
+      settings.EnablePswrdProtect = 0;
+      settings.m_PrtctPassword.clear();
+    });
+    std::scoped_lock lock(Lock());
+    m_current.enabled = false;
+    m_current.password.clear();
+  });
+}
+
+result_t PasswordHandler::UpdatePasswordArea(const std::string& area, bool enabled) {
+  QON_TRACE(Tracer(), 700) << "Update pass area " << area << " to " << (enabled ? 1 : 0);
+  return Guard([&] {
+    const auto setting = FindSetting(area);
+    if (!setting) return qon::eNotFound;
+    std::scoped_lock changes(m_changes);
+    ChangeSettings([&](ProductSettings& settings) {
+      qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
+                         SetAreaValue(settings, *setting, enabled));
+    });
+    RememberArea(area, enabled);
+    return qon::sOk;
+  });
+}
+
+// What is held of the areas follows when the new settings come back.
+result_t PasswordHandler::UpdatePasswordSettings(const PasswordSettings& wanted) {
+  QON_TRACE(Tracer(), 700) << "Update pass settings";
+  return Guard([&] {
+    const bool isNewPassword = wanted.enabled && !wanted.password.empty();
+    const std::u16string stored = isNewPassword ? HashPassword(wanted.password) : u"";
+    std::scoped_lock changes(m_changes);
+    ChangeSettings([&](ProductSettings& settings) {
+      for (const PasswordAreaState& state : wanted.areas) {
+        const auto setting = FindSetting(state.area);
+        qon::CheckResult(setting ? SetAreaValue(settings, *setting, state.enabled) : qon::eNotFound,
+                         kSource, 132);
+      }
+      settings.EnablePswrdProtect = wanted.enabled;
+      if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
+    });
+    if (!isNewPassword) return;
+    std::scoped_lock lock(Lock());
+    m_current.password = stored;
+  });
+}
+
+PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
+  auto* const tasks = Environment().GetTM();
+  ProductSettings settings;
+  qon::RequireResult(
+      Tracer(), kSource, 204,
+      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->GetProfileInfo(\"Product\", "
+      "settings))",
+      tasks ? tasks->GetProfileInfo(tessel::profile::kProduct, settings) : qon::eNotInitialized);
+  return settings;
+}
+
+void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change) {
+  ProductSettings settings = ReadSettings();
+  change(settings);
+  qon::RequireResult(
+      Tracer(), kSource, 243,
+      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
+      "settings, 0, 0))",
+      Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings));
+}
+
+std::optional<std::string> PasswordHandler::FindSetting(const std::string& area) {
+  std::scoped_lock lock(Lock());
+  const auto found = m_areas.find(area);
+  if (found == m_areas.end()) return std::nullopt;
+  return found->second;
+}
+
+PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) {
+  const auto* const product = settings.As<tessel::cBLBaseSettings>();
+  qon::Check(product != nullptr, kSource, 270);
+  PasswordSettings result;
+  std::scoped_lock lock(Lock());
+  for (const auto& [area, setting] : m_areas) {
+    bool enabled = false;
+    qon::CheckResult(GetAreaValue(settings, setting, enabled), kSource, 274);
+    result.areas.push_back({enabled, area});
+  }
+  result.enabled = product->EnablePswrdProtect != 0;
+  result.password = product->m_PrtctPassword;
+  return result;
+}
+
+void PasswordHandler::RememberArea(const std::string& area, bool enabled) {
+  std::scoped_lock lock(Lock());
+  const auto known = FindArea(m_current.areas, area);
+  if (known == m_current.areas.end()) {
+    m_current.areas.push_back({enabled, area});
+  } else {
+    known->enabled = enabled;
+  }
+}
+
+void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
+  PasswordSettings applied = ReadPasswordSettings(settings);
+  std::scoped_lock lock(Lock());
+  m_current = std::move(applied);
+}
+
+void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
+  PasswordSettings changed = ReadPasswordSettings(newSettings);
+  if (AreEqual(changed, ReadPasswordSettings(oldSettings))) return;
+  QON_TRACE(Tracer(), 700) << "Pass settings changed";
+  {
+    std::scoped_lock lock(Lock());
+    m_current = changed;
+  }
+  changed.password.clear();
+  NotifyChange(std::move(changed));
+}
+
+void PasswordHandler::NotifyChange(PasswordSettings settings) {
+  if (IsStopping()) return;
+  const auto notify = [this, settings = std::move(settings)] {
+    NotifySinks(&IPasswordSettingsEvents::OnPasswordSettingsChanged, settings);
+  };
+  m_pipeline->Enqueue(LogicPipelineTask::Create(notify, u"PHandler").Get());
+}
+
+}  // namespace bl

@@ -1,0 +1,59 @@
+// Guards the product's settings, its exit and its removal by a password. The password, as a salted
+// hash, and what it guards stand in the product's settings.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/tessel/records/product_settings.h"
+#include "wud_platform/bl/interfaces/password_areas_registration.h"
+#include "wud_platform/bl/interfaces/password_handler.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class PasswordHandler final
+    : public Logic<IPasswordAreasRegistration, IPasswordHandler,
+                   EventsSubscriptionImpl<IPasswordSettingsEventsSubscription>> {
+ public:
+  explicit PasswordHandler(LogicEnvironment& environment);
+
+  result_t RegisterArea(const std::string& area, const std::string& setting) override;
+
+  result_t CheckPassword(const std::u16string& password) override;
+  result_t IsPasswordProtectionEnabled(bool& enabled) override;
+  result_t IsPasswordAreaEnabled(const std::string& area, bool& enabled) override;
+  result_t CheckPasswordForArea(const std::u16string& password, const std::string& area) override;
+  result_t UpdatePassword(const std::u16string& password) override;
+  result_t UpdatePasswordSettings(const PasswordSettings& settings) override;
+  result_t DisablePasswordProtection() override;
+  result_t EnablePasswordProtection() override;
+  result_t UpdatePasswordArea(const std::string& area, bool enabled) override;
+
+ private:
+  using ProductSettings = tessel::cProductSettings;
+
+  void OnSettingsApplied(qon::RecordRef settings);
+  void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
+
+  ProductSettings ReadSettings() const;
+  // Reads the product's settings, changes and stores them. Throws, and has stored nothing, when a
+  // step fails.
+  void ChangeSettings(const std::function<void(ProductSettings&)>& change);
+
+  std::optional<std::string> FindSetting(const std::string& area);
+  PasswordSettings ReadPasswordSettings(qon::RecordRef settings);
+  void RememberArea(const std::string& area, bool enabled);
+  void NotifyChange(PasswordSettings settings);
+
+  const qon::objptr_t<ILogicPipeline> m_pipeline;
+  // Held while settings are changed, so that no change is lost. The component's own lock, which
+  // guards the members below, nests in it and is never held while others are called.
+  std::recursive_mutex m_changes;
+  std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
+  PasswordSettings m_current;                  // the password is the stored hash
+};
+
+}  // namespace bl

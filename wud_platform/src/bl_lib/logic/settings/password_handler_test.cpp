@@ -1,0 +1,186 @@
+#include "password_handler.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "flush_msi_critical_settings.h"
+#include "password_hash.h"
+#include "persistent_storage.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+constexpr result_t kOff = IPasswordHandler::kProtectionOff;
+
+struct Listener final : qon::Object<IPasswordSettingsEvents> {
+  result_t OnPasswordSettingsChanged(const PasswordSettings& settings) override {
+    received.push_back(settings);
+    return qon::sOk;
+  }
+  std::vector<PasswordSettings> received;
+};
+
+struct PasswordHandlerTest : testing::Test {
+  PasswordHandlerTest() {
+    handler->RegisterArea("Exit", "AskWhenExitApp");
+    handler->RegisterArea("Settings", "AskWhenSaveSetting");
+    handler->RegisterArea("Uninstall", "AskOnUninstall");
+    handler->RegisterArea("Wrong", "NoSuchSetting");
+    handler->RegisterArea("Wrong", "AskOnUninstall");
+    handler->Subscribe(listener.Get());
+  }
+  tessel::cProductSettings Stored() {
+    tessel::cProductSettings settings;
+    core.tasks.GetProfileInfo("Product", settings);
+    return settings;
+  }
+  // The product's settings as somebody else, or a broken file, has made them.
+  void Apply(std::u16string password, std::uint32_t isProtected = 1) {
+    tessel::cProductSettings settings;
+    settings.m_PrtctPassword = std::move(password);
+    settings.EnablePswrdProtect = isProtected;
+    core.Signals().OnSettingsApplied(settings);
+  }
+
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  TestCore core;
+  const qon::objptr_t<PasswordHandler> handler = MakeLogic<PasswordHandler>(core.Environment());
+  const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+};
+
+TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
+  const std::u16string right = HashPassword(u"secret");
+  std::u16string lowerCase = right;
+  for (std::size_t i = 0; i < 64; ++i) lowerCase[i] = windows::ToLower(lowerCase[i]);
+  std::u16string otherSalt = right;
+  otherSalt.back() = otherSalt.back() == u'0' ? u'1' : u'0';
+  const struct {
+    const char* attempt;
+    std::u16string stored;
+    std::u16string password;
+    result_t result;
+  } cases[] = {
+      {"the right password", right, u"secret", qon::sOk},
+      {"the hash in lower case", lowerCase, u"secret", qon::sOk},
+      {"another password", right, u"Secret", qon::sFalse},
+      {"no password", right, u"", qon::sFalse},
+      {"the stored text itself", right, right, qon::sFalse},
+      {"another salt", otherSalt, u"secret", qon::sFalse},
+      {"a hash that lost its start", right.substr(1), u"secret", qon::sFalse},
+      {"a hash that lost its end", right.substr(0, 79), u"secret", qon::sFalse},
+      {"nothing but a salt", right.substr(64), u"secret", qon::sFalse},
+      {"nothing but a salt, no password", right.substr(64), u"", qon::sFalse},
+      {"one character", u"A", u"A", qon::sFalse},
+      {"17 characters", right.substr(63), u"", qon::sFalse},
+      {"opened on purpose: nothing stored", u"", u"anything", kOff},
+  };
+  for (const auto& [attempt, stored, password, result] : cases) {
+    Apply(stored);
+    EXPECT_EQ(handler->CheckPassword(password), result) << attempt;
+    EXPECT_EQ(handler->CheckPasswordForArea(password, "Settings"), result) << attempt;
+  }
+  Apply(right, 0);
+  EXPECT_EQ(handler->CheckPassword(u"wrong"), kOff) << "opened on purpose: the guard is off";
+  EXPECT_EQ(handler->CheckPasswordForArea(u"secret", "settings"), qon::eNotFound);
+}
+
+TEST_F(PasswordHandlerTest, ARefusedStoreLeavesTheOldPasswordInForce) {
+  ASSERT_EQ(handler->UpdatePassword(u"old"), qon::sOk);
+  ASSERT_EQ(handler->EnablePasswordProtection(), qon::sOk);
+  const PasswordSettings opened{{{false, "Settings"}}, false, u""};
+  const PasswordSettings replaced{{}, true, u"new"};
+  const PasswordSettings unknownArea{{{false, "Nowhere"}}, false, u""};
+  const struct {
+    const char* attempt;
+    std::function<result_t()> run;
+  } attempts[] = {
+      {"a new password", [&] { return handler->UpdatePassword(u"new"); }},
+      {"guard off", [&] { return handler->DisablePasswordProtection(); }},
+      {"settings without a guard", [&] { return handler->UpdatePasswordSettings(opened); }},
+      {"settings with a new password", [&] { return handler->UpdatePasswordSettings(replaced); }},
+      {"an area opened", [&] { return handler->UpdatePasswordArea("Settings", false); }},
+  };
+  const auto expectGuarded = [&](const char* attempt) {
+    EXPECT_EQ(handler->CheckPasswordForArea(u"old", "Settings"), qon::sOk) << attempt;
+    for (const char16_t* wrong : {u"new", u""}) {
+      EXPECT_EQ(handler->CheckPasswordForArea(wrong, "Settings"), qon::sFalse) << attempt;
+    }
+  };
+  for (const char* refused : {"SetProfileInfo Product", "GetProfileInfo Product"}) {
+    core.tasks.SetResult(refused, qon::eAccessDenied);
+    for (const auto& [attempt, run] : attempts) {
+      EXPECT_LT(run(), 0) << attempt;
+      expectGuarded(attempt);
+    }
+    core.tasks.SetResult(refused, 0);
+  }
+  EXPECT_LT(handler->UpdatePasswordSettings(unknownArea), 0);
+  expectGuarded("settings of an unknown area");
+  EXPECT_EQ(Stored().EnablePswrdProtect, 1u);
+}
+
+TEST_F(PasswordHandlerTest, EachPasswordGetsASaltOfItsOwn) {
+  handler->UpdatePassword(u"secret");
+  const std::u16string first = Stored().m_PrtctPassword;
+  handler->UpdatePassword(u"secret");
+  EXPECT_NE(Stored().m_PrtctPassword, first);
+  EXPECT_EQ(first.size(), 80u);
+  EXPECT_EQ(first.find_first_not_of(u"0123456789ABCDEF"), first.npos);
+}
+
+TEST_F(PasswordHandlerTest, SettingsMayChangeWithoutANewPassword) {
+  handler->UpdatePassword(u"secret");
+  const std::u16string stored = Stored().m_PrtctPassword;
+  EXPECT_EQ(handler->UpdatePasswordSettings({{{false, "Exit"}}, true, u""}), qon::sOk);
+  EXPECT_EQ(Stored().m_PrtctPassword, stored);
+  EXPECT_EQ(Stored().AskWhenExitApp, 0u);
+  EXPECT_EQ(Stored().EnablePswrdProtect, 1u);
+  EXPECT_EQ(handler->UpdatePasswordSettings({{}, false, u"ignored"}), qon::sOk);
+  EXPECT_EQ(Stored().m_PrtctPassword, u"");
+}
+
+TEST_F(PasswordHandlerTest, AreasAreReadOnce) {
+  bool enabled = false;
+  EXPECT_EQ(handler->IsPasswordAreaEnabled("Settings", enabled), qon::sOk);
+  EXPECT_TRUE(enabled);
+  core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
+  EXPECT_EQ(handler->IsPasswordAreaEnabled("Settings", enabled), qon::sOk);
+  EXPECT_LT(handler->IsPasswordAreaEnabled("Exit", enabled), 0);
+  EXPECT_EQ(handler->IsPasswordAreaEnabled("Nowhere", enabled), qon::eNotFound);
+  core.tasks.SetResult("GetProfileInfo Product", 0);
+  EXPECT_EQ(handler->UpdatePasswordArea("Exit", false), qon::sOk);
+  EXPECT_EQ(handler->CheckPasswordForArea(u"", "Exit"), IPasswordHandler::kAreaNotProtected);
+}
+
+TEST_F(PasswordHandlerTest, ThePasswordIsInNoTraceNoEventAndNoFile) {
+  const auto storage = MakeLogic<PersistentStorage>(core.Environment());
+  const auto flush = MakeLogic<FlushMsiCriticalSettings>(core.Environment(), storage);
+  tessel::cProductSettings before;
+  handler->UpdatePassword(u"topsecret");
+  handler->UpdatePasswordSettings({{}, true, u"topsecret"});
+  tessel::cProductSettings after = Stored();
+  core.Signals().OnSettingsChanged(before, after);
+  core.Signals().OnSettingsChanged(after, after);
+  core.WaitForTasks();
+  ASSERT_EQ(listener->received.size(), 1u);
+  EXPECT_TRUE(listener->received[0].enabled);
+  EXPECT_EQ(listener->received[0].password, u"");
+  EXPECT_EQ(handler->CheckPassword(u"topsecret"), qon::sOk);
+
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("topsecret")));
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr(qon::ToUtf8(after.m_PrtctPassword))));
+  const auto flushed =
+      OpenPersistentValue<std::u16string>(MakeLogic<PersistentStorage>(core.Environment()),
+                                          "FlushedMsiCriticalSettings", "OPEP", u"", kSecret);
+  EXPECT_EQ(GetPersistentValue<std::u16string>(flushed), after.m_PrtctPassword);
+}
+
+}  // namespace
+}  // namespace bl

@@ -1,0 +1,34 @@
+// Gives the keyboards that guard what is typed their first settings: once, after a migration of the
+// product again, and when somebody resets them.
+#pragma once
+
+#include <atomic>
+
+#include "platform/qon/settings_manager.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard> {
+ public:
+  VirtualAndSecuredKeyboard(LogicEnvironment& environment,
+                            const qon::objptr_t<IPersistentStorage>& storage);
+
+  result_t SetDefaults(bool virtualKeyboard, bool securedKeyboard) override;
+  result_t ResetKeyboardSettings() override;
+
+ private:
+  void OnStartup(bool);
+  void ApplyDefaults();
+  void OnPostMigrate();
+  bool WriteSettings(bool virtualKeyboard, bool securedKeyboard) const;
+
+  qon::objptr_t<qon::ISettingsManager> m_settingsManager;
+  std::atomic<bool> m_virtualKeyboard{true};
+  std::atomic<bool> m_securedKeyboard{true};
+  const qon::objptr_t<IPersistentValue> m_areDefaultsWritten;
+};
+
+}  // namespace bl
