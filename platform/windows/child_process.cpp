@@ -3,13 +3,16 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
+#include <spawn.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <utility>
 #include <vector>
 
@@ -67,6 +70,15 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
   return pointers;
 }
 
+// Where the module believes to run, files need no permission for that.
+bool MakeExecutable(const std::string& path) {
+  struct stat file {};
+  if (::stat(path.c_str(), &file) != 0) return FailWithErrno(errno);
+  if (!S_ISREG(file.st_mode)) return Fail(ERROR_ACCESS_DENIED);
+  if (!(file.st_mode & S_IXUSR)) ::chmod(path.c_str(), file.st_mode | S_IXUSR);
+  return true;
+}
+
 // Between fork and exec only calls that need no lock are allowed.
 [[noreturn]] void RunChild(const char* path, char** arguments, char** environment, int input,
                            int gate) {
@@ -88,12 +100,7 @@ SuspendedProcess::~SuspendedProcess() {
 
 bool SuspendedProcess::Create(const ProcessStart& start) {
   const std::string path = NativePath(start.path);
-  struct stat file {};
-  if (path.empty()) return false;
-  if (::stat(path.c_str(), &file) != 0) return FailWithErrno(errno);
-  if (!S_ISREG(file.st_mode)) return Fail(ERROR_ACCESS_DENIED);
-  // Where the module believes to run, files need no permission for that.
-  if (!(file.st_mode & S_IXUSR)) ::chmod(path.c_str(), file.st_mode | S_IXUSR);
+  if (path.empty() || !MakeExecutable(path)) return false;
 
   std::vector<std::string> arguments = SplitCommandLine(qon::ToUtf8(start.commandLine));
   std::vector<std::string> environment = MakeEnvironment(start.environment);
@@ -161,6 +168,54 @@ ProcessEndWatch::Result ProcessEndWatch::Wait() {
 
 void ProcessEndWatch::Cancel() {
   if (m_cancelEvent >= 0) ::eventfd_write(m_cancelEvent, 1);
+}
+
+StartedProcess::~StartedProcess() {
+  if (m_process >= 0) ::close(m_process);
+}
+
+bool StartedProcess::Create(const ProcessStart& start, std::u16string_view folder) {
+  const std::string path = NativePath(start.path);
+  if (path.empty() || !MakeExecutable(path)) return false;
+  std::vector<std::string> arguments = SplitCommandLine(qon::ToUtf8(start.commandLine));
+  std::vector<std::string> environment = MakeEnvironment(start.environment);
+
+  posix_spawn_file_actions_t actions;
+  ::posix_spawn_file_actions_init(&actions);
+  if (!folder.empty()) {
+    ::posix_spawn_file_actions_addchdir_np(&actions, NativePath(folder).c_str());
+  }
+  if (start.standardInput >= 0) {
+    ::posix_spawn_file_actions_adddup2(&actions, start.standardInput, 0);
+  }
+  const int error = ::posix_spawn(&m_id, path.c_str(), &actions, nullptr,
+                                  Pointers(arguments).data(), Pointers(environment).data());
+  ::posix_spawn_file_actions_destroy(&actions);
+  if (error != 0) return FailWithErrno(error);
+  m_process = static_cast<int>(::syscall(SYS_pidfd_open, m_id, 0));
+  return true;
+}
+
+WaitResult StartedProcess::Wait(std::uint32_t milliseconds) {
+  pollfd process{m_process, POLLIN, 0};
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+  for (;;) {
+    const auto rest = std::chrono::duration_cast<std::chrono::milliseconds>(
+        end - std::chrono::steady_clock::now());
+    const int timeout =
+        milliseconds == kForever ? -1 : static_cast<int>(std::max<std::int64_t>(rest.count(), 0));
+    const int count = m_process >= 0 ? ::poll(&process, 1, timeout) : -1;
+    if (count > 0) return WaitResult::kSignalled;
+    if (count == 0) return WaitResult::kTimeout;
+    if (m_process < 0 || errno != EINTR) return Fail(ERROR_INVALID_HANDLE), WaitResult::kFailed;
+  }
+}
+
+std::optional<std::uint32_t> StartedProcess::GetExitCode() {
+  siginfo_t end{};
+  if (m_id == 0 || ::waitid(P_PID, m_id, &end, WEXITED | WNOHANG) != 0) return std::nullopt;
+  if (end.si_pid == 0 || end.si_code != CLD_EXITED) return std::nullopt;
+  return end.si_status;
 }
 
 }  // namespace windows

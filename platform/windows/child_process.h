@@ -4,7 +4,11 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
+#include <string_view>
+
+#include "platform/windows/wait.h"
 
 namespace windows {
 
@@ -50,6 +54,25 @@ class ProcessEndWatch {
  private:
   int m_process = -1;
   int m_cancelEvent = -1;
+};
+
+// A program that runs from its making on, and goes on when this object ends.
+class StartedProcess final : public Waitable {
+ public:
+  StartedProcess() = default;
+  ~StartedProcess();
+  StartedProcess(const StartedProcess&) = delete;
+
+  // In a folder of its own, or ours if that is empty. False, with the last error set, for what is
+  // no program.
+  bool Create(const ProcessStart& start, std::u16string_view folder);
+  WaitResult Wait(std::uint32_t milliseconds) override;
+  // Only once it has ended by itself.
+  std::optional<std::uint32_t> GetExitCode();
+
+ private:
+  int m_id = 0;
+  int m_process = -1;
 };
 
 }  // namespace windows

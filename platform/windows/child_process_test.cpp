@@ -74,5 +74,18 @@ TEST(ChildProcessThreads, StopWaitingWhenTheyAreTold) {
   other.join();
 }
 
+TEST(ChildProcess, TellsHowItEnded) {
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\setup\\run.exe", "#!/bin/sh\ntest -e run.exe && exit $1\n");
+  StartedProcess process, other;
+  ASSERT_TRUE(
+      process.Create({.path = u"C:\\setup\\run.exe", .commandLine = u"run.exe 7"}, u"C:\\setup"));
+  EXPECT_EQ(process.Wait(Waitable::kForever), WaitResult::kSignalled);
+  EXPECT_EQ(process.GetExitCode(), 7u);
+  EXPECT_FALSE(other.Create({.path = u"C:\\none.exe"}, u""));
+  EXPECT_EQ(other.Wait(0), WaitResult::kFailed);
+  EXPECT_EQ(other.GetExitCode(), std::nullopt);
+}
+
 }  // namespace
 }  // namespace windows
