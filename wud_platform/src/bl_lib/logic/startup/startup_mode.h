@@ -1,0 +1,33 @@
+// Has Windows start the product's service as the user wants it: with the system or not. The service
+// control may refuse for a while, so it is asked again every minute, and a last time at the end.
+#pragma once
+
+#include <atomic>
+
+#include "wud_platform/bl/interfaces/product_states.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class StartupMode final : public Logic<> {
+ public:
+  StartupMode(LogicEnvironment& environment, qon::objptr_t<IProductStates> productStates);
+
+ private:
+  void OnStartup(bool);
+  void PerformScheduledUpdate();
+  void OnSettingsApplied(qon::RecordRef settings);
+  void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
+  void OnScheduledEvent(std::uint32_t id);
+
+  result_t UpdateStartupMode();
+  bool IsUpdateScheduled() const;
+  void ScheduleUpdate(std::uint32_t delaySeconds) const;
+  void CancelUpdate() const;
+  void SetHipsOfflineControl(bool on) const;
+
+  const qon::objptr_t<IProductStates> m_productStates;
+  std::atomic<bool> m_isStarted{false};
+};
+
+}  // namespace bl
