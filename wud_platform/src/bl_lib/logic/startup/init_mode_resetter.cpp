@@ -1,0 +1,91 @@
+#include "init_mode_resetter.h"
+
+#include "platform/qon/service_hooks.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/task_manager.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+constexpr const char* kSource = "logic\\init_mode_resetter";
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<InitModeResetter>(0xF5DE3142);
+
+InitModeResetter::InitModeResetter(LogicEnvironment& environment)
+    : Logic(environment, "InitModeResetter") {
+  qon::CheckResult(m_initModeResetEvent.Create(false), kSource, 33);
+  Connect(Signals().OnCustomizeSettings, &InitModeResetter::OnCustomizeSettings);
+  Connect(Signals().OnStop, &InitModeResetter::OnStop);
+}
+
+result_t InitModeResetter::WaitForInitModeEnd() {
+  return Guard([this] {
+    if (!IsInitMode()) {
+      QON_TRACE(Tracer(), 700) << "Not init mode, release GUI";
+      return qon::sFalse;
+    }
+    if (IsRestartAwaited()) {
+      QON_TRACE(Tracer(), 700) << "Service not restarted after migration";
+      return qon::sFalse;
+    }
+    if (m_isFirstCaller.exchange(false)) {
+      QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
+      return qon::sOk;
+    }
+    QON_TRACE(Tracer(), 700) << "Init mode, waiting for init mode end";
+    const result_t waited = TraceFailedResult(Tracer(), kSource, 87, "m_initModeResetEvent.Wait()",
+                                              qon::WaitForObject(m_initModeResetEvent));
+    return qon::QON_SUCCEEDED(waited) ? qon::sFalse : waited;
+  });
+}
+
+// After a migration the service starts once more, and the first steps belong to that start.
+bool InitModeResetter::IsRestartAwaited() const {
+  const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
+  return migration && migration->IsMigrated() == qon::sOk;
+}
+
+result_t InitModeResetter::ResetInitMode() {
+  return Guard([this] {
+    if (IsStopping()) {
+      QON_TRACE(Tracer(), 700) << "init mode is not reset, product is stopping";
+      return qon::sOk;
+    }
+    if (GetProductInitMode() == 0) {
+      QON_TRACE(Tracer(), 700) << "already reset";
+      return qon::sOk;
+    }
+    QON_TRACE(Tracer(), 700) << "Init mode reset";
+    ProductSyncDataAccessor(Environment().Core(), true)
+        .GetData()
+        .GetStateData()
+        .Set(&tessel::cBLBaseSettings::InitMode, 0);
+    tessel::ITaskManager* tasks = Environment().GetTM();
+    const result_t started =
+        tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
+    m_initModeResetEvent.Set();
+    FireAsync([this] { NotifySinks(&IInitModeEvents::OnInitModeReset); });
+    return started;
+  });
+}
+
+void InitModeResetter::OnStop() { m_initModeResetEvent.Set(); }
+
+// Settings that were read before the reset must not bring the mode back.
+void InitModeResetter::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
+                                           std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  auto* product = settings.As<tessel::cBLBaseSettings>();
+  if (!product || direction != tessel::kSettingsStored) return;
+  if (product->InitMode != 0 && GetProductInitMode() == 0) product->InitMode = 0;
+}
+
+std::uint32_t InitModeResetter::GetProductInitMode() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().InitMode;
+}
+
+}  // namespace bl

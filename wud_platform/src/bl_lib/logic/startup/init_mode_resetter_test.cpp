@@ -1,0 +1,95 @@
+#include "init_mode_resetter.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "platform/qon/service_hooks.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+struct Listener final : qon::Object<IInitModeEvents> {
+  result_t OnInitModeReset() override { return ++resets, qon::sOk; }
+  std::atomic<int> resets{0};
+};
+
+class InitModeResetterTest : public ::testing::Test {
+ protected:
+  InitModeResetterTest() {
+    SetInitMode(tessel::BL_INITMODE_INIT);
+    core.lifeCycle->isInstallMode = true;
+    resetter->Subscribe(listener.Get());
+  }
+  void SetInitMode(std::uint32_t mode) {
+    ProductSyncDataAccessor(core.Core(), true)
+        .GetData()
+        .GetStateData()
+        .Set(&tessel::cBLBaseSettings::InitMode, mode);
+  }
+  std::uint32_t ModeAfterCustomizing(std::uint32_t direction) {
+    tessel::cProductSettings settings;
+    settings.InitMode = tessel::BL_INITMODE_INIT;
+    core.Signals().OnCustomizeSettings("Product", qon::RecordRef(settings), 0, direction, nullptr);
+    return settings.InitMode;
+  }
+  std::future<result_t> AskFromAnotherThread() {
+    return std::async(std::launch::async, [this] { return resetter->WaitForInitModeEnd(); });
+  }
+
+  TestCore core;
+  const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+  const qon::objptr_t<InitModeResetter> resetter = MakeLogic<InitModeResetter>(core.Environment());
+};
+using InitModeResetterThreads = InitModeResetterTest;
+
+TEST_F(InitModeResetterThreads, LetsOneDoTheFirstStepsAndTheOthersWait) {
+  std::future<result_t> callers[] = {AskFromAnotherThread(), AskFromAnotherThread(),
+                                     AskFromAnotherThread()};
+  EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsStored), 1u);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  std::multiset<result_t> answers;
+  for (auto& caller : callers) answers.insert(caller.get());
+  EXPECT_THAT(answers, ElementsAre(0, 1, 1));
+  EXPECT_THAT(core.calls->Take(), Contains("StartProduct"));
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);  // a second time it does nothing
+  core.WaitForTasks();
+  EXPECT_EQ(listener->resets, 1);
+  EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsStored), 0u);
+  EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsToTask), 1u);
+}
+
+TEST_F(InitModeResetterThreads, LeavesNobodyWaitingWhenTheProductStops) {
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  auto waiting = AskFromAnotherThread();
+  core.lifeCycle->isStopping = true;
+  core.Signals().OnStop();
+  EXPECT_EQ(waiting.get(), 1);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  core.WaitForTasks();
+  EXPECT_EQ(listener->resets, 0);
+}
+
+struct Migration final : qon::Object<qon::IMigrationService> {
+  result_t IsMigrated() override { return qon::sOk; }
+};
+
+TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {
+  core.Register<qon::IMigrationService>(qon::MakeObject<Migration>());
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
+  core.Remove<qon::IMigrationService>();
+  core.lifeCycle->isInstallMode = false;
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
+  core.lifeCycle->isInstallMode = true;
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+}
+
+}  // namespace
+}  // namespace bl
