@@ -38,6 +38,7 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   bool IsSelfDefenceAvailable() override { return isSelfDefenceAvailable; }
   bool IsInstallMode() override { return isInstallMode; }
   StartKind GetStartKind() override { return startKind; }
+  bool IsStartAfterReboot() override { return startKind == StartKind::kAfterReboot; }
   qon::result_t OnStartupDelayedEvent() override { return ++delayedStarts, qon::sOk; }
 
   std::atomic<bool> isStopping{false};
