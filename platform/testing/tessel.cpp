@@ -8,6 +8,7 @@
 
 #include "platform/qon/tracer.h"
 #include "platform/tessel/message_bus.h"
+#include "platform/tessel/product_services.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/trace.h"
 #include "platform/testing/report_database.h"
@@ -61,7 +62,8 @@ qon::variant_t CopyData(const tessel::MessageBuffer& buffer) {
 }
 
 // Remembers properties by their ids: all that the host's own objects need.
-class PropertyObject : public tessel::Object {
+template <class Interface>
+class PropertyObjectAs : public Interface {
  public:
   result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override {
     using tessel::PropertyAccess;
@@ -78,6 +80,7 @@ class PropertyObject : public tessel::Object {
  protected:
   std::map<tessel::PropertyId, std::vector<char>> m_values;
 };
+using PropertyObject = PropertyObjectAs<tessel::Object>;
 
 // Answers the name that stands for a number.
 class NameObject final : public PropertyObject {
@@ -106,9 +109,10 @@ struct Tessel::Impl final : tessel::IRoot {
   using Function = std::pair<std::uint32_t, std::uint32_t>;
 
   explicit Impl(qon::IServiceLocator* serviceLocator) : locator(serviceLocator) {
-    for (const std::uint32_t classId : {0xFB3, 0xFDE9}) {
-      classes[classId] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
-    }
+    classes[0xFB3] = [](std::uint32_t) {
+      return std::make_unique<PropertyObjectAs<tessel::IProductServices>>();
+    };
+    classes[0xFDE9] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
     classes[tessel::IReportDatabase::kClassId] = [](std::uint32_t) {
       return std::make_unique<ReportDatabase>(ReportDatabase::Condition());
     };

@@ -1,0 +1,141 @@
+#include "oxr_installer_service.h"
+
+#include "platform/tessel/task_manager.h"
+#include "platform/tessel/task_names.h"
+#include "qon/system.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/product_update.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\oxr_installer_service";
+
+class SelfProtectionPause {
+ public:
+  explicit SelfProtectionPause(ISelfProtectedProcesses& processes) : m_processes(processes) {
+    m_processes.Pause();
+  }
+  ~SelfProtectionPause() { m_processes.Resume(); }
+  SelfProtectionPause(const SelfProtectionPause&) = delete;
+
+ private:
+  ISelfProtectedProcesses& m_processes;
+};
+
+class ProductService final : public qon::Object<IProductService> {
+ public:
+  ProductService(std::unique_ptr<tessel::IProductService> service,
+                 qon::objptr_t<ISelfProtectedProcesses> selfProtection,
+                 qon::objptr_t<qon::ITracer> tracer)
+      : m_service(std::move(service)),
+        m_selfProtection(std::move(selfProtection)),
+        m_tracer(std::move(tracer)) {}
+  ~ProductService() override { Close(); }
+
+  result_t Run() override {
+    return qon::Guard(m_tracer.Get(), [this] {
+      if (!m_service) return qon::eInvalidState;
+      if (!CanStartMigration()) return qon::eProhibited;
+      const SelfProtectionPause pause(*m_selfProtection);
+      return ts_qon::TesselErrorToQonResult(m_service->Run());
+    });
+  }
+
+  result_t GetItems(std::uint32_t kind, std::vector<std::u16string>& items) override {
+    return qon::Guard(m_tracer.Get(), [&] {
+      if (!m_service) return qon::eInvalidState;
+      if (kind > 1) return qon::eInvalidArgument;
+      tessel::cTextList list;
+      const result_t result = m_service->GetItems(kind, list);
+      if (!qon::QON_SUCCEEDED(result)) return ts_qon::TesselErrorToQonResult(result);
+      if (kind == 0) AppendFurtherItems(list.texts);
+      items = std::move(list.texts);
+      return qon::sOk;
+    });
+  }
+
+  result_t Close() override {
+    return qon::Guard(m_tracer.Get(), [this] {
+      const auto service = std::move(m_service);
+      return service ? ts_qon::TesselErrorToQonResult(service->Close()) : qon::sOk;
+    });
+  }
+
+ private:
+  bool CanStartMigration() const {
+    qon::objptr_t<IProductUpdate> productUpdate;
+    qon::RequireResult(m_tracer.Get(), kSource, 51,
+                       "qon::GetInterface(ts_qon::GetSL(), productUpdate.Ref())",
+                       qon::GetInterface(ts_qon::GetSL(), productUpdate));
+    bool canStart = true;
+    qon::RequireResult(m_tracer.Get(), kSource, 54,
+                       "productUpdate->CanStartMigration(canStartMigration)",
+                       productUpdate->CanStartMigration(canStart));
+    return canStart;
+  }
+
+  void AppendFurtherItems(std::vector<std::u16string>& items) {
+    tessel::cTextList further;
+    if (!qon::QON_SUCCEEDED(m_service->GetItems(2, further))) return;
+    items.insert(items.end(), further.texts.begin(), further.texts.end());
+  }
+
+  std::unique_ptr<tessel::IProductService> m_service;  // empty once it is closed
+  const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+};
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<OxrInstallerService, ISelfProtectedProcesses>(0x73E0F64C);
+
+OxrInstallerService::OxrInstallerService(LogicEnvironment& environment,
+                                         qon::objptr_t<ISelfProtectedProcesses> selfProtection)
+    : Logic(environment, "OxrInstallerService"), m_selfProtection(std::move(selfProtection)) {
+  Connect(Signals().OnObjectInitDone, &OxrInstallerService::OnObjectInitDone);
+}
+
+OxrInstallerService::~OxrInstallerService() {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  if (tasks && m_productServices) tasks->ReleaseService(m_productServices);
+}
+
+result_t OxrInstallerService::OnObjectInitDone() {
+  m_isInitDone = true;
+  return qon::sOk;
+}
+
+// Asked for when somebody needs them: the product starts without them, too.
+tessel::IProductServices* OxrInstallerService::GetProductServices() {
+  std::scoped_lock lock(Lock());
+  if (m_productServices || !m_isInitDone) return m_productServices;
+  const auto core = Environment().Core();
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  qon::Check(core && tasks, kSource, 144);
+  tessel::Object* services = nullptr;
+  qon::CheckResult(tasks->GetService(core.get(), tessel::task_service::kProductServices, &services),
+                   kSource, 144);
+  return m_productServices = static_cast<tessel::IProductServices*>(services);
+}
+
+result_t OxrInstallerService::GetProductService(const std::u16string& name,
+                                                IProductService** service) {
+  return Guard([&] {
+    if (!service) return qon::eInvalidArgument;
+    tessel::IProductServices* services = GetProductServices();
+    if (!services) return qon::eInvalidState;
+    std::unique_ptr<tessel::IProductService> found;
+    const result_t result = services->FindService(name, found);
+    if (!qon::QON_SUCCEEDED(result)) return ts_qon::TesselErrorToQonResult(result);
+    if (!found) return qon::eUnexpected;
+    *service =
+        qon::MakeObject<ProductService>(std::move(found), m_selfProtection, Tracer()).Detach();
+    return qon::sOk;
+  });
+}
+
+}  // namespace bl
