@@ -1,11 +1,13 @@
-// How the product's other plug-ins reach its installer: an access object opens named sessions, and
-// each session loads the installer's library.
+// How the product's other plug-ins reach its installer and its user interface: an access object
+// sends commands to user interfaces and opens named sessions with the installer, each of which
+// loads the installer's library.
 #pragma once
 
 #include <memory>
 #include <string>
 
 #include "platform/product/installer.h"
+#include "platform/tessel/records/requests.h"
 #include "platform/tessel/root.h"
 #include "platform/windows/library.h"
 
@@ -21,7 +23,28 @@ class InstallerAccess final : public tessel::Object {
   // `out` is empty after a failure.
   qon::result_t CreateSession(const char16_t* name, std::unique_ptr<tessel::Object>* out);
 
+  // To the user interface of a process. Whoever wants an answer waits three seconds for it; the
+  // pointers for answers may be null.
+  qon::result_t SendGuiText(const std::u16string& text, std::uint32_t param1,
+                            std::uint32_t* answered, std::uint32_t param2, std::uint32_t processId,
+                            const qon::anyptr_t& extra);
+  qon::result_t SendGuiCommand(std::uint32_t command, std::uint32_t processId,
+                               std::uint32_t* value);
+  qon::result_t SendGuiCommandForText(std::uint32_t command, std::uint32_t processId,
+                                      std::u16string* text);
+  qon::result_t PostGuiCommand(std::uint32_t processId, std::uint32_t command);
+
+  // Replaces the "<…>" in a text by what they stand for.
+  qon::result_t ExpandText(std::u16string* text);
+  // How far the user interface has come with its start.
+  qon::result_t NotifyUiLoaded(std::uint32_t value);
+  qon::result_t RefreshUiLoadState();
+  qon::result_t ShouldShowNewsNotifications(std::uint32_t* show);
+
  private:
+  qon::result_t SendAndWait(std::uint32_t command, std::uint32_t processId,
+                            tessel::cGuiNavigation& record);
+
   tessel::Object* m_core = nullptr;
 };
 
@@ -36,7 +59,17 @@ class InstallerSession final : public tessel::Object, private product::IInstalle
   qon::result_t Close() override;
   qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override;
 
+  // The product waits for its first steps with the user from here on, as after an installation.
+  qon::result_t SetInitMode();
+  // The list may be null.
+  qon::result_t GetTextList(std::uint32_t mode, tessel::cTextList* texts);
+  qon::result_t GetTextList2(std::uint32_t mode, tessel::cTextList* texts);
+
  private:
+  using Query = bool (product::IOXRInstaller::*)(std::uint32_t mode,
+                                                 product::IInstallerTexts** texts);
+  qon::result_t QueryTexts(Query query, std::uint32_t mode, tessel::cTextList* texts);
+
   bool IsEnabled() override { return true; }
   qon::result_t Trace(std::uint32_t severity, const char16_t* format, ...) override;
 

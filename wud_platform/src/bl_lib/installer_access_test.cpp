@@ -1,11 +1,16 @@
 #include "installer_access.h"
 
+#include "platform/qon/service_hooks.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/testing/diagnostics_switches.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/tessel.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/news_notifications.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
 namespace {
@@ -23,11 +28,23 @@ struct FakeInstaller final : product::IOXRInstaller {
     return accepts;
   }
   void Release() override { calls.push_back("Release"); }
-  bool OnProductMigration() override { return false; }
-  bool QueryTextList(std::uint32_t, product::IInstallerTexts**) override { return false; }
-  bool QueryTextList2(std::uint32_t, product::IInstallerTexts**) override { return false; }
+  bool OnProductMigration() override {
+    calls.push_back("OnProductMigration");
+    return accepts;
+  }
+  bool QueryTextList(std::uint32_t mode, product::IInstallerTexts** out) override {
+    calls.push_back("QueryTextList " + std::to_string(mode));
+    *out = texts;
+    return accepts;
+  }
+  bool QueryTextList2(std::uint32_t mode, product::IInstallerTexts** out) override {
+    calls.push_back("QueryTextList2 " + std::to_string(mode));
+    *out = nullptr;
+    return accepts;
+  }
 
   std::vector<std::string> calls;
+  product::IInstallerTexts* texts = nullptr;
   product::IInstallerTrace* trace = nullptr;
   bool accepts = true;
 };
@@ -119,6 +136,151 @@ TEST_F(InstallerAccessTest, ObjectsRefuseBuffersThatAreMissingOrTooSmall) {
   missing.mode = tessel::PropertyAccess::kSet;
   EXPECT_EQ(session->AccessProperty(InstallerSession::kCore, missing), qon::eInvalidArgument);
   EXPECT_EQ(session->AccessProperty(1, sizeOnly), tessel::Object::kUnknownProperty);
+}
+
+struct Texts final : product::IInstallerTexts {
+  void Release() override { ++releases; }
+  std::uint32_t GetCount() override { return 2; }
+  const char16_t* GetItem(std::uint32_t index) override { return index ? u"b" : u"a"; }
+  int releases = 0;
+};
+
+// Stands for a user interface: answers with the command in the record.
+struct AnsweringInterface final : tessel::IMessageReceiver {
+  qon::result_t OnMessage(const tessel::Message& message) override {
+    auto* record = message.As<tessel::cGuiNavigation>();
+    last = *record;
+    record->window = isAnswering;
+    record->param2 = message.messageId;
+    record->text = u"answer";
+    return result;
+  }
+  tessel::cGuiNavigation last;
+  bool isAnswering = true;
+  qon::result_t result = 1;
+};
+
+class InstallerAccessOfProductTest : public testing::Test {
+ protected:
+  InstallerAccessOfProductTest() {
+    g_installer = &installer;
+    machine->libraries[u"oxrinst.dll"]["GetOXRInstaller"] = reinterpret_cast<void*>(&GetInstaller);
+    core.tessel.Root().RegisterReceiver(nullptr, tessel::kTextClass,
+                                        tessel::ReceiverKind::kOrdinary, &expander);
+    core.tessel.Root().RegisterReceiver(nullptr, tessel::kGuiCommandClass,
+                                        tessel::ReceiverKind::kDecider, &gui);
+    tessel::SetValue(access, InstallerAccess::kCore, static_cast<tessel::Object*>(core.Core()));
+    tessel::SetText(session, InstallerSession::kName, u"upgrade");
+    tessel::SetValue(session, InstallerSession::kCore, static_cast<tessel::Object*>(core.Core()));
+  }
+  ~InstallerAccessOfProductTest() override { session.Close(); }
+
+  fake::Machine machine;
+  FakeInstaller installer;
+  ExpandingReceiver expander;
+  AnsweringInterface gui;
+  TestCore core;
+  InstallerAccess access;
+  InstallerSession session;
+};
+
+TEST_F(InstallerAccessOfProductTest, PutsTheProductBackIntoInitMode) {
+  EXPECT_EQ(session.SetInitMode(), qon::Code(0x8947900E));
+  ASSERT_EQ(session.Init(), qon::sOk);
+  EXPECT_EQ(session.SetInitMode(), qon::sOk);
+  tessel::cProductSettings settings;
+  core.tasks.GetProfileInfo("Product", settings);
+  EXPECT_EQ(settings.InitMode, 1u);
+  EXPECT_EQ(core.tessel.Messages(tessel::kProductClass).back().messageId,
+            tessel::kProductMigration);
+  EXPECT_EQ(installer.calls.back(), "OnProductMigration");
+  installer.accepts = false;
+  EXPECT_EQ(session.SetInitMode(), qon::eUnspecified);
+  core.tasks.SetResult("GetProfileInfo Product", qon::eNotReady);
+  EXPECT_EQ(session.SetInitMode(), qon::eNotReady);
+}
+
+TEST_F(InstallerAccessOfProductTest, HandsOutTheInstallersTexts) {
+  tessel::cTextList list{.texts = {u"old"}};
+  EXPECT_EQ(session.GetTextList(0, &list), qon::Code(0x8947900E));
+  ASSERT_EQ(session.Init(), qon::sOk);
+  Texts texts;
+  installer.texts = &texts;
+  installer.calls.clear();
+  for (const std::uint32_t mode : {0, 1, 2, 5}) EXPECT_EQ(session.GetTextList(mode, &list), 0);
+  EXPECT_THAT(installer.calls, ElementsAre("QueryTextList 1", "QueryTextList 0", "QueryTextList 2",
+                                           "QueryTextList 0"));
+  EXPECT_THAT(list.texts, ElementsAre(u"a", u"b"));
+  EXPECT_EQ(session.GetTextList(0, nullptr), qon::sOk);
+  EXPECT_EQ(texts.releases, 5);
+  EXPECT_EQ(session.GetTextList2(2, &list), qon::sOk);
+  EXPECT_THAT(list.texts, testing::IsEmpty());
+  installer.accepts = false;
+  EXPECT_EQ(session.GetTextList(2, &list), qon::eUnspecified);
+  EXPECT_EQ(texts.releases, 6);
+}
+
+TEST_F(InstallerAccessOfProductTest, SendsCommandsToUserInterfaces) {
+  std::uint32_t answer = 7;
+  std::u16string text;
+  EXPECT_EQ(access.SendGuiCommand(0x55, 12, &answer), 1);
+  EXPECT_EQ(answer, 0x55u);
+  EXPECT_EQ(access.SendGuiCommandForText(0x55, 12, &text), 0);
+  EXPECT_EQ(text, u"answer");
+  EXPECT_EQ(access.PostGuiCommand(12, 0x56), 1);
+  gui.isAnswering = false;
+  EXPECT_EQ(access.SendGuiCommand(0x57, 12, &answer), 1);
+  EXPECT_EQ(answer, 0x55u);
+
+  gui.isAnswering = true;
+  gui.result = qon::eNotFound;
+  EXPECT_EQ(access.SendGuiCommand(0x57, 12, &answer), qon::eNotFound);
+  EXPECT_EQ(answer, 0x55u);
+  EXPECT_EQ(access.SendGuiText(u"hello", 1, &answer, 2, 12, {}), qon::eNotFound);
+  EXPECT_EQ(answer, 1u);
+  EXPECT_EQ(gui.last.text, u"hello");
+  EXPECT_EQ(gui.last.param1, 1u);
+  EXPECT_EQ(gui.last.param2, 2u);
+}
+
+struct News final : qon::Object<INewsNotifications> {
+  qon::result_t CheckNewsNotification() override { return result; }
+  qon::result_t result = qon::sOk;
+};
+
+TEST_F(InstallerAccessOfProductTest, TellsWhetherNewsMayBeShown) {
+  std::uint32_t show = 7;
+  EXPECT_LT(access.ShouldShowNewsNotifications(&show), 0);
+  EXPECT_EQ(access.ShouldShowNewsNotifications(nullptr), qon::eInvalidArgument);
+  const auto news = qon::MakeObject<News>();
+  core.Register<INewsNotifications>(news);
+  EXPECT_EQ(access.ShouldShowNewsNotifications(&show), qon::sOk);
+  EXPECT_EQ(show, 1u);
+  news->result = qon::sFalse;
+  EXPECT_EQ(access.ShouldShowNewsNotifications(&show), qon::sOk);
+  EXPECT_EQ(show, 0u);
+  news->result = qon::eNotFound;
+  EXPECT_EQ(access.ShouldShowNewsNotifications(&show), qon::Code(0x800000C5));
+}
+
+TEST_F(InstallerAccessOfProductTest, PassesOnHowFarTheUserInterfaceIs) {
+  auto& switches = core.Get<fake::DiagnosticsSwitches>();
+  std::uint32_t value = 0;
+  bool isSet = false;
+  EXPECT_EQ(access.RefreshUiLoadState(), qon::sOk);
+  switches.Query(1, value, isSet);
+  EXPECT_FALSE(isSet);
+  EXPECT_EQ(access.NotifyUiLoaded(3), qon::sOk);
+  switches.Query(1, value, isSet);
+  EXPECT_EQ(value, 3u);
+  EXPECT_EQ(access.RefreshUiLoadState(), qon::sOk);
+  switches.Query(1, value, isSet);
+  EXPECT_TRUE(isSet);
+  EXPECT_EQ(value, 0u);
+  core.Remove<qon::IDiagnosticsSwitches>();
+  EXPECT_EQ(access.NotifyUiLoaded(3), qon::Code(0x80000043));
+  EXPECT_EQ(access.RefreshUiLoadState(), qon::Code(0x80000043));
+  EXPECT_EQ(access.ExpandText(nullptr), qon::eInvalidArgument);
 }
 
 }  // namespace
