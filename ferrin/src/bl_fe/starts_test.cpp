@@ -1,0 +1,122 @@
+// What the product does with the machine in each kind of start: one row for each, from the loading
+// of the module to its end.
+#include <gmock/gmock.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/qon/storage.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/environment.h"
+#include "wud_platform/bl/interfaces/init_mode_resetter.h"
+#include "wud_platform/bl/interfaces/plugins_support.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/logic/startup/restore_after_windows_refresh.h"
+
+namespace bl {
+namespace {
+
+std::uint32_t ForbidSelfDefence() { return 1; }
+
+class Starts : public ::testing::Test {
+ protected:
+  struct Start {
+    const char* what;
+    std::uint32_t initMode;
+    std::function<void()> prepare;
+    std::string calls;
+  };
+
+  void SetInitMode(std::uint32_t mode) {
+    ProductSyncDataAccessor(&product.Core(), true)
+        .GetData()
+        .GetStateData()
+        .Set(&tessel::cProductSettings::InitMode, mode);
+  }
+  // The calls that steer drivers, the engine, the service and certificates.
+  std::string TakeCalls() {
+    constexpr std::string_view kSteering[] = {
+        "SetSelfDefenceEnabled", "StartEventProcessor", "SelfDefence Stop",
+        "FileMonitor",           "SetHvmMode",          "SetScanLevel",
+        "SetAutostart",          "SetOfflineControl",   "ReinstallCertificates"};
+    std::string text;
+    for (const std::string& call : product.calls->Take()) {
+      const auto isSteering = [&](std::string_view known) { return call.starts_with(known); };
+      if (std::any_of(std::begin(kSteering), std::end(kSteering), isSteering)) {
+        text += (text.empty() ? "" : ", ") + call;
+      }
+    }
+    return text;
+  }
+  std::string Run(const Start& start) {
+    if (start.prepare) start.prepare();
+    product.calls->Take();
+    EXPECT_EQ(product.Load(), qon::sOk);
+    SetInitMode(start.initMode);
+    product.SendStartup();
+    // The user interface does its first steps.
+    qon::GetInterface<IInitModeResetter>(product.Locator())->ResetInitMode();
+    product.SendStartup();
+    product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    product.WaitForTasks();
+    const std::string facts = GetFacts();
+    product.SendPrepareToStop();
+    product.Unload();
+    return TakeCalls() + facts;
+  }
+  std::string GetFacts() {
+    std::string facts;
+    const auto plugins = qon::GetInterface<IPluginsSupport>(product.Locator());
+    if (plugins->IsPluginMissing(kInternetExplorerPlugin) == 1) facts += "; plug-in missing";
+    if (product.Core().GetStateProvider()->IsRestoredAfterRefresh()) facts += "; settings restored";
+    return facts;
+  }
+
+  void RestartMachine() { clock.SetTime(now += 10'000'000'000'000'000); }
+  // Leaves what the product had saved in the old system's folder.
+  void RefreshSystem() {
+    RestartMachine();
+    std::u16string folder;
+    product.environment->Expand(u"%DataFolder%", folder);
+    const std::u16string path = u"C:\\Windows.old" + folder.substr(2);
+    product.drives.MakeFolder(path);
+    qon::objptr_t<qon::IStorage> storage;
+    qon::GetInterface<qon::IXmlStorageFactory>(product.Locator())
+        ->CreateXmlStorageFromFile(path + u"\\last_settings.xml", false, storage.Ref());
+    RestorableSettings saved{.osMajorVersion = 10};
+    qon::GetInterface<qon::IStorageSerializer>(product.Locator())->Serialize(storage.Get(), saved);
+    ASSERT_EQ(storage->Flush(), qon::sOk);
+  }
+
+  std::uint64_t now = fake::StoppedClock::kDefaultTime;
+  fake::StoppedClock clock;
+  TestProduct product;
+};
+
+TEST_F(Starts, SteerTheMachine) {
+  const std::string begin = "FileMonitor SetState 1, StartEventProcessor, SetHvmMode 0, ";
+  const std::string end = "SetHvmMode 0, SetAutostart 1, SelfDefence Stop, FileMonitor SetState 4";
+  const std::string usual = "SetOfflineControl 1, " + begin + "SetScanLevel 2, " + end;
+  const auto forbidDriver = [this] {
+    product.tessel.SetFunction(5, 0xF4EDDDC3, reinterpret_cast<void*>(&ForbidSelfDefence));
+  };
+  const auto allowDriver = [this] { product.tessel.SetFunction(5, 0xF4EDDDC3, nullptr); };
+  using namespace tessel;
+  const Start starts[] = {
+      {"first", 0, {}, usual},
+      {"ordinary", 0, {}, usual},
+      {"after a restart of the machine", 0, [this] { RestartMachine(); }, usual},
+      {"after an upgrade of the system",
+       BL_INITMODE_INIT | BL_INITMODE_OSUPGRADE,
+       {},
+       "SetOfflineControl 1, ReinstallCertificates, " + begin + "SetScanLevel 2, " + end},
+      {"after a refresh of the system", 0, [this] { RefreshSystem(); },
+       usual + "; settings restored"},
+      {"without the driver", 0, forbidDriver,
+       "SetOfflineControl 1, SetScanLevel 2, SetAutostart 1"},
+      {"by the installer", BL_INITMODE_INIT, allowDriver, usual + "; plug-in missing"},
+  };
+  for (const Start& start : starts) EXPECT_EQ(Run(start), start.calls) << start.what;
+}
+
+}  // namespace
+}  // namespace bl
