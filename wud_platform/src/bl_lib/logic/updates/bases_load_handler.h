@@ -1,0 +1,45 @@
+// Follows the engine as it loads its databases: keeps what it said last, and tells who asked of
+// every load and every rejection.
+#pragma once
+
+#include <optional>
+
+#include "wud_platform/bl/interfaces/bases_info.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_pipeline.h"
+
+namespace bl {
+
+class BasesLoadHandler final
+    : public Logic<IBasesDateInfo, IBasesInfo, EventsSubscriptionImpl<IBasesInfoEventsSubscription>,
+                   EventsSubscriptionImpl<IBasesTypeEventsSubscription>, IBasesType,
+                   product::IBasesLoadEvents> {
+ public:
+  explicit BasesLoadHandler(LogicEnvironment& environment);
+  result_t FinalConstruct() override;
+
+  result_t GetBasesInfo(BasesDateInfo& info) override;
+  result_t GetBasesInfo(product::BasesInfo& info) override;
+  result_t GetBasesType(product::BasesType& type) override;
+
+  result_t OnBasesLoaded(const product::BasesInfo& info, std::uint32_t engineReason) override;
+  result_t OnBasesRejected() override;
+
+ private:
+  void OnStartupDelayed();
+  // Runs the actions one after another, in their order, away from the engine's threads.
+  void Post(std::function<void()> action);
+
+  void ProcessBasesLoaded(BasesInfoEventReason reason);
+  void ProcessBasesRejected();
+  void NotifyBasesInfo(const product::BasesInfo& info, product::BasesType type,
+                       BasesInfoEventReason reason);
+
+  // The component's lock guards both; empty until the engine has told them.
+  std::optional<product::BasesInfo> m_info;
+  std::optional<product::BasesType> m_type;
+
+  const qon::objptr_t<ILogicPipeline> m_pipeline;
+};
+
+}  // namespace bl
