@@ -38,4 +38,17 @@ struct IUpdateProcessEventsSource : qon::IObject {
   virtual result_t Unsubscribe(IUpdateProcessEvents* sink) { return qon::eNotImplemented; }
 };
 
+// The updater asks before it updates a component: a failure keeps it as it is.
+struct IComponentEvents : qon::IEvents {
+  static constexpr qon::InterfaceId iid = 0xBA5FAFC2;
+  virtual result_t ComponentInstalling(const std::u16string& name) { return qon::eNotImplemented; }
+  virtual result_t CheckComponentUpdate(const std::u16string& name) { return qon::eNotImplemented; }
+  virtual result_t ComponentInstalled(const std::u16string& name) { return qon::eNotImplemented; }
+};
+struct IComponentEventsSource : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xF0B820EC;
+  virtual result_t Subscribe(IComponentEvents* sink) { return qon::eNotImplemented; }
+  virtual result_t Unsubscribe(IComponentEvents* sink) { return qon::eNotImplemented; }
+};
+
 }  // namespace product

@@ -6,6 +6,7 @@
 #include "platform/qon/record_content.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/task_settings.h"
+#include "platform/tessel/records/updater_settings.h"
 #include "platform/tessel/task_names.h"
 #include "qon/utf.h"
 
@@ -54,6 +55,7 @@ const std::vector<Installed>& InstalledProfiles() {
   static cAntiSpamSettings antiSpam;
   static cODSSettings scan;
   static cVulnerabilitiesScanSettings vulnerabilities;
+  static cUpdaterTaskSettings updater;
   constexpr auto kGuard = Installed::kGuard;
   constexpr auto kOnDemand = Installed::kOnDemand;
   static const std::vector<Installed> profiles = {
@@ -71,8 +73,8 @@ const std::vector<Installed>& InstalledProfiles() {
       {profile::kSystemWatcher, task_type::kSystemWatcher, profile::kProtection, kGuard},
       {profile::kParentalControl, task_type::kParentalControl, profile::kProduct, kOnDemand},
       {profile::kPluginActivator, task_type::kPlugins, profile::kProduct, kOnDemand},
-      {profile::kUpdater, task_type::kUpdater, profile::kProduct, kOnDemand},
-      {profile::kRollbackUpdate, task_type::kRollbackUpdate, profile::kProduct, kOnDemand},
+      {profile::kUpdater, task_type::kUpdater, profile::kProduct, kOnDemand, updater},
+      {profile::kRollbackUpdate, task_type::kRollbackUpdate, profile::kProduct, kOnDemand, updater},
       {profile::kFullScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
       {profile::kCriticalAreasScan, task_type::kOds, profile::kProduct, kOnDemand, scan},
       {profile::kStartupScan, task_type::kOds, profile::kProduct, kOnDemand, scan},

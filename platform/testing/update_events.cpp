@@ -4,6 +4,7 @@
 
 namespace fake {
 namespace {
-const HostService<UpdateEvents, product::IUpdateProcessEventsSource> kService;
+const HostService<UpdateEvents, product::IUpdateProcessEventsSource> kUpdates;
+const HostService<ComponentEvents, product::IComponentEventsSource> kComponents;
 }  // namespace
 }  // namespace fake

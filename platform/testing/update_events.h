@@ -7,5 +7,6 @@ namespace fake {
 
 using UpdateEvents =
     EventSource<product::IUpdateProcessEventsSource, product::IUpdateProcessEvents>;
+using ComponentEvents = EventSource<product::IComponentEventsSource, product::IComponentEvents>;
 
 }  // namespace fake
