@@ -1,0 +1,230 @@
+#include "update_state.h"
+
+#include <algorithm>
+
+#include "platform/tessel/task_manager.h"
+#include "qon/datetime.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
+
+namespace bl {
+namespace {
+
+using Ids = std::vector<std::u16string>;
+
+constexpr char kSection[] = "UpdateState";
+constexpr std::uint32_t kRunUpdateDelay = 20'000;  // milliseconds
+constexpr std::uint32_t kCheckDelay = 5'000;
+constexpr std::uint32_t kMigrationRuns = 3, kMigrationIsOver = 0;
+
+Ids SplitIds(std::u16string_view text) {
+  Ids ids;
+  while (!text.empty()) {
+    const std::size_t length = std::min(text.find(u';'), text.size());
+    if (length != 0) ids.emplace_back(text.substr(0, length));
+    text.remove_prefix(std::min(length + 1, text.size()));
+  }
+  return ids;
+}
+
+std::u16string JoinIds(const Ids& ids) {
+  std::u16string text;
+  for (const std::u16string& id : ids) text.append(text.empty() ? u"" : u";").append(id);
+  return text;
+}
+
+Ids Sorted(Ids ids) {
+  std::sort(ids.begin(), ids.end());
+  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+  return ids;
+}
+
+// Both are sorted.
+bool IsCovered(const Ids& needed, const Ids& present) {
+  return std::includes(present.begin(), present.end(), needed.begin(), needed.end());
+}
+
+bool IsEnabled(qon::RecordRef settings) {
+  const auto* task = settings.As<tessel::cCfg>();
+  return task && task->enabled;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<UpdateState, IPersistentStorage, IComponentIdList, IProductStates, IUpdaterControl>(
+        0x5E7B58BD);
+
+UpdateState::UpdateState(LogicEnvironment& environment,
+                         const qon::objptr_t<IPersistentStorage>& storage,
+                         qon::objptr_t<IComponentIdList> componentsUpdater,
+                         qon::objptr_t<IProductStates> productStates,
+                         qon::objptr_t<IUpdaterControl> updaterControl)
+    : Logic(environment, "UpdateState"),
+      m_lastUpdateFailed(OpenPersistentValue<bool>(storage, kSection, "LastUpdateFailed", false)),
+      m_lastUpdate(OpenPersistentValue<std::uint64_t>(storage, kSection, "LastUpdate", kNever)),
+      m_storedUpToDateIds(
+          OpenPersistentValue<std::u16string>(storage, kSection, "UpToDateCategories", u"")),
+      m_componentsUpdater(std::move(componentsUpdater)),
+      m_productStates(std::move(productStates)),
+      m_updaterControl(std::move(updaterControl)),
+      m_upToDateIds(Sorted(SplitIds(GetPersistentValue<std::u16string>(m_storedUpToDateIds)))),
+      m_runUpdate(GetServiceLocator(), MakeTrackedHandler(&UpdateState::RunUpdate)),
+      m_checkComponents(GetServiceLocator(),
+                        MakeTrackedHandler(&UpdateState::CheckComponentsUpToDate)) {
+  Connect(Signals().OnObjectInitDone, &UpdateState::OnObjectInitDone);
+  Connect(Signals().OnTaskStateChanged, &UpdateState::OnTaskStateChanged);
+  Connect(Signals().OnMigrationStateChanged, &UpdateState::OnMigrationStateChanged);
+  Connect(Signals().OnStop, &UpdateState::OnStop);
+  Connect(Signals().OnProfileSettingsChanging, &UpdateState::OnProfileSettingsChanging);
+}
+
+bool UpdateState::IsLastUpdateFailed() { return GetPersistentValue<bool>(m_lastUpdateFailed); }
+
+std::uint64_t UpdateState::GetLastUpdateTime() {
+  return GetPersistentValue<std::uint64_t>(m_lastUpdate);
+}
+
+result_t UpdateState::OnObjectInitDone() {
+  qon::objptr_t<qon::ITimer> timer;
+  const result_t result = GetServiceLocator()->GetService(qon::ITimer::iid, 0, timer.RefVoid());
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "cannot get qon::ITimer, rc = " << qon::ResultText{result};
+  }
+  return qon::sOk;
+}
+
+void UpdateState::OnStop() {
+  m_runUpdate.Stop();
+  m_checkComponents.Stop();
+}
+
+void UpdateState::OnTaskStateChanged(const tessel::cProfileBase& task) {
+  if (IsStopping() || !IsOrdinaryProfile(task)) return;
+  if (task.type != tessel::task_type::kUpdater && task.type != tessel::task_type::kRollbackUpdate) {
+    return;
+  }
+  switch (task.state) {
+    case tessel::kTaskStarting:
+      return OnUpdaterTaskStarted();
+    case tessel::kTaskStopped:
+    case tessel::kTaskCompleted:
+    case tessel::kTaskFailed:
+      return OnUpdaterTaskFinished(task.state);
+  }
+}
+
+void UpdateState::OnUpdaterTaskStarted() {
+  ProductSyncDataAccessor data(Environment().Core(), true);
+  data.GetData().isUpdaterRunning = true;
+  ProductStateWriterGuard(m_productStates.Get())->RemoveItem(state_item::kSomeBasesNeedUpdate);
+}
+
+void UpdateState::OnUpdaterTaskFinished(std::uint32_t state) {
+  QON_TRACE(Tracer(), 600) << "Updater task finished";
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  // Open until all is stored, so that nobody sees the end of the update without its result.
+  ProductSyncDataAccessor data(Environment().Core(), true);
+  QON_TRACE(Tracer(), 600) << "Product lock has been acquired";
+  if (state == tessel::kTaskFailed) {
+    SetPersistentValue(m_lastUpdateFailed, true);
+  } else if (state == tessel::kTaskCompleted) {
+    SetPersistentValue(m_lastUpdateFailed, false);
+    KeepUpToDateComponents(data.GetData().updateComponentIds);
+  }
+  SetPersistentValue(m_lastUpdate, now);
+  data.GetData().updateComponentIds.clear();
+  data.GetData().isUpdaterRunning = false;  // those who hear of the end look at it
+  Signals().OnUpdaterTaskFinished();
+  QON_TRACE(Tracer(), 600) << "Last update time has been saved " << qon::FormatFileTimeUtc(now);
+
+  bool needsUpdate = false;
+  m_productStates->IsItemPresent(state_item::kSomeBasesNeedUpdate, needsUpdate);
+  if (needsUpdate && IsUpdateAutomatic().value_or(false)) {
+    QON_TRACE(Tracer(), 700) << "Trying to schedule updater for eSomeBasesNeedUpdate";
+    m_runUpdate.Start(kRunUpdateDelay);
+  }
+}
+
+void UpdateState::KeepUpToDateComponents(const Ids& ids) {
+  if (ids.empty()) return;
+  {
+    std::scoped_lock lock(Lock());
+    m_upToDateIds = Sorted(ids);
+  }
+  SetPersistentValue(m_storedUpToDateIds, JoinIds(ids));
+}
+
+void UpdateState::CheckComponentsUpToDate() {
+  Ids needed;
+  m_componentsUpdater->GetComponentIds(kEnabledProfiles, needed);
+  needed = Sorted(std::move(needed));
+  Ids upToDate;
+  {
+    std::scoped_lock lock(Lock());
+    upToDate = m_upToDateIds;
+  }
+  if (IsCovered(needed, upToDate)) {
+    QON_TRACE(Tracer(), 700)
+        << "All categories for enabled profiles are up-to-date - no update needed";
+    return;
+  }
+  const std::optional<bool> isAutomatic = IsUpdateAutomatic();
+  if (!isAutomatic) return;
+
+  const auto [isRunning, updating] = GetRunningUpdate();
+  if (!isRunning && *isAutomatic) {
+    QON_TRACE(Tracer(), 700) << "Some components for enabled profiles not up-to-date, run update";
+    m_runUpdate.Start(kRunUpdateDelay);
+  } else if (isRunning && IsCovered(needed, updating)) {
+    QON_TRACE(Tracer(), 700) << "Some components for enabled profiles not up-to-date, but updating "
+                                "now - no update needed";
+  } else {
+    ProductStateWriterGuard writer(m_productStates.Get());
+    *isAutomatic ? writer->RemoveItem(state_item::kSomeBasesNeedUpdate)
+                 : writer->AddItem(state_item::kSomeBasesNeedUpdate, NotifyIfNew);
+  }
+}
+
+std::pair<bool, Ids> UpdateState::GetRunningUpdate() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return {data.GetData().isUpdaterRunning, Sorted(data.GetData().updateComponentIds)};
+}
+
+std::optional<bool> UpdateState::IsUpdateAutomatic() const {
+  tessel::cTaskSchedule schedule;
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  const result_t result =
+      tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+  if (qon::QON_SUCCEEDED(result)) return schedule.mode == tessel::ScheduleMode::kAutomatic;
+  QON_TRACE(Tracer(), 300) << "Get updater schedule failed err: " << result;
+  return std::nullopt;
+}
+
+void UpdateState::RunUpdate() {
+  const result_t result = m_updaterControl->StartUpdater(UpdateStartLevel::kUser);
+  if (qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 700) << "Updater successfully started.";
+  } else {
+    QON_TRACE(Tracer(), 300) << "Failed to run update. Error " << qon::ResultText{result};
+  }
+}
+
+void UpdateState::OnMigrationStateChanged(std::uint32_t old, std::uint32_t now) {
+  if (old == kMigrationRuns && now == kMigrationIsOver) CheckComponentsUpToDate();
+}
+
+void UpdateState::OnProfileSettingsChanging(const std::string& profile, qon::RecordRef current,
+                                            qon::RecordRef settings) {
+  if (!IsEnabled(settings) || IsEnabled(current) || profile == tessel::profile::kProduct ||
+      profile == tessel::profile::kProtection) {
+    return;
+  }
+  QON_TRACE(Tracer(), 700) << "Trying to schedule categories checker, after enabling profile = "
+                           << profile;
+  m_checkComponents.Start(kCheckDelay);
+}
+
+}  // namespace bl
