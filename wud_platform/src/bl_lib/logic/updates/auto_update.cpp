@@ -1,0 +1,368 @@
+#include "auto_update.h"
+
+#include <algorithm>
+
+#include "platform/product/tasks.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/updater_settings.h"
+#include "platform/tessel/task_manager.h"
+#include "qon/datetime.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
+
+namespace bl {
+namespace {
+
+using tessel::cTaskSchedule;
+using tessel::ScheduleMode;
+
+constexpr char kSource[] = "logic\\auto_update";
+constexpr char kSection[] = "AutoUpdate";
+constexpr std::uint32_t kUnknownTime = 0xFFFFFFFF;
+constexpr std::uint32_t kDefaultStartDelay = 15;  // minutes
+// A bit of the schedule without a meaning of its own. The task manager takes a schedule for a new
+// one only when something in it differs.
+constexpr std::uint32_t kChangeMark = 4;
+
+struct TimeText {
+  std::uint32_t time;
+  friend qon::TraceStream& operator<<(qon::TraceStream& stream, TimeText text) {
+    if (text.time == kUnknownTime) return stream << "unknown time";
+    return stream << qon::FormatFileTimeUtc(ToFileTime(text.time, 0));
+  }
+};
+
+std::uint32_t Now() { return qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()); }
+
+std::uint32_t ToLocalTime(std::uint32_t time) {
+  return qon::FileTimeToUnixSeconds(qon::datetime::detail::SystemTimeToFileTime(
+      qon::datetime::ToLocalSystemTime(ToFileTime(time, 0))));
+}
+
+// Times wrap around as the schedule's own do.
+bool IsEarlier(std::uint32_t a, std::uint32_t b) {
+  return static_cast<std::int32_t>(a) < static_cast<std::int32_t>(b);
+}
+
+result_t ReadSchedule(const LogicEnvironment& environment, cTaskSchedule& schedule) {
+  tessel::ITaskManager* tasks = environment.GetTM();
+  return tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<AutoUpdate, IUpdateState, IIdleDetector, IProductStates, IBasesInfo,
+               IPersistentStorage>(0x288A7440);
+
+AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState> updateState,
+                       qon::objptr_t<IIdleDetector> idleDetector,
+                       qon::objptr_t<IProductStates> productStates,
+                       qon::objptr_t<IBasesInfo> basesInfo,
+                       const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "AutoUpdate"),
+      m_updateState(std::move(updateState)),
+      m_idleDetector(std::move(idleDetector)),
+      m_productStates(std::move(productStates)),
+      m_basesInfo(std::move(basesInfo)),
+      m_failPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "FailPeriod", 20)),
+      m_successPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "SuccessPeriod", 120)),
+      m_firstStartTime(Now() + 60 * GetStartDelay()) {
+  Connect(Signals().OnStartupDelayed, &AutoUpdate::OnStartupDelayed);
+  Connect(Signals().OnUpdaterTaskFinished, &AutoUpdate::OnLastUpdateTimeChanged);
+  Connect(Signals().OnCustomizeSettings, &AutoUpdate::OnCustomizeSettings);
+  Connect(Signals().OnIdleTasksStart, &AutoUpdate::OnIdleTasksStart);
+  Connect(Signals().OnProfileModified, &AutoUpdate::OnProfileModified);
+  Connect(Signals().OnTaskChanged, &AutoUpdate::OnProfileSettingsChanged);
+  SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent, &AutoUpdate::OnPowerEvent);
+}
+
+result_t AutoUpdate::FinalConstruct() {
+  SubscribeEvents<IBasesInfoEventsSubscription>(this);
+  return qon::sOk;
+}
+
+void AutoUpdate::OnStartupDelayed() {
+  m_isStarted = true;
+  // Without these events the time of the next update still follows from that of the last one.
+  qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
+                         SubscribeEvents<product::IUpdateProcessEventsSource>(this),
+                         "Can't subscribe to updater::IUpdateProcessEventsSubscription");
+  RefreshAutoUpdateState();
+  OnLastUpdateTimeChanged();
+}
+
+void AutoUpdate::OnLastUpdateTimeChanged() {
+  const std::uint64_t time = m_updateState->GetLastUpdateTime();
+  m_lastUpdateTime = time == IUpdateState::kNever ? kUnknownTime : qon::FileTimeToUnixSeconds(time);
+  m_hasLeftPowerSave = false;
+  RescheduleAutoUpdate();
+}
+
+result_t AutoUpdate::OnUpdateFinished(std::uint32_t) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Update is finished";
+    m_noUpdateFinishedYet = false;
+    RescheduleAutoUpdate();
+  });
+}
+
+result_t AutoUpdate::OnBasesInfoChanged(const product::BasesInfo&, product::BasesType type,
+                                        BasesInfoEventReason reason) {
+  if (reason == BasesInfoEventReason::kRejected) return qon::sOk;
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "OnBasesTypeChanged: " << type;
+    RescheduleAutoUpdate();
+  });
+}
+
+void AutoUpdate::OnProfileModified(const tessel::cProfileBase& profile) {
+  if (profile.name != tessel::profile::kUpdater) return;
+  QON_TRACE(Tracer(), 700) << "Updater profile modified";
+  RefreshAutoUpdateState();
+}
+
+void AutoUpdate::OnProfileSettingsChanged(const tessel::cProfileBase& profile) {
+  if (profile.name != tessel::profile::kUpdater) return;
+  QON_TRACE(Tracer(), 700) << "Updater settings changed";
+  RescheduleAutoUpdate();
+}
+
+void AutoUpdate::OnPowerEvent(const tessel::cPowerEvent& event) {
+  switch (event.code) {
+    case tessel::PowerEvent::kSuspend:
+    case tessel::PowerEvent::kStandbyBegins:
+      QON_TRACE(Tracer(), 700) << "Entering power save mode";
+      break;
+    case tessel::PowerEvent::kResume:
+    case tessel::PowerEvent::kStandbyEnds:
+      QON_TRACE(Tracer(), 700) << "Leave power save mode";
+      m_hasLeftPowerSave = true;
+      RescheduleAutoUpdate();
+      break;
+  }
+}
+
+bool AutoUpdate::RescheduleAutoUpdate() {
+  if (!m_isStarted) return false;
+  if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
+    QON_TRACE(Tracer(), 700) << "Rescheduling was postponed because updater running";
+    return false;
+  }
+  QON_TRACE(Tracer(), 700) << "RescheduleAutoUpdate";
+  cTaskSchedule schedule;
+  result_t result = ReadSchedule(Environment(), schedule);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to query updater schedule, err = " << qon::Hex(result);
+    return false;
+  }
+  schedule.flags ^= kChangeMark;
+  result = Environment().GetTM()->SetProfileInfo(tessel::profile::kUpdater, schedule);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to set updater schedule, err = " << qon::Hex(result);
+    return false;
+  }
+  return true;
+}
+
+void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef settings,
+                                     std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  auto* schedule = settings.As<cTaskSchedule>();
+  if (!schedule || direction == tessel::kSettingsToTask || task != tessel::profile::kUpdater) {
+    return;
+  }
+  QON_TRACE(Tracer(), 700) << "Updater settings customized";
+  CustomizeUpdaterSchedule(*schedule);
+}
+
+void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
+  schedule.needsInternet = IsInternetNeeded();
+  QON_TRACE(Tracer(), 700) << "Is need internet " << schedule.needsInternet;
+  if (schedule.mode != ScheduleMode::kAutomatic) return;
+  const AutoUpdateTime next = GetNextAutoUpdateTime();
+  schedule.type = tessel::ScheduleType::kOnce;
+  schedule.runMissed = 1;
+  schedule.startDelay = next.startDelay;
+  schedule.firstRun = ToLocalTime(next.time);
+  QON_TRACE(Tracer(), 700) << "Updater OS start delay: " << next.startDelay;
+  QON_TRACE(Tracer(), 700) << "Schedule first start run time = " << TimeText{next.time};
+}
+
+bool AutoUpdate::IsInternetNeeded() const {
+  qon::anyptr_t config;
+  const result_t result = Guard([&] {
+    return qon::GetInterface<product::IOnDemandTaskManager>(GetServiceLocator())
+        ->GetTaskConfig(tessel::profile::kUpdater, config);
+  });
+  const auto* settings = config.As<tessel::cUpdaterTaskSettings>();
+  if (!qon::QON_SUCCEEDED(result) || !settings) return false;
+  bool isAnyEnabled = false;
+  for (const tessel::cUpdateSource& source : settings->sources) {
+    if (!source.enabled) continue;
+    isAnyEnabled = true;
+    const bool isFolder = source.kind != tessel::cUpdateSource::kServers &&
+                          source.kind != tessel::cUpdateSource::kWebAddress;
+    if (isFolder) return false;
+  }
+  return isAnyEnabled;
+}
+
+std::uint32_t AutoUpdate::GetStartDelay() const {
+  return GetEnvironmentNumber(u"UpdaterOsStartDelay", kDefaultStartDelay);
+}
+
+std::uint32_t AutoUpdate::GetAutoUpdatePeriod() const {
+  const auto fail = GetPersistentValue<std::uint32_t>(m_failPeriod);
+  const auto success = GetPersistentValue<std::uint32_t>(m_successPeriod);
+  const bool isFailed = m_updateState->IsLastUpdateFailed();
+  const bool isIdle = m_idleDetector && m_idleDetector->IsSystemIdle();
+  const std::uint32_t period = isFailed ? fail * 60 : isIdle ? success * 60 / 2 : success * 60;
+  QON_TRACE(Tracer(), 700) << "NextAutoUpdateTime info: last update failed: " << isFailed
+                           << ", idle: " << isIdle << ", success period: " << success
+                           << ", fail period: " << fail << ", next update period: " << period;
+  return period;
+}
+
+AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
+  const std::optional<std::uint32_t> last = m_lastUpdateTime;
+  const std::uint32_t delay = GetStartDelay();
+  const std::uint32_t now = Now();
+  if (!last) {
+    QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is not detected";
+    return {m_firstStartTime, delay};
+  }
+  QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is " << TimeText{*last};
+  const std::uint32_t startDelay = m_noUpdateFinishedYet ? delay : 0;
+  if (*last == kUnknownTime) {
+    QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: unknown last update time";
+    if (ShouldUpdateReducedBases()) return {now, 0};
+    return {m_firstStartTime, startDelay};
+  }
+  if (IsEarlier(now, *last)) {
+    QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: use current time instead of last update "
+                                "time (lastUpdateTime > currentTime)";
+    return {now, startDelay};
+  }
+  std::uint32_t next = *last + GetAutoUpdatePeriod();
+  // The network needs a while after the machine has woken up.
+  if (m_hasLeftPowerSave && IsEarlier(next, now)) next = now + delay * 60;
+  QON_TRACE(Tracer(), 700) << "NextAutoUpdateTime: " << TimeText{next};
+  return {next, startDelay};
+}
+
+bool AutoUpdate::IsAutoUpdateTimeReached() const {
+  return !IsEarlier(Now(), GetNextAutoUpdateTime().time);
+}
+
+bool AutoUpdate::ShouldUpdateReducedBases() const {
+  const char* outcome = "should update reduced bases";
+  bool should = false;
+  if (!m_handlesReducedBases) {
+    outcome = "product ignores reduced bases case";
+  } else if (const auto provider = GetStateProvider();
+             !provider || provider->GetStartKind() != StartKind::kFirstSinceInstall) {
+    outcome = "not firstStartAfterInstall";
+  } else if (!AreBasesReduced()) {
+    outcome = "bases are not reduced";
+  } else {
+    should = true;
+  }
+  QON_TRACE(Tracer(), 700) << "ShouldUpdateReducedBases: " << outcome;
+  return should;
+}
+
+bool AutoUpdate::AreBasesReduced() const {
+  product::BasesType type{};
+  if (!qon::QON_SUCCEEDED(m_basesInfo->GetBasesType(type))) {
+    QON_TRACE(Tracer(), 500) << "IAVBasesInfoProvider2 not available. Assuming full bases set";
+    return false;
+  }
+  return type == product::BasesType::kReduced;
+}
+
+result_t AutoUpdate::IsScheduleNotAuto() const {
+  cTaskSchedule schedule;
+  const result_t result =
+      qon::TraceFailedResult(Tracer(), kSource, 560, "GetProfileInfo",
+                             ts_qon::TesselErrorToQonResult(ReadSchedule(Environment(), schedule)));
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  return schedule.mode == ScheduleMode::kAutomatic ? qon::sOk : qon::sFalse;
+}
+
+result_t AutoUpdate::IsIdleUpdateNeeded() {
+  return Guard([&] {
+    const result_t notAuto =
+        qon::TraceFailedResult(Tracer(), kSource, 425, "isScheduleAuto", IsScheduleNotAuto());
+    if (!qon::QON_SUCCEEDED(notAuto)) return notAuto;
+    if (notAuto == qon::sFalse) {
+      QON_TRACE(Tracer(), 700) << "Idle update isn't needed: update schedule isn't automatic";
+      return qon::sFalse;
+    }
+    const bool savesBattery = ProductSyncDataAccessor(Environment().Core(), false)
+                                  .GetData()
+                                  .GetStateData()
+                                  .Settings()
+                                  .SaveBattery;
+    if (savesBattery && IsWorkingOnBattery()) {
+      QON_TRACE(Tracer(), 700) << "Idle update isn't needed: working on battery";
+      return qon::sFalse;
+    }
+    return IsAutoUpdateTimeReached() ? qon::sOk : qon::sFalse;
+  });
+}
+
+void AutoUpdate::RefreshAutoUpdateState() {
+  QON_TRACE(Tracer(), 700) << "Refreshing auto-update state";
+  cTaskSchedule schedule;
+  if (qon::QON_SUCCEEDED(ReadSchedule(Environment(), schedule))) {
+    ProductStateWriterGuard writer(m_productStates.Get());
+    schedule.mode == ScheduleMode::kManual
+        ? writer->AddItem(state_item::kUpdateNotAuto, NotifyIfNew)
+        : writer->RemoveItem(state_item::kUpdateNotAuto);
+  } else {
+    QON_TRACE(Tracer(), 300) << "Can't get profile info for updater task";
+  }
+  m_isStateRefreshed = true;
+}
+
+result_t AutoUpdate::IsUpdateAuto(bool& isAuto) {
+  return Guard([&] {
+    if (!m_isStateRefreshed) RefreshAutoUpdateState();
+    bool isNotAuto = false;
+    m_productStates->IsItemPresent(state_item::kUpdateNotAuto, isNotAuto);
+    isAuto = !isNotAuto;
+  });
+}
+
+result_t AutoUpdate::GetSuccessPeriod(std::uint32_t& minutes) {
+  minutes = GetPersistentValue<std::uint32_t>(m_successPeriod);
+  return qon::sOk;
+}
+
+result_t AutoUpdate::GetFailPeriod(std::uint32_t& minutes) {
+  minutes = GetPersistentValue<std::uint32_t>(m_failPeriod);
+  return qon::sOk;
+}
+
+result_t AutoUpdate::SetReducedBasesHandling(bool on) {
+  m_handlesReducedBases = on;
+  return qon::sOk;
+}
+
+result_t AutoUpdate::NotifyUpdateAutoPeroid(std::uint32_t successMinutes,
+                                            std::uint32_t failMinutes) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "NotifyUpdateAutoPeroid successPeriod: " << successMinutes
+                             << " failurePeriod: " << failMinutes;
+    if (successMinutes == 0 || failMinutes == 0) return;
+    const result_t success = SetPersistentValue(m_successPeriod, successMinutes);
+    const result_t fail = SetPersistentValue(m_failPeriod, failMinutes);
+    if (success == qon::sOk || fail == qon::sOk) RescheduleAutoUpdate();
+  });
+}
+
+}  // namespace bl
