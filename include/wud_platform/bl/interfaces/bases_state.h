@@ -2,6 +2,7 @@
 // still expected and the user is not warned.
 #pragma once
 
+#include "qon/record.h"
 #include "wud_platform/bl/events_subscription.h"
 
 namespace bl {
@@ -17,6 +18,12 @@ struct IBasesStateEvents : qon::IEvents {
 };
 struct IBasesStateEventsSubscription : IEventsSubscription<IBasesStateEvents> {
   static constexpr qon::InterfaceId iid = 0x1A6CFA6C;
+};
+
+// Goes with the balloon about a reduced set of databases, and tells its kind.
+struct BasesReducedBalloonInfo {
+  static constexpr qon::SerialId serid = 0x894A2481;
+  QON_FIELDS(BasesReducedBalloonInfo)
 };
 
 }  // namespace bl
