@@ -18,6 +18,8 @@ void AutomaticAnswer(benchmark::State& state) {
   if (state.thread_index() == 0) {
     product = std::make_unique<bl::TestProduct>();
     product->tracer->SetLevel(0);
+    // Else the stand-in looks into the registry for it each time.
+    product->environment->Set(u"ShowNonInteractiveAlerts", u"1");
     product->Load();
     product->SendStartup();
     bl::ProductSyncDataAccessor data(&product->Core(), true);
