@@ -21,7 +21,7 @@ constexpr std::uint32_t kLateNotification = 0x200000;
 constexpr std::uint32_t kAddToGroupAlert = 40, kFailSafeAlert = 66;
 constexpr std::uint32_t kWebCamera = 58, kAudioSource = 59;
 constexpr std::uint32_t kHeuristicDetect = 3;
-constexpr std::uint32_t kWormDetectType = 7;
+constexpr std::uint32_t kPasswordProtectedType = 7;
 constexpr std::uint32_t kMediumDanger = 2;
 
 bool IsAddToGroupAlert(const cTaskObjectAskAction& alert) {
@@ -44,6 +44,15 @@ const char* ReasonToShow(const cTaskObjectAskAction& alert) {
   if (alert.m_sTaskType != task_type::kHipsTask) return nullptr;
   if (alert.m_nObjectType == kWebCamera) return "It is a web camera access alert";
   return alert.m_nObjectType == kAudioSource ? "It is an audio source access alert" : nullptr;
+}
+
+const char* ReasonToShow(const cAskObjectAction& threat) {
+  if (threat.m_sTaskType == task_type::kSystemWatcher &&
+      !(threat.m_nAllActions & ask_action::kRollback) &&
+      threat.m_nDetectStatus == kHeuristicDetect) {
+    return "It is SW heuristic alert";
+  }
+  return IsRiskware(threat) ? "It is riskware alert" : nullptr;
 }
 
 // Depth first. Nodes without an event id group others; those of other events are passed over.
@@ -144,34 +153,25 @@ AlertDecision AlertLogic::Decide(qon::RecordRef alert) {
 
 AlertDecision AlertLogic::DecideObjectAlert(qon::RecordRef alert,
                                             const cAskObjectAction& question) {
-  const char* reason = nullptr;
-  if (const auto* taskAlert = alert.As<cTaskObjectAskAction>()) {
-    if (IsAddToGroupAlert(*taskAlert)) {
-      QON_TRACE(Tracer(), 600) << "It is HIPS add-to-group alert. Not need showing for auto-mode.";
-      return AlertDecision::kHide;
-    }
-    reason = ReasonToShow(*taskAlert);
+  const auto* taskAlert = alert.As<cTaskObjectAskAction>();
+  if (taskAlert && IsAddToGroupAlert(*taskAlert)) {
+    QON_TRACE(Tracer(), 600) << "It is HIPS add-to-group alert. Not need showing for auto-mode.";
+    return AlertDecision::kHide;
   }
-  if (reason) {
-    // Decided already.
-  } else if (question.m_nTaskId == product::kAntimalwareService) {
-    reason = "It is avs alert";
-  } else if (alert.As<cPasswordAskAction>()) {
-    reason = "It is password alert";
-  } else if (alert.As<cPupwareAskAction>()) {
-    QON_TRACE(Tracer(), 600) << "It is pupware alert";
-    const auto* change = alert.As<cPupwareBrowserSettingsChangeAskAction>();
-    const bool isShown = !change || IsBrowserInstalled(*change);
-    return isShown ? AlertDecision::kUndecided : AlertDecision::kHide;
-  } else if (question.m_sTaskType == task_type::kSystemWatcher &&
-             !(question.m_nAllActions & ask_action::kRollback) &&
-             question.m_nDetectStatus == kHeuristicDetect) {
-    reason = "It is SW heuristic alert";
-  } else if (IsRiskware(question)) {
-    reason = "It is riskware alert";
-  }
+  const char* reason = taskAlert ? ReasonToShow(*taskAlert) : nullptr;
+  if (!reason && question.m_nTaskId == product::kAntimalwareService) reason = "It is avs alert";
+  if (!reason && alert.As<cPasswordAskAction>()) reason = "It is password alert";
+  if (!reason && alert.As<cPupwareAskAction>()) return DecidePupwareAlert(alert);
+  if (!reason) reason = ReasonToShow(question);
   QON_TRACE(Tracer(), 600) << (reason ? reason : "Alert skipped (cAskObjectAction)");
   return reason ? AlertDecision::kUndecided : AlertDecision::kHide;
+}
+
+AlertDecision AlertLogic::DecidePupwareAlert(qon::RecordRef alert) {
+  QON_TRACE(Tracer(), 600) << "It is pupware alert";
+  const auto* change = alert.As<cPupwareBrowserSettingsChangeAskAction>();
+  const bool isShown = !change || IsBrowserInstalled(*change);
+  return isShown ? AlertDecision::kUndecided : AlertDecision::kHide;
 }
 
 // Whenever this cannot be found out, the alert is better shown.
@@ -243,7 +243,7 @@ std::uint32_t AlertLogic::ChooseAction(qon::RecordRef alert, cAskObjectAction& q
     action = ask_action::kAllow;
   }
   const bool removes = action == ask_action::kQuarantine || action == ask_action::kDelete;
-  if (removes && question.m_nDetectType != kWormDetectType &&
+  if (removes && question.m_nDetectType != kPasswordProtectedType &&
       question.m_nDangerLevel == kMediumDanger &&
       !ReadSetting(&cBLBaseSettings::m_bDeleteMediumDangerObjects)) {
     QON_TRACE(Tracer(), 600)

@@ -37,6 +37,7 @@ class AlertLogic final : public Logic<IAlertDecider> {
   bool IsDecidedForAll(AlertDecision& decision) const;
   AlertDecision Decide(qon::RecordRef alert);
   AlertDecision DecideObjectAlert(qon::RecordRef alert, const tessel::cAskObjectAction& question);
+  AlertDecision DecidePupwareAlert(qon::RecordRef alert);
   bool IsBrowserInstalled(const tessel::cPupwareBrowserSettingsChangeAskAction& question);
   std::uint32_t ChooseAction(qon::RecordRef alert, tessel::cAskObjectAction& question) const;
   bool PlaysSound(std::uint32_t dangerLevel) const;
