@@ -10,6 +10,7 @@
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/tessel_imports.h"
+#include "wud_platform/bl/wildcard.h"
 
 namespace bl {
 
@@ -81,29 +82,12 @@ bool IsOrdinaryProfile(const tessel::cProfileBase& profile) {
          profile.name != tessel::profile::kProtection;
 }
 
-// Goes back to the last "*" when a character does not match, so that no mask costs more than the
-// product of both lengths.
 bool WildcardMatch(std::u16string_view text, std::u16string_view mask) {
-  const auto same = [](char16_t a, char16_t b) {
+  return MatchMask(text, mask, [](char16_t a, char16_t b) {
     const auto isSeparator = [](char16_t c) { return c == u'\\' || c == u'/'; };
     return a == b || (isSeparator(a) && isSeparator(b)) ||
            windows::ToUpper(a) == windows::ToUpper(b);
-  };
-  std::size_t t = 0, m = 0, star = mask.npos, resume = 0;
-  while (t < text.size()) {
-    if (m < mask.size() && mask[m] == u'*') {
-      star = m++;
-      resume = t;
-    } else if (m < mask.size() && (mask[m] == u'?' || same(mask[m], text[t]))) {
-      ++m, ++t;
-    } else if (star != mask.npos) {
-      m = star + 1;
-      t = ++resume;
-    } else {
-      return false;
-    }
-  }
-  return mask.find_first_not_of(u'*', m) == mask.npos;
+  });
 }
 
 }  // namespace bl

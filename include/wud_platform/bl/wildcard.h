@@ -1,0 +1,29 @@
+// Masks in which "*" stands for any run of characters and "?" for one.
+#pragma once
+
+#include <string_view>
+
+namespace bl {
+
+// Goes back to the last "*" when a character does not match, so that no mask costs more than the
+// product of both lengths. `same` compares a character of the mask with one of the text.
+template <class Same>
+bool MatchMask(std::u16string_view text, std::u16string_view mask, const Same& same) {
+  std::size_t t = 0, m = 0, star = mask.npos, resume = 0;
+  while (t < text.size()) {
+    if (m < mask.size() && mask[m] == u'*') {
+      star = m++;
+      resume = t;
+    } else if (m < mask.size() && (mask[m] == u'?' || same(mask[m], text[t]))) {
+      ++m, ++t;
+    } else if (star != mask.npos) {
+      m = star + 1;
+      t = ++resume;
+    } else {
+      return false;
+    }
+  }
+  return mask.find_first_not_of(u'*', m) == mask.npos;
+}
+
+}  // namespace bl

@@ -1,0 +1,17 @@
+// The facts about the product that filters are compared with.
+#pragma once
+
+#include <string_view>
+
+#include "ipm_filter_match.h"
+
+namespace bl::ipm {
+
+// Answers whether the product passes a filter with the value; may throw for a value or a fact that
+// cannot be understood.
+using FilterHandler = bool (*)(const FilterFacts& facts, std::u16string_view value);
+
+// Null for a name that stands for no fact. Names are told apart by their case.
+FilterHandler FindProductFilter(std::u16string_view name);
+
+}  // namespace bl::ipm
