@@ -43,8 +43,10 @@ void BM_HipsMerge(benchmark::State& state) {
   state.SetComplexityN(applications);
 }
 BENCHMARK(BM_HipsMerge)
-    ->RangeMultiplier(2)
-    ->Range(2500, 40000)
+    ->Arg(5000)
+    ->Arg(10000)
+    ->Arg(20000)
+    ->Arg(40000)
     ->Unit(benchmark::kMillisecond)
     ->Complexity();
 
