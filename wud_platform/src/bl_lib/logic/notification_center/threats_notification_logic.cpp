@@ -75,6 +75,16 @@ void ThreatsNotificationLogic::TraceThreats() const {
 }
 
 void ThreatsNotificationLogic::OnStartupDelayed() {
+  const auto remember = [this](std::optional<std::set<std::uint64_t>> gone) {
+    std::scoped_lock lock(Lock());
+    m_goneWhileLoading = std::move(gone);
+  };
+  remember(std::set<std::uint64_t>());
+  Guard([this] { LoadThreats(); });
+  remember(std::nullopt);
+}
+
+void ThreatsNotificationLogic::LoadThreats() {
   const auto provider = qon::GetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
   Ids ids;
   qon::RequireResult(Tracer(), kSource, 0,
@@ -106,8 +116,8 @@ bool ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool&
   std::scoped_lock lock(Lock());
   for (const product::ThreatInfo& threat : threats) {
     isAnyProcessing |= threat.isProcessing;
-    // An event has told of it already.
-    if (m_threats.Find(threat.id)) continue;
+    // An event has told something newer of it.
+    if (m_threats.Find(threat.id) || m_goneWhileLoading->contains(threat.id)) continue;
     m_threats.Set({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
   }
   return true;
@@ -163,6 +173,7 @@ bool ThreatsNotificationLogic::HandleThreatChange(const product::ThreatChange& c
   if (change.status != 0) {
     TellThreatChanged(change.threatId, ThreatState::kGone);
     lock.lock();
+    if (m_goneWhileLoading) m_goneWhileLoading->insert(change.threatId);
     return m_threats.Remove(change.threatId);
   }
   const bool isSame = change.isProcessed == change.wasProcessed;

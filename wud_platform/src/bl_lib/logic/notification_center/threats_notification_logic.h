@@ -5,6 +5,8 @@
 // concerns what he has seen and nothing else.
 #pragma once
 
+#include <set>
+
 #include "pipelined_logic.h"
 #include "platform/product/threats.h"
 #include "threat_notification_set.h"
@@ -48,6 +50,7 @@ class ThreatsNotificationLogic final
   void OnProductStateChanged(const ProductStateChange& change);
 
   // The threats that were there before the product's start.
+  void LoadThreats();
   bool LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing);
   void FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing);
 
@@ -78,6 +81,8 @@ class ThreatsNotificationLogic final
 
   // Guarded by the component's lock.
   ThreatList m_threats;
+  // Those that were dealt with while the first ones are loaded; nothing afterwards.
+  std::optional<std::set<std::uint64_t>> m_goneWhileLoading;
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known

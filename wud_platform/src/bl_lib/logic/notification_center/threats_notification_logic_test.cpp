@@ -40,11 +40,13 @@ struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
   }
   result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids, Threats& found) override {
     ++calls;
+    if (onCall) std::exchange(onCall, nullptr)();
     return fails ? qon::eNotReady : threats.GetThreatsByIDs(ids, found);
   }
   fake::Threats& threats;
   std::atomic<int> calls{0};
   std::atomic<bool> fails{false};
+  std::function<void()> onCall;  // once
 };
 
 class ThreatsNotification : public ::testing::Test {
@@ -152,6 +154,14 @@ TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
   core.WaitForTasks();
   EXPECT_EQ(provider->calls, 2);
   EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10001"));
+}
+
+TEST_F(ThreatsNotification, ForgetsWhatIsTreatedWhileItLoads) {
+  provider->onCall = [this] { logic->OnThreatsChanged({{.threatId = 4, .status = 1}}); };
+  Start(Malware(10));
+  EXPECT_EQ(List().size(), 9u);
+  ThreatState state{};
+  EXPECT_EQ(logic->GetThreatState(4, state), qon::eNotFound);
 }
 
 TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
