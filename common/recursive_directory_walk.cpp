@@ -26,8 +26,10 @@ result_t RecursiveDirectoryWalk::OpenLevel(std::u16string path) {
 
 bool RecursiveDirectoryWalk::Descend() {
   const qon::FindData& entry = Current();
-  return entry.IsDirectory() && !qon::FileFind::IsDotOrDotDot(entry.name) &&
-         m_levels.size() < m_maxDepth && (!m_mayEnter || m_mayEnter(entry)) &&
+  const bool isLink = entry.IsDirectoryReparsePoint() || entry.IsFileReparsePoint();
+  return (entry.IsDirectory() || (isLink && m_followLinks)) &&
+         !qon::FileFind::IsDotOrDotDot(entry.name) && m_levels.size() < m_maxDepth &&
+         (!m_mayEnter || m_mayEnter(entry)) &&
          qon::QON_SUCCEEDED(OpenLevel(qon::filesystem::Join(CurrentDirectory(), entry.name)));
 }
 

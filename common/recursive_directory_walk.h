@@ -1,6 +1,7 @@
 // Goes through the entries of a folder and of the folders below it. A folder that can be entered is
 // entered as soon as it is reached: its entries come in its place, "." and ".." among them. Links
-// are entries like files and never followed.
+// are entries like files, unless the walk is asked to follow them; then its owner has to keep it
+// from going round.
 //
 //   RecursiveDirectoryWalk walk;
 //   for (result_t more = walk.Open(folder); more == qon::sOk; more = walk.Increment()) { ... }
@@ -21,7 +22,8 @@ class RecursiveDirectoryWalk {
   using MayEnter = std::function<bool(const qon::FindData& folder)>;
 
   RecursiveDirectoryWalk() = default;
-  explicit RecursiveDirectoryWalk(MayEnter mayEnter) : m_mayEnter(std::move(mayEnter)) {}
+  explicit RecursiveDirectoryWalk(MayEnter mayEnter, bool followLinks = false)
+      : m_mayEnter(std::move(mayEnter)), m_followLinks(followLinks) {}
 
   // Folders deeper than `maxDepth` are not entered; the first folder has the depth 1.
   qon::result_t Open(std::u16string_view folder, std::uint32_t maxDepth = kNoLimit);
@@ -42,6 +44,7 @@ class RecursiveDirectoryWalk {
   bool Descend();
 
   const MayEnter m_mayEnter;  // empty for all
+  const bool m_followLinks = false;
   std::uint32_t m_maxDepth = kNoLimit;
   std::vector<Level> m_levels;  // the innermost last
 };

@@ -1,0 +1,207 @@
+#include "integrity_control_warmer.h"
+
+#include <set>
+
+#include "platform/windows/folders.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor =
+    Constructs<IntegrityControlWarmer, IPersistentStorage>(0xCAF11846);
+
+namespace {
+
+using app_ctrl::integrity_control::FolderWarmupProcessor;
+using qon::filesystem::CheckExists;
+
+constexpr const char* kSource = "integrity_control_warmer";
+
+bool HasWildcards(std::u16string_view text) { return text.find_first_of(u"*?") != text.npos; }
+
+void ReplaceAll(std::u16string& text, std::u16string_view from, const std::u16string& to) {
+  for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
+    text.replace(at, from.size(), to);
+  }
+}
+
+// "C:\", or the root of a network share.
+std::u16string GetRoot(std::u16string_view path) {
+  if (path.size() >= 2 && path[1] == u':') return std::u16string(path.substr(0, 2)) + u'\\';
+  if (!path.starts_with(u"\\\\")) return {};
+  const std::size_t server = path.find(u'\\', 2);
+  return std::u16string(
+      path.substr(0, server == path.npos ? server : path.find(u'\\', server + 1)));
+}
+
+}  // namespace
+
+IntegrityControlWarmer::IntegrityControlWarmer(LogicEnvironment& environment,
+                                               const qon::objptr_t<IPersistentStorage>& storage,
+                                               GetBrowserExecutablePath getBrowserPath)
+    : Logic(environment, "IntegrityControlWarmer"),
+      m_getBrowserPath(std::move(getBrowserPath)),
+      m_isComplete(
+          OpenPersistentValue<bool>(storage, "IntegrityControlWarmer", "IsWarmUpComplete", false)) {
+  Connect(Signals().OnPostOsUpgrade, &IntegrityControlWarmer::OnPostOsUpgrade);
+  Connect(Signals().OnStartupDelayed, &IntegrityControlWarmer::OnDelayedStartup);
+  Connect(Signals().OnStop, &IntegrityControlWarmer::OnGoingToStop);
+}
+
+void IntegrityControlWarmer::OnPostOsUpgrade() {
+  QON_TRACE(Tracer(), 700) << "OnPostOsUpgrade";
+  SetPersistentValue(m_isComplete, false);
+}
+
+void IntegrityControlWarmer::OnDelayedStartup() {
+  if (GetPersistentValue<bool>(m_isComplete)) {
+    QON_TRACE(Tracer(), 700) << "Skipping warm up 'cause it has been completed already";
+    return;
+  }
+  Guard([this] { StartWarmUp(); });
+}
+
+void IntegrityControlWarmer::StartWarmUp() {
+  const auto processor = std::make_shared<FolderWarmupProcessor>(GetServiceLocator());
+  {
+    std::scoped_lock lock(Lock());
+    if (IsStopping()) {
+      QON_TRACE(Tracer(), 700) << "Warming up cancelled: Service is stopping";
+      return;
+    }
+    m_processor = processor;
+  }
+  FireAsync([this] { WarmUp(); });
+}
+
+void IntegrityControlWarmer::OnGoingToStop() {
+  QON_TRACE(Tracer(), 700) << "On going to stop";
+  Processor processor;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(processor, m_processor);
+  }
+  if (processor) processor->Stop();
+}
+
+IntegrityControlWarmer::Processor IntegrityControlWarmer::GetRunningProcessor() {
+  std::scoped_lock lock(Lock());
+  return m_processor && !m_processor->IsStopped() ? m_processor : nullptr;
+}
+
+void IntegrityControlWarmer::WarmUp() {
+  QON_TRACE(Tracer(), 700) << "Start warming up..";
+  WarmUpBrowserDrives();
+  WarmUpFiles();
+  if (GetRunningProcessor()) {
+    SetPersistentValue(m_isComplete, true);
+    QON_TRACE(Tracer(), 700) << "Warming up is complete.";
+  } else {
+    QON_TRACE(Tracer(), 700) << "Warming up was interrupted.";
+  }
+}
+
+void IntegrityControlWarmer::WarmUpBrowserDrives() {
+  if (!m_getBrowserPath) return;
+  std::set<std::u16string> roots;
+  for (const bool second : {false, true}) {
+    for (const auto browser : {Browser::kInternetExplorer, Browser::kChrome, Browser::kFirefox}) {
+      const std::u16string root = GetRoot(m_getBrowserPath(browser, second));
+      if (!root.empty() && CheckExists(root) == qon::sOk) roots.insert(root);
+    }
+  }
+  for (const std::u16string& root : roots) WarmUpFolder(root);
+}
+
+void IntegrityControlWarmer::WarmUpFolder(const std::u16string& folder) {
+  const Processor processor = GetRunningProcessor();
+  if (!processor) return;
+  Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Warming up folder " << folder;
+    processor->ProcessFolder(folder);
+    QON_TRACE(Tracer(), 700) << "Folder " << folder << " warm up is complete";
+  });
+}
+
+void IntegrityControlWarmer::WarmUpFiles() {
+  const auto service = qon::GetInterface<product::IWarmupFilePatterns>(GetServiceLocator());
+  Paths patterns;
+  qon::CheckResult(service->GetPatterns(patterns), kSource, 204);
+  std::set<std::u16string> warm;
+  for (const std::u16string& pattern : patterns) {
+    for (std::u16string& file : ExpandFilePattern(pattern)) {
+      qon::filesystem::ToLowerInPlace(file);
+      if (warm.insert(file).second) WarmUpFile(file);
+    }
+  }
+}
+
+void IntegrityControlWarmer::WarmUpFile(const std::u16string& path) {
+  const Processor processor = GetRunningProcessor();
+  if (!processor) return;
+  Guard([&] {
+    QON_TRACE(Tracer(), 700) << "Warming up file " << path;
+    processor->ProcessFile(path);
+  });
+}
+
+IntegrityControlWarmer::Paths IntegrityControlWarmer::ExpandFilePattern(
+    const std::u16string& pattern) const {
+  Paths files;
+  const std::u16string path = ExpandSystemDirMacros(pattern);
+  if (path.empty()) {
+    QON_TRACE(Tracer(), 300) << "Failed to expand " << pattern;
+  } else if (HasWildcards(path)) {
+    const std::size_t root = qon::filesystem::FindFolderPartEnd(
+        std::u16string_view(path).substr(0, path.find_first_of(u"*?")));
+    const std::u16string folder(qon::filesystem::GetParentPath(path.substr(0, root) + u'*'));
+    QON_TRACE(Tracer(), 700) << "looking for files with pattern '" << path << " in " << folder;
+    SearchPatternSegments(folder, std::u16string_view(path).substr(root), files);
+  } else if (CheckExists(path) == qon::sOk) {
+    QON_TRACE(Tracer(), 700) << "Found file: " << path;
+    files.push_back(path);
+  } else {
+    QON_TRACE(Tracer(), 600) << "File " << path << " was not found";
+  }
+  return files;
+}
+
+std::u16string IntegrityControlWarmer::ExpandSystemDirMacros(std::u16string pattern) const {
+  ReplaceAll(pattern, u"%systemx86dir%", windows::SHGetFolderPath(windows::CSIDL_SYSTEMX86));
+  ReplaceAll(pattern, u"%systemdir%", windows::SHGetFolderPath(windows::CSIDL_SYSTEM));
+  return pattern.find(u'%') == pattern.npos ? pattern : ExpandEnvironmentString(pattern);
+}
+
+void IntegrityControlWarmer::SearchPatternSegments(const std::u16string& path,
+                                                   std::u16string_view segments,
+                                                   Paths& files) const {
+  if (segments.empty()) {
+    if (CheckExists(path) == qon::sOk) {
+      QON_TRACE(Tracer(), 700) << "Found file " << path;
+      files.push_back(path);
+    } else {
+      QON_TRACE(Tracer(), 700) << "File " << path << " was not found";
+    }
+    return;
+  }
+  const std::size_t end = segments.find_first_of(u"\\/");
+  const std::u16string_view segment = segments.substr(0, end);
+  const std::u16string_view others = end == segments.npos ? u"" : segments.substr(end + 1);
+  if (!HasWildcards(segment)) {
+    return SearchPatternSegments(qon::filesystem::Join(path, segment), others, files);
+  }
+  qon::FileFind search;
+  result_t more = search.Open(path);
+  if (!qon::QON_SUCCEEDED(more)) {
+    QON_TRACE(Tracer(), 300) << "Failed to open folder " << path << ", err = " << qon::Hex(more);
+  }
+  for (; more == qon::sOk; more = search.Next()) {
+    if (!WildcardMatch(search.GetName(), segment)) continue;
+    SearchPatternSegments(qon::filesystem::Join(path, search.GetName()), others, files);
+  }
+}
+
+}  // namespace bl

@@ -1,0 +1,91 @@
+#include "integrity_control_warmer.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/module_info.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+const std::string kProgram =
+    "MZ" + std::string(58, ' ') + std::string("\x40\0\0\0PE\0\0 and more", 17);
+
+struct IntegrityControlWarmerTest : ::testing::Test {
+  void Start(IntegrityControlWarmer::GetBrowserExecutablePath getBrowserPath = {}) {
+    warmer = MakeLogic<IntegrityControlWarmer>(core.Environment(), storage, getBrowserPath);
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
+  }
+
+  fake::DriveRoot drives;
+  fake::StoppedClock clock;
+  TestCore core;
+  fake::ModuleInfo& info = core.Get<fake::ModuleInfo>();
+  const qon::objptr_t<IPersistentStorage> storage =
+      MakeLogic<PersistentStorage>(core.Environment());
+  qon::objptr_t<IntegrityControlWarmer> warmer;
+};
+
+TEST_F(IntegrityControlWarmerTest, WarmsUpEachFileOfThePatternsOnce) {
+  drives.Write(u"C:\\App\\v1\\bin\\a.exe", kProgram);
+  drives.Write(u"C:\\App\\v2\\bin\\a.exe", "MZ");
+  drives.Write(u"C:\\App\\other\\bin\\a.exe", kProgram);
+  info.SetPatterns({u"C:\\App\\V1\\bin\\a.exe", u"C:\\App\\v?\\bin\\*.exe", u"C:\\missing",
+                    u"%Unknown%\\x", u"C:\\none\\*"});
+  Start();
+  EXPECT_THAT(info.TakeFiles(),
+              ElementsAre(u"c:\\app\\v1\\bin\\a.exe", u"c:\\app\\v2\\bin\\a.exe"));
+  EXPECT_EQ(info.CountRequests(), 1);
+
+  Start();
+  EXPECT_THAT(info.TakeFiles(), IsEmpty());
+  core.Signals().OnPostOsUpgrade();
+  info.Sign(u"c:\\app\\v1\\bin\\a.exe");
+  Start();
+  EXPECT_EQ(info.TakeFiles().size(), 2);
+  EXPECT_EQ(info.CountRequests(), 1);
+}
+
+TEST_F(IntegrityControlWarmerTest, WalksTheDrivesOfBrowsersThroughLinksWithoutEnd) {
+  drives.Write(u"D:\\a\\1", "");
+  drives.Write(u"D:\\b\\2", "");
+  drives.Link(u"D:\\a\\b", u"D:\\b");
+  drives.Link(u"D:\\a\\up", u"D:\\");
+  drives.Link(u"D:\\b\\a", u"D:\\a");
+  drives.Link(u"D:\\b\\self", u"D:\\b");
+  Start([](Browser browser, bool) {
+    return browser == Browser::kChrome ? u"D:\\Chrome\\chrome.exe" : u"";
+  });
+  const auto files = info.TakeFiles();
+  EXPECT_THAT(files, ::testing::IsSupersetOf({u"d:\\a\\1", u"d:\\b\\2", u"d:\\a\\up"}));
+  EXPECT_LT(files.size(), 12);
+}
+
+TEST_F(IntegrityControlWarmerTest, BeginsAnewAfterTheProductsStop) {
+  drives.Write(u"C:\\a", "");
+  info.SetPatterns({u"C:\\a"});
+  core.lifeCycle->isStopping = true;
+  Start();
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Warming up cancelled: Service is stopping"));
+  core.lifeCycle->isStopping = false;
+  Start([this](Browser, bool) {
+    core.Signals().OnStop();
+    return u"C:\\a";
+  });
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Warming up was interrupted."));
+  EXPECT_THAT(info.TakeFiles(), IsEmpty());
+  Start();
+  EXPECT_THAT(info.TakeFiles(), ElementsAre(u"c:\\a"));
+}
+
+}  // namespace
+}  // namespace bl
