@@ -20,16 +20,16 @@ constexpr std::uint64_t kLargestHostsFile = 512 << 20;
 
 char ToLowerAscii(char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; }
 
+bool IsBlank(char c) { return c == ' ' || c == '\t'; }
+bool EndsName(char c) { return IsBlank(c) || c == '\n' || c == '\r'; }
+
 // The first name of a line; the address before it may be any, and further names do not count.
 std::string_view ExtractRecordHost(std::string_view line) {
-  constexpr std::string_view kBlanks = " \t";
-  line = line.substr(0, line.find('#'));
-  const std::size_t address = line.find_first_not_of(kBlanks);
-  const std::size_t gap = line.find_first_of(kBlanks, address);
-  const std::size_t name = line.find_first_not_of(kBlanks, gap);
-  if (address == line.npos || gap == line.npos || name == line.npos) return {};
-  line.remove_prefix(name);
-  return NormalizeHost(line.substr(0, line.find_first_of(" \t\r\n")));
+  const char* const end = line.data() + std::min(line.find('#'), line.size());
+  const char* const address = std::find_if_not(line.data(), end, IsBlank);
+  const char* const gap = std::find_if(address, end, IsBlank);
+  const char* const name = std::find_if_not(gap, end, IsBlank);
+  return NormalizeHost(std::string_view(name, std::find_if(name, end, EndsName) - name));
 }
 
 // Whether a name is a part of a protected one. Hosts files of hundreds of thousands of names are

@@ -28,10 +28,13 @@ qon::result_t GatherProtectedHosts(const LogicAccessories& logic, qon::ITracer* 
 template <class Char>
 std::basic_string_view<Char> NormalizeHost(std::basic_string_view<Char> address) {
   constexpr Char kScheme[] = {':', '/', '/'};
-  constexpr Char kEnds[] = {'/', ':'};
-  const std::size_t scheme = address.find(kScheme, 0, 3);
-  if (scheme != address.npos) address.remove_prefix(scheme + 3);
-  return address.substr(0, address.find_first_of(kEnds, 0, 2));
+  const std::size_t colon = address.find(kScheme[0]);
+  if (colon != address.npos) {
+    const std::size_t scheme = address.find(kScheme, colon, 3);
+    if (scheme != address.npos) address.remove_prefix(scheme + 3);
+    address = address.substr(0, address.find(kScheme[0]));
+  }
+  return address.substr(0, address.find(kScheme[1]));
 }
 
 }  // namespace bl
