@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "qon/object.h"
@@ -28,6 +29,23 @@ struct ISafeBrowsersEvents : qon::IEvents {
 struct ISafeBrowsersProvider : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x09907E12;
   virtual result_t GetSafeBrowsers(std::vector<std::uint32_t>& browsers, std::uint32_t reserved) {
+    return qon::eNotImplemented;
+  }
+};
+
+// Where browsers keep the profiles that are used for protected browsing. The path is empty when
+// there is none. Types are those of the browsers' programs.
+struct ISafeBrowserProfilesInfo : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x185F9316;
+  virtual result_t Reserved3() { return qon::eNotImplemented; }
+  virtual result_t GetBrowserType(std::uint32_t processId, std::uint32_t& type) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetProfile(std::uint32_t processId, std::uint32_t type, std::u16string& path) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetAccountProfile(const std::u16string& account, std::uint32_t type,
+                                     std::u16string& path) {
     return qon::eNotImplemented;
   }
 };

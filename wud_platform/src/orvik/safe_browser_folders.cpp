@@ -1,0 +1,117 @@
+#include "wud_platform/src/orvik/safe_browser_folders.h"
+
+#include "common/hips_tree.h"
+#include "platform/qon/thread_pool.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/security.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "qon/trace.h"
+
+namespace bl::orvik {
+namespace {
+
+constexpr const char* kSource = "safe_browser_profiles_controller";
+constexpr std::u16string_view kGroup = u"ZTSafeBrowserProfiles";
+constexpr std::u16string_view kProfile = u"SafeBrowserProfile";
+constexpr std::u16string_view kFiles = u"SafeBrowserFiles";
+constexpr std::uint32_t kResourceFlags = 34;
+
+std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro) {
+  std::u16string text;
+  const auto environment = qon::TryGetInterface<qon::IEnvironment>(locator);
+  if (environment) environment->Expand(macro, text);
+  return text;
+}
+
+// Replaces what the folder itself allows; what comes from above stays.
+void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
+                         const std::u16string& userSid) {
+  QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
+  qon::Guard(tracer, [&] {
+    const auto user = windows::ConvertStringSidToSid(userSid);
+    if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
+    constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
+    if (windows::SetFileAccessList(path, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
+    const std::uint32_t error = windows::GetLastError();
+    QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
+    qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
+  });
+}
+
+// Descriptions of single files are no groups, but may bear the name.
+tessel::HipsResource* FindResource(tessel::HipsResource& root, std::u16string_view name) {
+  tessel::HipsResource* found = root.name == name ? &root : nullptr;
+  hips::WalkBelow(root, [&](tessel::HipsResource& resource) {
+    if (!found && resource.name == name) found = &resource;
+    return !found;
+  });
+  return found;
+}
+
+}  // namespace
+
+std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator) {
+  using qon::filesystem::Join;
+  return Join(Join(Expand(locator, u"%TraceRoot%"), u"SafeBrowser"),
+              Expand(locator, u"%ProductType%"));
+}
+
+std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
+                                             const std::u16string& userSid) {
+  return qon::filesystem::Join(GetSafeBrowserTraceFolder(locator), userSid);
+}
+
+result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+                          const std::u16string& userSid) {
+  QON_TRACE(tracer, 700) << "Try create safe browser profile with proper access rights at "
+                         << folder;
+  const result_t created =
+      TraceFailedResult(tracer, kSource, 0, "qon::filesystem::CreateDirectoryRecursively(path)",
+                        qon::filesystem::CreateDirectories(folder));
+  if (qon::QON_SUCCEEDED(created)) GrantUserFullAccess(tracer, folder, userSid);
+  return created;
+}
+
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder) {
+  if (qon::filesystem::CheckExists(traceFolder) != qon::sOk) return;
+  qon::FileFind search;
+  for (result_t found = search.Open(traceFolder); found == qon::sOk; found = search.Next()) {
+    const std::u16string& name = search.GetName();
+    if (qon::FileFind::IsDotOrDotDot(name) || !search.Current().IsDirectory()) continue;
+    GrantUserFullAccess(tracer, qon::filesystem::Join(traceFolder, name), name);
+  }
+}
+
+void ApplyHipsProtection(qon::ITracer* tracer, tessel::CHipsSettings& settings,
+                         const std::u16string& traceFolder) {
+  tessel::HipsResource* group = FindResource(settings.resources, kGroup);
+  if (!group) {
+    QON_TRACE(tracer, 700) << "Resource " << kGroup
+                           << " was not found. Found with skip terminal = false: " << 0;
+    return;
+  }
+  if (hips::FindResourceGroup(*group, kProfile)) {
+    QON_TRACE(tracer, 700) << "Resource " << kProfile << " already exists";
+    return;
+  }
+  const std::u16string pattern = qon::filesystem::Join(traceFolder, u"*");
+  QON_TRACE(tracer, 700) << "Apply HIPS protection for path [" << pattern << "]";
+  // Both nodes come in at once: a profile without its files would never get them.
+  const std::uint32_t id = (hips::GetLargestId(settings.resources) + 1) | hips::kOwnNode;
+  tessel::HipsFilePath path;
+  path.path = pattern;
+  const tessel::HipsResource files{.id = (id + 1) | hips::kOwnNode,
+                                   .parentId = id,
+                                   .flags = kResourceFlags,
+                                   .name = std::u16string(kFiles),
+                                   .data = qon::anyptr_t(path)};
+  group->children.push_back({.id = id,
+                             .parentId = group->id,
+                             .children = {files},
+                             .flags = kResourceFlags,
+                             .name = std::u16string(kProfile)});
+}
+
+}  // namespace bl::orvik

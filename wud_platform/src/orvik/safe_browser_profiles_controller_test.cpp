@@ -1,0 +1,138 @@
+#include "wud_platform/src/orvik/safe_browser_profiles_controller.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/tessel/records/banking_settings.h"
+#include "platform/tessel/records/hips_settings.h"
+#include "platform/testing/accounts.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/environment.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/secure_banking.h"
+#include "platform/windows/file.h"
+#include "platform/windows/security.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+#include "wud_platform/src/orvik/browser_path.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+constexpr const char16_t* kSid = u"S-1-5-21-1-2-3-1001";
+constexpr const char16_t* kFolder = u"C:\\Trace\\SafeBrowser\\kav";
+
+// Accounts have a profile of Chrome, processes one of the browser that they are.
+struct ProfilesInfo final : qon::Object<product::ISafeBrowserProfilesInfo> {
+  result_t GetBrowserType(std::uint32_t, std::uint32_t& type) override {
+    return type = orvik::kFirefox, qon::sOk;
+  }
+  result_t GetProfile(std::uint32_t process, std::uint32_t type, std::u16string& path) override {
+    path = type == orvik::kFirefox && process ? u"C:\\ff" + std::u16string(process, u'+') : u"";
+    return qon::sOk;
+  }
+  result_t GetAccountProfile(const std::u16string& account, std::uint32_t type,
+                             std::u16string& path) override {
+    path = type == orvik::kChrome ? u"C:\\Chrome\\" + account : u"";
+    return qon::sOk;
+  }
+};
+
+class SafeBrowserProfilesControllerTest : public ::testing::Test {
+ protected:
+  SafeBrowserProfilesControllerTest() {
+    core.environment->Set(u"TraceRoot", u"C:\\Trace");
+    core.environment->Set(u"ProductType", u"kav");
+    core.Register<product::ISafeBrowserProfilesInfo>(qon::MakeObject<ProfilesInfo>());
+    tessel::cPluginActivatorSettings settings;
+    settings.entries = {{.browser = 1}, {.browser = 2}, {.browser = 3}, {.browser = 4}};
+    core.tasks.SetProfileInfo("PluginActivator", settings);
+  }
+  std::vector<std::u16string> PathsOf(std::size_t entry) {
+    tessel::cPluginActivatorSettings settings;
+    core.tasks.GetProfileInfo("PluginActivator", settings);
+    return settings.entries.at(entry).profilePaths;
+  }
+  void TellOfBrowser(std::uint32_t process, bool flag, bool ignored = false) {
+    core.Get<fake::SafeBrowsersEvents>().Fire(&product::ISafeBrowsersEvents::OnSafeBrowserEvent,
+                                              product::SafeBrowserEvent{ignored}, process, flag);
+  }
+  static bool IsOpenTo(const std::u16string& folder, const char16_t* sid) {
+    windows::AccessList list;
+    windows::GetFileAccessList(folder, list);
+    const windows::AccessEntry entry{*windows::ConvertStringSidToSid(sid), windows::GENERIC_ALL, 3};
+    return std::find(list.begin(), list.end(), entry) != list.end();
+  }
+
+  fake::DriveRoot drives;
+  fake::Machine machine;
+  TestCore core;
+  const qon::objptr_t<SafeBrowserProfilesController> controller =
+      MakeLogic<SafeBrowserProfilesController>(core.Environment(),
+                                               MakeLogic<PersistentStorage>(core.Environment()));
+};
+
+TEST_F(SafeBrowserProfilesControllerTest, HasPlugInsInstalledIntoEachProfileOnce) {
+  core.Get<fake::UserAccounts>().Add(u"Ann", u"ann");
+  core.Get<fake::UserAccounts>().Add(u"Ben", u"ben");
+  drives.MakeFolder(u"C:\\Chrome\\ann");
+  core.Get<fake::UiHosts>().Set({1});
+  core.Signals().OnStartupDelayed();
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(PathsOf(0), ElementsAre(u"C:\\Chrome\\ann"));
+  EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff+"));
+  machine->processes.push_back({.id = 2, .user = *windows::ConvertStringSidToSid(kSid)});
+  TellOfBrowser(2, false);
+  TellOfBrowser(2, true, true);
+  EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff+"));
+  TellOfBrowser(2, true);
+  TellOfBrowser(2, true);
+  EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff+", u"C:\\ff++"));
+  EXPECT_THAT(PathsOf(2), IsEmpty());
+  EXPECT_THAT(PathsOf(3), IsEmpty());
+  EXPECT_TRUE(IsOpenTo(std::u16string(kFolder) + u"\\" + kSid, kSid));
+}
+
+TEST_F(SafeBrowserProfilesControllerTest, OpensTheFoldersOfTheirUsersOnce) {
+  const std::u16string folder = std::u16string(kFolder) + u"\\" + kSid;
+  drives.MakeFolder(std::u16string(kFolder) + u"\\nobody");
+  drives.MakeFolder(folder);
+  core.Signals().OnStartupDelayed();
+  EXPECT_TRUE(IsOpenTo(folder, kSid));
+  windows::SetFileAccessList(folder, {});
+  core.Signals().OnStartupDelayed();
+  EXPECT_FALSE(IsOpenTo(folder, kSid));
+}
+
+TEST_F(SafeBrowserProfilesControllerTest, HasTheFilesGuardedOnce) {
+  const auto customize = [this](const char* task, qon::RecordRef settings) {
+    core.Signals().OnCustomizeSettings(task, settings, 0, 3, nullptr);
+  };
+  tessel::CHipsSettings settings;
+  customize("Hips", settings);
+  EXPECT_THAT(settings.resources.children, IsEmpty());  // no group for them
+  settings.resources.children = {{.id = 9, .parentId = 1, .name = u"ZTSafeBrowserProfiles"}};
+  customize("Updater", settings);
+  EXPECT_THAT(settings.resources.children[0].children, IsEmpty());
+  tessel::cCfg wrapped;
+  wrapped.m_settings = qon::anyptr_t(settings);
+  customize("Hips", wrapped);
+  customize("Hips", wrapped);
+  const auto& group = wrapped.m_settings.As<tessel::CHipsSettings>()->resources.children[0];
+  ASSERT_EQ(group.children.size(), 1u);
+  const auto& profile = group.children[0];
+  EXPECT_EQ(profile.name, u"SafeBrowserProfile");
+  EXPECT_EQ(profile.id, 0x4000000Au);
+  EXPECT_EQ(profile.parentId, 9u);
+  ASSERT_EQ(profile.children.size(), 1u);
+  EXPECT_EQ(profile.children[0].id, 0x4000000Bu);
+  EXPECT_EQ(profile.children[0].data.As<tessel::HipsFilePath>()->path,
+            std::u16string(kFolder) + u"\\*");
+  tessel::cTaskSettings foreign;
+  customize("Hips", foreign);
+}
+
+}  // namespace
+}  // namespace bl
