@@ -1,0 +1,89 @@
+#include "wud_platform/src/orvik/shortcut_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/environment.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/secure_banking.h"
+#include "platform/windows/file.h"
+#include "platform/windows/shell_link.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace bl {
+namespace {
+
+class ShortcutManagerTest : public ::testing::Test {
+ protected:
+  // Another user with a process of the user interface, and a desktop.
+  std::u16string AddUser(std::uint32_t processId, const char16_t* sid, const char16_t* name) {
+    const windows::Sid user = *windows::ConvertStringSidToSid(sid);
+    machine->accounts[user] = {u"PC", name};
+    machine->processes.push_back({.id = processId, .user = user});
+    m_processIds.push_back(processId);
+    host.Get<fake::UiHosts>().Set(m_processIds);
+    const std::u16string desktop = std::u16string(u"C:\\Users\\") + name + u"\\Desktop";
+    drives.MakeFolder(desktop);
+    return desktop + u"\\";
+  }
+  static bool Exists(const std::u16string& path) {
+    return windows::GetFileAttributes(path) != windows::INVALID_FILE_ATTRIBUTES;
+  }
+
+  fake::DriveRoot drives;
+  fake::Machine machine;
+  TestEnvironment host;
+  const qon::objptr_t<FerrinShortcutsManager> manager =
+      MakeLogic<FerrinShortcutsManager>(host.Environment());
+
+ private:
+  std::vector<std::uint32_t> m_processIds;
+};
+
+TEST_F(ShortcutManagerTest, GivesEachUserTheShortcutsOnce) {
+  const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
+  const std::u16string ben = AddUser(80, u"S-1-5-21-1-2-3-1002", u"Ben");
+  product::ConfigurationInfo::Id id{0xAB, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  host.Get<fake::BankConfigurations>().Set(
+      {{.name = u"Quiet", .wantsShortcut = false, .localizationId = u"en-1"},
+       {.name = u"..\\Evil", .wantsShortcut = true, .localizationId = u"en-2"},
+       {.id = id,
+        .name = u"Bank",
+        .wantsShortcut = true,
+        .localizationId = u"en-3",
+        .icon = u"i"}});
+  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  host.signals->OnStartup(false);
+
+  windows::ShellLink link;
+  ASSERT_TRUE(windows::LoadShellLink(ann + u"Bank.lnk", link));
+  EXPECT_EQ(link, (windows::ShellLink{.path = u"C:\\Product\\oxrui.exe",
+                                      .arguments = u"-orvik AB010203-0405-0607-0809-0A0B0C0D0E0F",
+                                      .workingFolder = u"C:\\Product",
+                                      .icon = u"i"}));
+  EXPECT_TRUE(Exists(ben + u"Bank.lnk"));
+  EXPECT_FALSE(Exists(ann + u"Quiet.lnk"));
+  EXPECT_FALSE(Exists(ann + u"..\\Evil.lnk"));
+
+  windows::DeleteFile(ann + u"Bank.lnk");
+  host.Get<fake::UiHostEvents>().Fire(&product::IUiHostEvents::OnUiHostStarted, 70u);
+  EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
+  EXPECT_EQ(manager->RecreateShortcuts(70), qon::sOk);
+  EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
+}
+
+TEST_F(ShortcutManagerTest, TriesAgainWhatFailed) {
+  const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
+  host.Get<fake::BankConfigurations>().Set(
+      {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}});
+  host.environment->Set(u"ProductRoot", u"");
+  host.signals->OnStartup(false);
+  EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
+  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  manager->OnUiHostStarted(71);  // nobody's
+  manager->OnUiHostStarted(70);
+  EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
+}
+
+}  // namespace
+}  // namespace bl
