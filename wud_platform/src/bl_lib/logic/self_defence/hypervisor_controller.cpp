@@ -28,20 +28,20 @@ result_t HypervisorController::IsHypervisorAllowed(bool& allowed) {
 }
 
 void HypervisorController::Start() {
-  Guard([this] {
+  bool isHeld = false;
+  const result_t result = Guard([&] {
     const auto hypervisor = FindHypervisor();
     if (!IsSupported(*hypervisor)) return;
     std::scoped_lock lock(m_modeLock);
     if (m_hypervisor || IsStopping()) return;
     m_hypervisor = hypervisor;
-    const result_t result = Guard([this] {
-      qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_browsers), kSource, 0);
-      qon::CheckResult(SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents),
-                       kSource, 0);
-      Update();
-    });
-    if (!qon::QON_SUCCEEDED(result)) LeaveHypervisor();
+    isHeld = true;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_browsers), kSource, 0);
+    qon::CheckResult(SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents),
+                     kSource, 0);
+    Update();
   });
+  if (isHeld && !qon::QON_SUCCEEDED(result)) LeaveHypervisor();
 }
 
 // After an upgrade of the system its driver is missing until the next restart.
@@ -62,17 +62,23 @@ bool HypervisorController::IsSupported(product::IHypervisor& hypervisor) const {
 }
 
 void HypervisorController::Stop() {
-  std::scoped_lock lock(m_modeLock);
-  if (!m_hypervisor) return;
-  QON_TRACE(Tracer(), 700) << "OnGoingToStop. Turn Hvm off";
-  m_hypervisor->SetHvmMode(product::IHypervisor::kHvmOff);
+  {
+    std::scoped_lock lock(m_modeLock);
+    if (!m_hypervisor) return;
+    QON_TRACE(Tracer(), 700) << "OnGoingToStop. Turn Hvm off";
+    std::exchange(m_hypervisor, nullptr)->SetHvmMode(product::IHypervisor::kHvmOff);
+  }
   LeaveHypervisor();
 }
 
+// The source of the events may wait for one that is being told, which needs the lock.
 void HypervisorController::LeaveHypervisor() {
+  {
+    std::scoped_lock lock(m_modeLock);
+    m_browsers = nullptr;
+    m_hypervisor = nullptr;
+  }
   UnsubscribeEvents(m_browsersEvents);
-  m_browsers = nullptr;
-  m_hypervisor = nullptr;
 }
 
 void HypervisorController::OnSettingsApplied(qon::RecordRef settings) {
