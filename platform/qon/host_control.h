@@ -31,6 +31,12 @@ struct INyqNotification : IObject {
   virtual result_t Notify() { return eNotImplemented; }
 };
 
+// Whether other processes may call the product's services.
+struct IRemoteCallsControl : IObject {
+  static constexpr InterfaceId iid = 0x039BB90A;
+  virtual result_t SetState(bool on) { return eNotImplemented; }
+};
+
 struct IDiagnosticsControl : IObject {
   static constexpr InterfaceId iid = 0x8B83EFC2;
   virtual result_t Reserved3() { return eNotImplemented; }

@@ -9,7 +9,8 @@ namespace {
 // What the module can make the host do. It happens nowhere but in the log; only the file of
 // exported settings is there afterwards.
 class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::ISettingsTransfer,
-                                              qon::INyqNotification, qon::IDiagnosticsControl> {
+                                              qon::INyqNotification, qon::IRemoteCallsControl,
+                                              qon::IDiagnosticsControl> {
  public:
   explicit HostCommands(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
@@ -25,6 +26,8 @@ class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::
   qon::result_t Import(const std::u16string& path) override { return Log("ImportSettings", path); }
 
   qon::result_t Notify() override { return Log("NotifyNyq"); }
+
+  qon::result_t SetState(bool on) override { return Log("SetRemoteCalls", on); }
 
   qon::result_t SetPageHeapMode(std::uint32_t until, std::uint32_t probability) override {
     return Log("SetPageHeapMode", until, probability);
@@ -42,7 +45,7 @@ class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::
 };
 
 const HostService<HostCommands, qon::IProductRestartControl, qon::ISettingsTransfer,
-                  qon::INyqNotification, qon::IDiagnosticsControl>
+                  qon::INyqNotification, qon::IRemoteCallsControl, qon::IDiagnosticsControl>
     kService;
 
 }  // namespace

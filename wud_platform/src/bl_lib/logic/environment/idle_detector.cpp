@@ -1,0 +1,201 @@
+#include "idle_detector.h"
+
+#include "platform/tessel/task_manager.h"
+#include "qon/datetime.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kMode = resource_saving_mode::kSystemBusy;
+constexpr std::uint32_t kIdleSchedule = 0x6B1953BD;
+constexpr std::uint32_t kIdleTasksSchedule = 0xC762603C;
+constexpr std::uint32_t kProfilesSchedule = 0xF7036460;
+constexpr std::uint32_t kIdleAfter = 60;        // seconds
+constexpr std::uint32_t kSettingsApplyIn = 10;  // seconds
+
+bool IsScheduled(IScheduler& scheduler, std::uint32_t id) {
+  return scheduler.GetSchedule(id) != qon::eNotFound;
+}
+
+bool IsForIdleTimes(const tessel::cCfg& configuration) {
+  return configuration.schedule.flags & tessel::kTaskFlagStationLocked;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<IdleDetector, IStationLocked, IPowerSavingMode, IResourceSavingTaskManager>(
+        0xCB72F637);
+
+IdleDetector::IdleDetector(LogicEnvironment& environment, qon::objptr_t<IStationLocked> station,
+                           qon::objptr_t<IPowerSavingMode> powerSaving,
+                           qon::objptr_t<IResourceSavingTaskManager> taskManager)
+    : Logic(environment, "IdleDetector"),
+      m_station(std::move(station)),
+      m_powerSaving(std::move(powerSaving)),
+      m_taskManager(taskManager),
+      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagStationLocked),
+      m_pipeline(CreatePipeline()) {}
+
+result_t IdleDetector::FinalConstruct() {
+  Connect(Signals().OnStartup, &IdleDetector::OnStartup);
+  Connect(Signals().OnStartupDelayed, &IdleDetector::OnStartupDelayed);
+  Connect(Signals().OnScheduledEvent, &IdleDetector::OnScheduledEvent);
+  Connect(Signals().OnProfileSettingsChanging, &IdleDetector::OnProfileSettingsChanging);
+  AddConnection(
+      m_station->SubscribeLockStateChanged(MakeTrackedHandler(&IdleDetector::OnInputChanged)));
+  AddConnection(
+      m_powerSaving->SubscribeStateChanged(MakeTrackedHandler(&IdleDetector::OnInputChanged)));
+  return qon::sOk;
+}
+
+result_t IdleDetector::SetScreenSaverState(bool isRunning) {
+  return Guard([&] {
+    if (m_isScreenSaverRunning.exchange(isRunning) == isRunning) return;
+    QON_TRACE(Tracer(), 700) << "Screen saver state set to '"
+                             << (isRunning ? "running" : "not running") << "'";
+    QueueUpdate();
+  });
+}
+
+void IdleDetector::Queue(void (IdleDetector::*step)()) {
+  if (IsStopping()) return;
+  m_pipeline->Enqueue(
+      LogicPipelineTask::Create([this, step] { (this->*step)(); }, u"IdleDetector").Get());
+}
+
+// Busy at once, idle only by the schedule; one that runs already is not put off.
+void IdleDetector::Update() {
+  const auto scheduler = Environment().GetScheduler();
+  const bool isUserAway = IsUserAway();
+  if (!isUserAway) {
+    QON_TRACE(Tracer(), 700) << "Deleting idle start schedule";
+    scheduler->DeleteSchedule(kIdleSchedule);
+    SetIdle(false);
+    SwitchBusyMode(true);
+  } else if (!IsScheduled(*scheduler, kIdleSchedule)) {
+    scheduler->SetSimpleSchedule(kIdleSchedule, 0, kIdleAfter, 0, "Idle state start schedule",
+                                 true);
+  }
+  const bool savesPower = m_powerSaving->IsPowerSavingModeActive();
+  UpdateIdleTasks(isUserAway && !savesPower);
+}
+
+void IdleDetector::UpdateIdleTasks(bool mayStart) {
+  const auto scheduler = Environment().GetScheduler();
+  if (!mayStart) {
+    QON_TRACE(Tracer(), 700) << "Deleting idle delayed start schedule";
+    scheduler->DeleteSchedule(kIdleTasksSchedule);
+    if (m_areIdleTasksNotified) NotifyIdleTasks(false);
+    QON_TRACE(Tracer(), 700)
+        << "Idle tasks start condition has disappeared, no idle tasks start scheduled";
+  } else if (!m_areIdleTasksNotified && !IsScheduled(*scheduler, kIdleTasksSchedule)) {
+    const std::uint32_t delay = GetIdleTasksDelay();
+    QON_TRACE(Tracer(), 700) << "Idle tasks start condition appears, idle tasks start will be in "
+                             << delay << " seconds.";
+    scheduler->SetSimpleSchedule(kIdleTasksSchedule, 0, delay, 0xF,
+                                 "Idle tasks delayed start schedule", true);
+  }
+}
+
+std::uint32_t IdleDetector::GetIdleTasksDelay() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().IdleTasksDelay;
+}
+
+void IdleDetector::OnScheduledEvent(std::uint32_t id) {
+  if (id == kIdleSchedule) Queue(&IdleDetector::BecomeIdle);
+  if (id == kIdleTasksSchedule) Queue(&IdleDetector::StartIdleTasks);
+  if (id == kProfilesSchedule) UpdateChangedProfiles();
+}
+
+// The user may have come back in the moment in which the time was over.
+void IdleDetector::BecomeIdle() {
+  if (!IsUserAway()) return;
+  SetIdle(true);
+  SwitchBusyMode(false);
+}
+
+void IdleDetector::StartIdleTasks() {
+  if (m_isIdle) NotifyIdleTasks(true);
+}
+
+void IdleDetector::SetIdle(bool isIdle) {
+  if (m_isIdle.exchange(isIdle) == isIdle) return;
+  QON_TRACE(Tracer(), 700) << "System idle state changed to '" << (isIdle ? "idle" : "busy") << "'";
+  Signals().OnSystemIdle(isIdle);
+}
+
+void IdleDetector::SwitchBusyMode(bool on) {
+  if (!m_taskManager) return;
+  on ? m_taskManager->EnableMode(kMode) : m_taskManager->DisableMode(kMode);
+}
+
+void IdleDetector::NotifyIdleTasks(bool mayRun) {
+  m_areIdleTasksNotified = mayRun;
+  QON_TRACE(Tracer(), 700) << "Notifying idle task start state is '" << (mayRun ? "idle" : "busy")
+                           << "'";
+  Signals().OnIdleTasksStart(mayRun);
+}
+
+void IdleDetector::OnStartupDelayed() {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  if (!tasks) return;
+  tessel::cProfileTree product;
+  const result_t result = tasks->GetProfileInfo(tessel::profile::kProduct, product,
+                                                tessel::ITaskManager::kWithoutSettings);
+  if (qon::QON_SUCCEEDED(result)) {
+    m_flaggedTasks.AddTree(product);
+  } else {
+    QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
+  }
+}
+
+// The settings are only about to be stored: the profile is read when that is done.
+void IdleDetector::OnProfileSettingsChanging(const std::string& profile, qon::RecordRef before,
+                                             qon::RecordRef now) {
+  const auto* old = before.As<tessel::cCfg>();
+  const auto* changed = now.As<tessel::cCfg>();
+  if (!old || !changed || IsForIdleTimes(*old) == IsForIdleTimes(*changed)) return;
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_changedProfiles.insert(profile).second) return;
+  }
+  QON_TRACE(Tracer(), 700) << "cStationLocked flag changed for " << profile
+                           << ", schedule mode change after settings applied";
+  tessel::cTaskSchedule schedule;
+  schedule.mode = tessel::ScheduleMode::kTimetable;
+  schedule.type = tessel::ScheduleType::kOnce;
+  schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()) + kSettingsApplyIn;
+  schedule.runMissed = 1;
+  const std::string name = "Update cStationLocked mode for profile " + profile;
+  const result_t result =
+      Environment().GetScheduler()->SetSchedule(kProfilesSchedule, schedule, name.c_str());
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to schedule cStationLocked mode update, err = "
+                             << qon::Hex(result);
+  }
+}
+
+void IdleDetector::UpdateChangedProfiles() {
+  std::set<std::string> profiles;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(profiles, m_changedProfiles);
+  }
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  if (!tasks) return;
+  for (const std::string& profile : profiles) {
+    tessel::cTaskSchedule schedule;
+    const result_t result = tasks->GetProfileInfo(profile, schedule);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
+      return;
+    }
+    m_flaggedTasks.Update(profile, schedule);
+  }
+}
+
+}  // namespace bl

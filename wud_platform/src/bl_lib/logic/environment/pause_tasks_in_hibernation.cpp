@@ -1,0 +1,137 @@
+#include "pause_tasks_in_hibernation.h"
+
+#include "platform/qon/system_uptime.h"
+#include "platform/tessel/messages.h"
+#include "platform/windows/clock.h"
+#include "qon/system.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kMode = resource_saving_mode::kHibernation;
+constexpr std::int64_t kFileTimeMillisecond = 10'000;
+
+// All in milliseconds.
+constexpr std::int64_t kShortSleep = 90'000;
+constexpr std::uint64_t kUptimeAfterShortSleep = 300'000;
+constexpr std::uint64_t kUptimeAfterLongSleep = 90'000;
+
+std::uint64_t UptimeToReach(qon::FileTime sleepTime) {
+  const auto slept = static_cast<std::int64_t>(qon::GetCurrentUtcTime() - sleepTime);
+  return slept / kFileTimeMillisecond < kShortSleep ? kUptimeAfterShortSleep
+                                                    : kUptimeAfterLongSleep;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<PauseTasksInHibernation, IResourceSavingTaskManager, IUserActivities,
+               IUserActivityEvents, INyqBackgroundActivityControl, IAMBackgroundActivitiesControl>(
+        0xB164E47B);
+
+PauseTasksInHibernation::PauseTasksInHibernation(
+    LogicEnvironment& environment, qon::objptr_t<IResourceSavingTaskManager> taskManager,
+    qon::objptr_t<IUserActivities> userActivities,
+    const qon::objptr_t<IUserActivityEvents>& userActivityEvents,
+    qon::objptr_t<INyqBackgroundActivityControl> nyqActivity,
+    qon::objptr_t<IAMBackgroundActivitiesControl> antiMalwareActivity)
+    : Logic(environment, "PauseTasksInHibernation"),
+      m_taskManager(std::move(taskManager)),
+      m_userActivities(std::move(userActivities)),
+      m_nyqHold(GetServiceLocator(), std::move(nyqActivity)),
+      m_antiMalwareHold(std::move(antiMalwareActivity)),
+      m_wait(GetServiceLocator(), MakeTrackedHandler(&PauseTasksInHibernation::OnWaitOver)) {
+  SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
+                   &PauseTasksInHibernation::OnPowerEvent);
+  Connect(Signals().OnStop, &PauseTasksInHibernation::OnStop);
+  AddConnection(userActivityEvents->SubscribeActivity(
+      MakeTrackedHandler(&PauseTasksInHibernation::OnUserActivity)));
+}
+
+void PauseTasksInHibernation::OnPowerEvent(const tessel::cPowerEvent& event) {
+  std::scoped_lock lock(m_transition);
+  if (event.code == tessel::PowerEvent::kSuspend) Suspend();
+  if (event.code == tessel::PowerEvent::kResume) Resume();
+}
+
+void PauseTasksInHibernation::OnStop() {
+  {
+    std::scoped_lock lock(m_transition);
+    m_resumeAt.reset();
+  }
+  m_wait.Stop();
+}
+
+void PauseTasksInHibernation::Suspend() {
+  m_isNyqResumePending = false;
+  m_resumeAt.reset();
+  m_wait.Cancel();
+  m_nyqHold.Enter();
+  m_antiMalwareHold.Enter();
+  m_taskManager->EnableMode(kMode);
+  Environment().GetScheduler()->EnableScheduler(false);
+  m_sleepTime = qon::GetCurrentUtcTime();
+}
+
+void PauseTasksInHibernation::Resume() {
+  QON_TRACE(Tracer(), 700) << "Wait to resume tasks after hibernation";
+  m_isNyqResumePending = true;
+  qon::FileTime lastActivity = kNoTime;
+  if (m_userActivities->GetLastActivityTime(lastActivity) == qon::sOk) {
+    CheckUserActivity(lastActivity);
+  }
+  const std::uint64_t uptime = GetUptime();
+  const std::uint64_t uptimeToReach = UptimeToReach(m_sleepTime);
+  const std::uint64_t wait = uptime < uptimeToReach ? uptimeToReach - uptime : 0;
+  m_resumeAt = windows::GetTickCount64() + wait;
+  m_wait.Cancel();
+  if (!m_wait.Start(static_cast<std::uint32_t>(wait))) ResumeTasks();
+}
+
+void PauseTasksInHibernation::OnWaitOver() {
+  std::scoped_lock lock(m_transition);
+  if (m_resumeAt && *m_resumeAt <= windows::GetTickCount64()) ResumeTasks();
+}
+
+void PauseTasksInHibernation::ResumeTasks() {
+  QON_TRACE(Tracer(), 700) << "Resume tasks after hibernation";
+  m_resumeAt.reset();
+  ResumeNyq();
+  m_antiMalwareHold.Leave();
+  m_taskManager->DisableMode(kMode);
+  Environment().GetScheduler()->EnableScheduler(true);
+}
+
+void PauseTasksInHibernation::OnUserActivity(qon::FileTime time) {
+  if (m_isNyqResumePending) CheckUserActivity(time);
+}
+
+void PauseTasksInHibernation::CheckUserActivity(qon::FileTime time) {
+  std::scoped_lock lock(m_transition);
+  QON_TRACE(Tracer(), 700) << "Last user activity time " << qon::datetime_t{time}
+                           << ", hibernation time " << qon::datetime_t{m_sleepTime};
+  if (time != kNoTime && time <= m_sleepTime) return;
+  QON_TRACE(Tracer(), 700)
+      << "User activity detected after hibernation. Resuming NYQ without delay";
+  ResumeNyq();
+}
+
+void PauseTasksInHibernation::ResumeNyq() {
+  QON_TRACE(Tracer(), 700) << "Is Nyq resume pending " << m_isNyqResumePending.load();
+  if (m_isNyqResumePending.exchange(false)) m_nyqHold.Leave();
+}
+
+// In milliseconds; 0 when nobody knows.
+std::uint64_t PauseTasksInHibernation::GetUptime() const {
+  qon::objptr_t<system_services::ISystemUptime> service;
+  std::uint64_t uptime = 0;
+  result_t result = qon::GetInterface(GetServiceLocator(), service);
+  if (qon::QON_SUCCEEDED(result)) result = service->GetUptimeFromBoot(uptime);
+  if (qon::QON_SUCCEEDED(result)) return uptime / kFileTimeMillisecond;
+  QON_TRACE(Tracer(), 300) << "cannot get system uptime, err = " << qon::Hex(result);
+  return 0;
+}
+
+}  // namespace bl

@@ -1,0 +1,145 @@
+#include "power_saving_mode.h"
+
+#include <algorithm>
+
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/records/product_settings.h"
+#include "qon/utf.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kMode = resource_saving_mode::kPowerSaving;
+constexpr std::uint32_t kBatterySchedule = 0x1CA979FA;
+constexpr std::uint32_t kCheckPeriod = 10;
+constexpr result_t kOnBattery = qon::Code(0xA191000B);
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<PowerSavingMode, IResourceSavingTaskManager>(0xB3D6407F);
+
+PowerSavingMode::PowerSavingMode(LogicEnvironment& environment,
+                                 qon::objptr_t<IResourceSavingTaskManager> taskManager)
+    : Logic(environment, "PowerSavingMode"),
+      m_taskManager(taskManager),
+      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagPowerSaving) {
+  Connect(Signals().OnSettingsChanged, &PowerSavingMode::OnSettingsChanged);
+  Connect(Signals().OnSettingsApplied, &PowerSavingMode::OnSettingsApplied);
+  Connect(Signals().OnCustomizeSettings, &PowerSavingMode::OnCustomizeSettings);
+  Connect(Signals().OnProfileModified, &PowerSavingMode::OnProfileModified);
+  Connect(Signals().OnStartup, &PowerSavingMode::OnStartup);
+  Connect(Signals().OnStop, &PowerSavingMode::OnStop);
+  Connect(Signals().OnScheduledEvent, &PowerSavingMode::OnScheduledEvent);
+}
+
+result_t PowerSavingMode::SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    m_suppressedTypes = types;
+  });
+}
+
+bool PowerSavingMode::IsPowerSavingModeActive() {
+  if (m_power == Power::kUnknown) Guard([this] { CheckPower(); });
+  return m_power == Power::kBattery;
+}
+
+Connection PowerSavingMode::SubscribeStateChanged(std::function<void(bool isOnBattery)> handler) {
+  return m_onStateChanged.Connect(std::move(handler));
+}
+
+void PowerSavingMode::CheckPower() {
+  if (!m_taskManager) return;
+  const bool isOnBattery = IsWorkingOnBattery();
+  const Power power = isOnBattery ? Power::kBattery : Power::kMains;
+  if (m_power.exchange(power) == power) return;
+  isOnBattery ? m_taskManager->EnableMode(kMode) : m_taskManager->DisableMode(kMode);
+  m_onStateChanged(isOnBattery);
+}
+
+void PowerSavingMode::OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) {
+  const auto* old = before.As<tessel::cBLBaseSettings>();
+  const auto* changed = now.As<tessel::cBLBaseSettings>();
+  if (old && changed && old->SaveBattery != changed->SaveBattery) {
+    ApplySetting(changed->SaveBattery);
+  }
+}
+
+void PowerSavingMode::OnSettingsApplied(qon::RecordRef settings) {
+  if (const auto* first = settings.As<tessel::cBLBaseSettings>()) ApplySetting(first->SaveBattery);
+}
+
+void PowerSavingMode::ApplySetting(bool savesBattery) {
+  m_savesBattery = savesBattery;
+  std::vector<SuppressedTaskType> types;
+  {
+    std::scoped_lock lock(Lock());
+    types = m_suppressedTypes;
+  }
+  FlagTasks(types);
+  if (!m_taskManager) return;
+  if (!savesBattery) types.clear();
+  m_taskManager->SetModeTaskTypes(kMode, types, kOnBattery);
+}
+
+void PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
+  QON_TRACE(Tracer(), 700) << "Battery saving mode is " << m_savesBattery.load();
+  tessel::cProfileTree product;
+  if (!Read(tessel::profile::kProduct, product)) return;
+  for (tessel::cProfileTree& profile : product.children) {
+    const std::string type = qon::ToUtf8(profile.type);
+    if (std::ranges::find(types, type, &SuppressedTaskType::taskType) == types.end()) continue;
+    SetFlag(profile.m_cfg.schedule);
+    Environment().GetTM()->SetProfileInfo(profile.name, profile.m_cfg.schedule);
+  }
+}
+
+void PowerSavingMode::SetFlag(tessel::cTaskSchedule& schedule) const {
+  if (m_savesBattery) {
+    schedule.flags |= tessel::kTaskFlagPowerSaving;
+  } else {
+    schedule.flags &= ~std::uint32_t{tessel::kTaskFlagPowerSaving};
+  }
+}
+
+void PowerSavingMode::OnStartup(bool) {
+  tessel::cProfileTree product;
+  if (!Read(tessel::profile::kProduct, product)) return;
+  m_flaggedTasks.AddTree(product);
+  Environment().GetScheduler()->SetSimpleSchedule(kBatterySchedule, kCheckPeriod, kCheckPeriod, 0,
+                                                  "Check battery state", false);
+}
+
+void PowerSavingMode::OnStop() { Environment().GetScheduler()->DeleteSchedule(kBatterySchedule); }
+
+void PowerSavingMode::OnScheduledEvent(std::uint32_t id) {
+  if (id == kBatterySchedule) CheckPower();
+}
+
+void PowerSavingMode::OnProfileModified(const tessel::cProfileBase& profile) {
+  tessel::cTaskSchedule schedule;
+  if (Read(profile.name, schedule)) {
+    m_flaggedTasks.Update(qon::ToUtf8(profile.name), schedule);
+  }
+}
+
+// The user interface knows nothing of the flag: a schedule that it stores comes without.
+void PowerSavingMode::OnCustomizeSettings(const std::string& profile, qon::RecordRef settings,
+                                          std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  auto* schedule = settings.As<tessel::cTaskSchedule>();
+  if (!schedule || direction == tessel::kSettingsToTask) return;
+  tessel::cProfileBase task;
+  if (Read(profile, task) && task.type == tessel::task_type::kOds) SetFlag(*schedule);
+}
+
+bool PowerSavingMode::Read(const tessel::ProfileName& profile, qon::RecordRef record) const {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  return tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, record,
+                                                           tessel::ITaskManager::kWithoutSettings));
+}
+
+}  // namespace bl

@@ -1,0 +1,85 @@
+#include "station_locked.h"
+
+#include "station_look.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor = Constructs<StationLocked>(0xBD34EE23);
+
+StationLocked::StationLocked(LogicEnvironment& environment) : Logic(environment, "StationLocked") {
+  Connect(Signals().OnStartupDelayed, &StationLocked::OnStartupDelayed);
+  Connect(Signals().OnStop, &StationLocked::OnStop);
+  SubscribeEvents<qon::ISessionEventsSource>(this, &m_sessionEvents);
+}
+
+// A look that fails must not keep tasks waiting for ever, as a locked station would its user.
+bool StationLocked::IsStationLocked() {
+  const State state = m_state;
+  if (state != State::kUnknown) return state == State::kLocked;
+  bool isLocked = false;
+  Guard([&] { isLocked = LooksLocked(GetServiceLocator(), Tracer()); });
+  return isLocked;
+}
+
+Connection StationLocked::SubscribeLockStateChanged(std::function<void(bool isLocked)> handler) {
+  return m_onLockStateChanged.Connect(std::move(handler));
+}
+
+void StationLocked::OnStartupDelayed() {
+  if (m_state == State::kUnknown) LookAgain();
+}
+
+void StationLocked::OnStop() {
+  if (m_sessionEvents != -1) UnsubscribeEvents(m_sessionEvents);
+}
+
+result_t StationLocked::OnSessionChange(qon::SessionChange change) {
+  QON_TRACE(Tracer(), 700) << "Going to update mode";
+  Guard([&] { Follow(change); });
+  return qon::sOk;
+}
+
+void StationLocked::Follow(qon::SessionChange change) {
+  switch (change) {
+    case qon::SessionChange::kConsoleConnect:
+      if (MayConsoleBeUsed()) LookAgain();
+      break;
+    case qon::SessionChange::kRemoteConnect:
+      m_remote = Remote::kConnected;
+      LookAgain();
+      break;
+    case qon::SessionChange::kRemoteDisconnect:
+      m_remote = Remote::kDisconnected;
+      LookAgain();
+      break;
+    case qon::SessionChange::kLogon:
+    case qon::SessionChange::kUnlock:
+      SetLocked(false);
+      break;
+    case qon::SessionChange::kLogoff:
+    case qon::SessionChange::kLock:
+      SetLocked(true);
+      break;
+    case qon::SessionChange::kConsoleDisconnect:
+      break;
+  }
+}
+
+// Not while somebody is connected from afar.
+bool StationLocked::MayConsoleBeUsed() {
+  Remote disconnected = Remote::kDisconnected;
+  return m_remote.compare_exchange_strong(disconnected, Remote::kConsoleIsBack) ||
+         disconnected == Remote::kNone;
+}
+
+void StationLocked::LookAgain() { SetLocked(LooksLocked(GetServiceLocator(), Tracer())); }
+
+void StationLocked::SetLocked(bool isLocked) {
+  const State state = isLocked ? State::kLocked : State::kUnlocked;
+  if (m_state.exchange(state) == state) return;
+  QON_TRACE(Tracer(), 600) << (isLocked ? "Station locked" : "Station unlocked");
+  m_onLockStateChanged(isLocked);
+}
+
+}  // namespace bl

@@ -1,0 +1,101 @@
+#include "station_locked.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing/accounts.h"
+#include "platform/testing/desktop.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/last_error.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace bl {
+namespace {
+
+using qon::SessionChange;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+class StationLockedTest : public ::testing::Test {
+ protected:
+  void Tell(SessionChange change) {
+    host.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange, change);
+  }
+  void LockConsole(bool locked) { machine->sessions[0].locked = locked; }
+
+  fake::Machine machine;
+  TestEnvironment host;
+  const qon::objptr_t<StationLocked> station = MakeLogic<StationLocked>(host.Environment());
+  std::vector<bool> changes;
+  const Connection connection =
+      station->SubscribeLockStateChanged([this](bool isLocked) { changes.push_back(isLocked); });
+};
+
+TEST_F(StationLockedTest, LooksAtTheSessionsOfEveryWindows) {
+  const std::pair<std::uint32_t, std::uint32_t> versions[] = {{6, 0}, {6, 1}, {6, 2}, {10, 0}};
+  for (const auto& [major, minor] : versions) {
+    for (const bool locked : {true, false}) {
+      fake::Machine other;
+      other->version = {.major = major, .minor = minor};
+      other->sessions[0].locked = locked;
+      const auto fresh = MakeLogic<StationLocked>(host.Environment());
+      EXPECT_EQ(fresh->IsStationLocked(), locked) << major << "." << minor;
+    }
+  }
+}
+
+TEST_F(StationLockedTest, SomebodyMayWorkFromAfar) {
+  machine->sessions.push_back({.id = 7});
+  for (const std::uint32_t console : {0xFFFFFFFFu, 1u}) {
+    machine->consoleSession = console;
+    LockConsole(true);
+    EXPECT_FALSE(station->IsStationLocked());
+  }
+  machine->sessions[1].locked = true;
+  EXPECT_TRUE(station->IsStationLocked());
+}
+
+TEST_F(StationLockedTest, AFailedLookKeepsNothing) {
+  LockConsole(true);
+  machine->Part<fake::Desktop>().errors["WTSQuerySessionInformation"] =
+      windows::ERROR_ACCESS_DENIED;
+  EXPECT_FALSE(station->IsStationLocked());
+  host.signals->OnStartupDelayed();
+  EXPECT_THAT(changes, IsEmpty());
+  machine->Part<fake::Desktop>().errors.clear();
+  EXPECT_TRUE(station->IsStationLocked());
+  host.signals->OnStartupDelayed();
+  EXPECT_THAT(changes, ElementsAre(true));
+}
+
+TEST_F(StationLockedTest, FollowsTheSessionEvents) {
+  const struct {
+    SessionChange change;
+    bool isConsoleLocked;
+    std::vector<bool> told;
+  } events[] = {
+      {SessionChange::kLock, true, {true}},
+      {SessionChange::kLock, true, {}},
+      {SessionChange::kConsoleDisconnect, false, {}},
+      {SessionChange::kConsoleConnect, false, {false}},
+      {SessionChange::kLogoff, true, {true}},
+      {SessionChange::kRemoteConnect, false, {false}},
+      {SessionChange::kConsoleConnect, true, {}},  // somebody is connected from afar
+      {SessionChange::kRemoteDisconnect, true, {true}},
+      {SessionChange::kConsoleConnect, false, {false}},
+      {SessionChange::kConsoleConnect, true, {}},  // it was back already
+      {SessionChange::kLogoff, true, {true}},
+      {SessionChange::kLogon, true, {false}},
+  };
+  for (const auto& event : events) {
+    LockConsole(event.isConsoleLocked);
+    Tell(event.change);
+    EXPECT_EQ(changes, event.told) << static_cast<int>(event.change);
+    changes.clear();
+  }
+  host.signals->OnStop();
+  Tell(SessionChange::kLock);
+  EXPECT_THAT(changes, IsEmpty());
+}
+
+}  // namespace
+}  // namespace bl

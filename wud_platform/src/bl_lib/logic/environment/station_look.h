@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/qon/service_locator.h"
+#include "platform/qon/tracer.h"
+
+namespace bl {
+
+// Whether nobody works at the machine now, as Windows tells it. Throws when Windows doesn't.
+bool LooksLocked(qon::IServiceLocator* locator, qon::ITracer* tracer);
+
+}  // namespace bl
