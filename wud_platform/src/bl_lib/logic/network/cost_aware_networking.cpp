@@ -1,0 +1,179 @@
+#include "cost_aware_networking.h"
+
+#include "platform/product/bases.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/tessel/task_manager.h"
+#include "platform/windows/last_error.h"
+#include "qon/datetime.h"
+#include "qon/system.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
+constexpr result_t kPaidConnection = qon::Code(0xA1910009);
+constexpr std::uint64_t kOldDays = 2;
+constexpr std::uint32_t kYes = 1;
+
+bool IsWindows8OrLater() {
+  qon::OsVersion version;
+  return qon::QON_SUCCEEDED(qon::GetOsVersion(version)) &&
+         (version.major > 6 || (version.major == 6 && version.minor >= 2));
+}
+
+bool IsPaidConnectionCost(windows::NetworkCostType type) {
+  return type == windows::NetworkCostType::kFixed || type == windows::NetworkCostType::kVariable;
+}
+
+// An unknown date counts as old, one that lies ahead does not.
+bool IsOld(qon::FileTime time) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  return time == 0 || (time < now && (now - time) / qon::MakeTimeSpan(1, 0, 0, 0) >= kOldDays);
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<CostAwareNetworking, IResourceSavingTaskManager, IUpdaterControl>(0xF843FA8E);
+
+CostAwareNetworking::CostAwareNetworking(LogicEnvironment& environment,
+                                         qon::objptr_t<IResourceSavingTaskManager> taskManager,
+                                         qon::objptr_t<IUpdaterControl> updater)
+    : Logic(environment, "cost_aware"),
+      m_taskManager(std::move(taskManager)),
+      m_updater(std::move(updater)) {
+  if (!IsWindows8OrLater()) return;
+  Connect(Signals().OnStartupDelayed, &CostAwareNetworking::OnStartupDelayed);
+  Connect(Signals().OnStop, &CostAwareNetworking::OnStop);
+  Connect(Signals().OnSettingsApplied, &CostAwareNetworking::OnSettingsApplied);
+  Connect(Signals().OnSettingsChanged, &CostAwareNetworking::OnSettingsChanged);
+  AddConnection(m_taskManager->SubscribeTaskSuppressed(
+      MakeTrackedHandler(&CostAwareNetworking::OnTaskSuppressed)));
+}
+
+result_t CostAwareNetworking::SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) {
+  return m_taskManager->SetModeTaskTypes(kMode, types, kPaidConnection);
+}
+
+Connection CostAwareNetworking::SubscribePaidConnection(std::function<void(bool isPaid)> handler) {
+  return m_onPaidConnection.Connect(std::move(handler));
+}
+
+// Without the driver nothing is held back.
+void CostAwareNetworking::OnStartupDelayed() {
+  if (m_pipeline || !IsVarnAvailable()) return;
+  m_pipeline = CreatePipeline();
+  m_isWatching = true;
+  PushUpdate(false);
+  if (m_isNotifyForced) PushUpdate(true);
+  std::scoped_lock lock(Lock());
+  m_statusEvents.emplace(MakeTrackedHandler(&CostAwareNetworking::OnNetworkStatusChanged));
+}
+
+void CostAwareNetworking::OnStop() {
+  m_isWatching = false;
+  {
+    std::scoped_lock lock(Lock());
+    m_statusEvents.reset();
+  }
+  if (m_pipeline) m_pipeline->Stop();
+}
+
+void CostAwareNetworking::OnSettingsApplied(qon::RecordRef settings) {
+  const auto* own = settings.As<tessel::cBLBaseSettings>();
+  if (!own) return;
+  const bool limitsTraffic = own->limitTrafficOnMeteredConnections;
+  QON_TRACE(Tracer(), 700) << "Use limitTrafficOnMeteredConnections = " << limitsTraffic;
+  if (m_limitsTraffic.exchange(limitsTraffic) != limitsTraffic) PushUpdate(true);
+}
+
+void CostAwareNetworking::PushUpdate(bool forceNotify) {
+  if (!m_isWatching) {
+    if (forceNotify) m_isNotifyForced = true;
+    return;
+  }
+  QON_TRACE(Tracer(), 700) << "Network status update task was pushed, forceNotify = "
+                           << forceNotify;
+  const auto update = [this, forceNotify] { UpdateNetworkState(forceNotify); };
+  m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
+}
+
+// A failure leaves all as it was until the network changes again.
+void CostAwareNetworking::UpdateNetworkState(bool forceNotify) {
+  QON_TRACE(Tracer(), 700) << "UpdateNetworkState started";
+  windows::ConnectionCost cost;
+  const std::int32_t result = windows::GetInternetConnectionCost(cost);
+  if (result < 0) {
+    QON_TRACE(Tracer(), 300) << "GetConnectionCost failed: " << qon::Hex(result)
+                             << "; GetLastError: " << windows::GetLastError();
+    return;
+  }
+  if (cost.roaming) QON_TRACE(Tracer(), 700) << "Roaming: " << *cost.roaming;
+  if (cost.overDataLimit) QON_TRACE(Tracer(), 700) << "OverDataLimit: " << *cost.overDataLimit;
+  if (cost.approachingDataLimit) {
+    QON_TRACE(Tracer(), 700) << "ApproachingDataLimit: " << *cost.approachingDataLimit;
+  }
+  const bool wasPaid = IsPaidConnectionCost(m_costType.exchange(cost.type));
+  const bool isPaid = IsPaidConnectionCost(cost.type);
+  QON_TRACE(Tracer(), 700) << "Connection cost type: " << cost.type << ", is paid = " << isPaid;
+  if (isPaid != wasPaid || forceNotify) NotifyPaidConnection(isPaid && m_limitsTraffic);
+}
+
+void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
+  isPaid ? m_taskManager->EnableMode(kMode) : m_taskManager->DisableMode(kMode);
+  m_onPaidConnection(isPaid);
+}
+
+void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
+  if (tessel::task_type::kUpdater != taskType || !ShouldAskAboutUpdate()) return;
+  if (!m_isAsking.exchange(true)) FireAsync([this] { AskUserAboutPaidUpdate(); });
+}
+
+// Not when the update could not run anyway.
+bool CostAwareNetworking::ShouldAskAboutUpdate() {
+  if (!IsPaidConnectionCost(m_costType)) return false;
+  std::set<std::string> modes;
+  m_taskManager->GetSuppressingModes(tessel::task_type::kUpdater, tessel::profile::kUpdater, true,
+                                     modes);
+  return modes.empty() && IsAvBasesTooOld();
+}
+
+bool CostAwareNetworking::IsAvBasesTooOld() const {
+  try {
+    product::DatabasesInfo info;
+    const auto service = qon::GetInterface<product::IDatabasesInfo>(GetServiceLocator());
+    qon::CheckResult(service->GetInfo(info), "logic\\cost_aware_networking", 337);
+    return IsOld(info.releaseTime);
+  } catch (...) {
+    qon::ManageException(Tracer(), 300, "bl::CostAwareNetworking::IsAvBasesTooOld failed: ");
+    return false;
+  }
+}
+
+void CostAwareNetworking::AskUserAboutPaidUpdate() {
+  Guard([this] {
+    if (ShouldAskAboutUpdate() && DoesUserAgree()) {
+      m_updater->StartUpdater(UpdateStartLevel::kScheduled);
+    }
+  });
+  m_isAsking = false;
+}
+
+bool CostAwareNetworking::DoesUserAgree() const {
+  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet";
+  tessel::cGuiQuestion question;
+  question.m_sTaskType = tessel::task_type::kUpdater;
+  question.m_sTaskName = tessel::profile::kUpdater;
+  question.action = 1;
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  const bool isAnswered =
+      tasks && tasks->AskAction(0, tessel::kAskUseMeteredConnection, question) == 1;
+  const bool agrees = isAnswered && question.answer == kYes;
+  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
+  return agrees;
+}
+
+}  // namespace bl

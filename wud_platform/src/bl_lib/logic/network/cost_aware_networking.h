@@ -1,0 +1,55 @@
+// Spares connections that the user pays for by what they carry. While he uses one, tasks that
+// others name here are held back; when that keeps old databases from being updated, he is asked.
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "platform/windows/network_cost.h"
+#include "wud_platform/bl/interfaces/cost_aware_networking.h"
+#include "wud_platform/bl/interfaces/updater_control.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_pipeline.h"
+
+namespace bl {
+
+class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
+ public:
+  CostAwareNetworking(LogicEnvironment& environment,
+                      qon::objptr_t<IResourceSavingTaskManager> taskManager,
+                      qon::objptr_t<IUpdaterControl> updater);
+
+  result_t SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) override;
+  Connection SubscribePaidConnection(std::function<void(bool isPaid)> handler) override;
+
+ private:
+  void OnStartupDelayed();
+  void OnStop();
+  void OnSettingsApplied(qon::RecordRef settings);
+  void OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) { OnSettingsApplied(now); }
+  void OnNetworkStatusChanged() { PushUpdate(false); }
+  void OnTaskSuppressed(const std::string& taskType, const std::string& taskName);
+
+  // Readings are taken one after another, in a thread of their own: Windows may need its time.
+  void PushUpdate(bool forceNotify);
+  void UpdateNetworkState(bool forceNotify);
+  void NotifyPaidConnection(bool isPaid);
+
+  bool ShouldAskAboutUpdate();
+  bool IsAvBasesTooOld() const;
+  void AskUserAboutPaidUpdate();
+  bool DoesUserAgree() const;
+
+  const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
+  const qon::objptr_t<IUpdaterControl> m_updater;
+  std::atomic<bool> m_isWatching{false};
+  std::atomic<bool> m_isNotifyForced{false};  // by settings that came before the first reading
+  std::atomic<bool> m_limitsTraffic{true};
+  std::atomic<bool> m_isAsking{false};
+  std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
+  Signal<void(bool isPaid)> m_onPaidConnection;
+  std::optional<windows::NetworkStatusEvents> m_statusEvents;  // guarded by the component's lock
+  qon::objptr_t<ILogicPipeline> m_pipeline;  // there once the connection is watched
+};
+
+}  // namespace bl

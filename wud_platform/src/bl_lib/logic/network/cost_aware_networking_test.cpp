@@ -1,0 +1,148 @@
+#include "cost_aware_networking.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/testing/bases.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/network_cost.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using windows::NetworkCostType;
+constexpr std::uint64_t kDay = 24 * 3600 * 10'000'000ull;
+
+struct TaskManager final : qon::Object<IResourceSavingTaskManager> {
+  qon::result_t EnableMode(const std::string&) override { return Note("hold back"); }
+  qon::result_t DisableMode(const std::string&) override { return Note("release"); }
+  Connection SubscribeTaskSuppressed(Suppressed handler) override {
+    return onSuppressed.Connect(std::move(handler));
+  }
+  qon::result_t GetSuppressingModes(const std::string&, const std::string&, bool isManual,
+                                    std::set<std::string>& modes) override {
+    modes = isManual ? manualModes : std::set<std::string>{"CostAwareNetworking"};
+    return qon::sOk;
+  }
+  qon::result_t Note(const char* call) { return calls.push_back(call), qon::sOk; }
+
+  std::vector<std::string> calls;
+  std::set<std::string> manualModes;
+  Signal<void(const std::string&, const std::string&)> onSuppressed;
+};
+
+struct Updater final : qon::Object<IUpdaterControl> {
+  qon::result_t StartUpdater(UpdateStartLevel) override { return ++starts, qon::sOk; }
+  int starts = 0;
+};
+
+class CostAwareNetworkingTest : public ::testing::Test {
+ protected:
+  CostAwareNetworkingTest() {
+    core.tasks.SetAnswer(tessel::kAskUseMeteredConnection, [this](qon::RecordRef question) {
+      ++questions;
+      question.As<tessel::cGuiQuestion>()->answer = userAgrees;
+      return 1;
+    });
+  }
+
+  void Start(NetworkCostType type) {
+    SetCost(type);
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
+  }
+  void SetCost(NetworkCostType type, std::int32_t error = 0) {
+    fake::ChangeNetwork({.type = type}, error);
+    core.WaitForTasks();
+  }
+  void SetLimitsTraffic(bool on) {
+    tessel::cBLBaseSettings settings;
+    settings.limitTrafficOnMeteredConnections = on;
+    core.Signals().OnSettingsChanged(settings, settings);
+    core.WaitForTasks();
+  }
+  std::vector<std::string> Take() { return std::exchange(taskManager->calls, {}); }
+  int CountUpdates() {
+    taskManager->onSuppressed("updater", "Updater");
+    core.WaitForTasks();
+    return std::exchange(updater->starts, 0);
+  }
+
+  fake::StoppedClock clock;
+  fake::Machine machine;
+  TestCore core;
+  bool userAgrees = true;
+  int questions = 0;
+  const qon::objptr_t<TaskManager> taskManager = qon::MakeObject<TaskManager>();
+  const qon::objptr_t<Updater> updater = qon::MakeObject<Updater>();
+  const qon::objptr_t<CostAwareNetworking> networking =
+      MakeLogic<CostAwareNetworking>(core.Environment(), taskManager, updater);
+};
+
+TEST_F(CostAwareNetworkingTest, HoldsTasksBackWhileTheConnectionIsPaid) {
+  Start(NetworkCostType::kUnrestricted);
+  EXPECT_THAT(Take(), IsEmpty());
+  const struct {
+    NetworkCostType type;
+    std::int32_t error;
+    std::vector<std::string> calls;
+  } changes[] = {
+      {NetworkCostType::kFixed, 0, {"hold back"}}, {NetworkCostType::kVariable, 0, {}},
+      {NetworkCostType::kUnrestricted, -1, {}},    {NetworkCostType::kUnrestricted, 0, {"release"}},
+      {NetworkCostType::kUnknown, 0, {}},          {NetworkCostType::kVariable, 0, {"hold back"}},
+  };
+  for (const auto& change : changes) {
+    SetCost(change.type, change.error);
+    EXPECT_EQ(Take(), change.calls) << static_cast<int>(change.type);
+  }
+  SetLimitsTraffic(false);
+  EXPECT_THAT(Take(), ElementsAre("release"));
+  SetLimitsTraffic(false);
+  EXPECT_THAT(Take(), IsEmpty());
+  SetLimitsTraffic(true);
+  EXPECT_THAT(Take(), ElementsAre("hold back"));
+  core.Signals().OnStop();
+  SetCost(NetworkCostType::kUnrestricted);
+  EXPECT_THAT(Take(), IsEmpty());
+}
+
+TEST_F(CostAwareNetworkingTest, SettingsThatCameBeforeTheStartCount) {
+  SetLimitsTraffic(false);
+  EXPECT_THAT(Take(), IsEmpty());
+  Start(NetworkCostType::kFixed);
+  EXPECT_EQ(Take().back(), "release");
+}
+
+TEST_F(CostAwareNetworkingTest, AsksBeforeItUpdatesOldDatabases) {
+  const std::uint64_t now = fake::StoppedClock::kDefaultTime;
+  Start(NetworkCostType::kFixed);
+  const struct {
+    std::uint64_t releaseTime;
+    int updates;
+  } cases[] = {{0, 1}, {now - 2 * kDay, 1}, {now - 2 * kDay + 1, 0}, {now + 3 * kDay, 0}};
+  for (const auto& c : cases) {
+    core.Get<fake::Bases>().Set({.basesTime = c.releaseTime});
+    EXPECT_EQ(CountUpdates(), c.updates) << c.releaseTime;
+  }
+  core.Get<fake::Bases>().Set({});
+  userAgrees = false;
+  questions = 0;
+  EXPECT_EQ(CountUpdates(), 0);
+  EXPECT_EQ(questions, 1);
+
+  taskManager->manualModes = {"ConnectedStandby"};
+  EXPECT_EQ(CountUpdates(), 0);
+  taskManager->manualModes.clear();
+  SetCost(NetworkCostType::kUnrestricted);
+  EXPECT_EQ(CountUpdates(), 0);
+  EXPECT_EQ(questions, 1);
+}
+
+}  // namespace
+}  // namespace bl

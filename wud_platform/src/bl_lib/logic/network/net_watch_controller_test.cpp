@@ -1,0 +1,31 @@
+#include "net_watch_controller.h"
+
+#include <gmock/gmock.h>
+
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+TEST(NetWatchControllerTest, HoldsTheServiceOnceFromTheDelayedStartOn) {
+  TestCore core;
+  tessel::Object netWatch;
+  core.tasks.AddService("NetWatch", &netWatch);
+  MakeLogic<NetWatchController>(core.Environment());
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("NetWatch\n")));
+  {
+    const auto controller = MakeLogic<NetWatchController>(core.Environment());
+    core.Signals().OnStartupDelayed();
+    EXPECT_THAT(core.tracer->Text(), HasSubstr("Acquire NetWatch"));
+    const std::size_t length = core.tracer->Text().size();
+    core.Signals().OnStartupDelayed();
+    EXPECT_THAT(core.tracer->Text().substr(length), Not(HasSubstr("Acquire NetWatch")));
+  }
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Release NetWatch"));
+}
+
+}  // namespace
+}  // namespace bl
