@@ -33,6 +33,7 @@ struct ProductVersionRecord {
   std::u16string moduleFile4 = u"oxr.exe";
   std::u16string consoleExecutable = u"oxr.com";
   std::u16string secondaryGuid = u"A94E17D3-0C65-48F2-B1AB-73F5C2086E9D";
+  std::u16string productType = u"QIV";  // the product's short name, as in the event log
   std::uint32_t versionMajor = 16;
   std::uint32_t versionMinor = 0;
   std::uint32_t versionBuild = 1;
