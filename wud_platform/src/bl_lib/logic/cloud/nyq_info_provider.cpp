@@ -1,0 +1,118 @@
+#include "nyq_info_provider.h"
+
+#include "common/service_manager.h"
+#include "platform/product/nyq_client.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+constexpr const char* kSource = "logic\\nyq_info_provider";
+constexpr std::uint32_t kParticipationEvent = 0x40021234;
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<NyqInfoProvider, IPersistentStorage, IEula, IProductHotfix>(0xDC8B875A);
+
+NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
+                                 const qon::objptr_t<IPersistentStorage>& storage,
+                                 qon::objptr_t<IEula> eula,
+                                 const qon::objptr_t<IProductHotfix>& productHotfix)
+    : Logic(environment, "NyqInfoProvider"),
+      m_useNyq(OpenPersistentValue<bool>(storage, "", "UseNYQ", true)),
+      m_isParticipant(GetPersistentValue<bool>(m_useNyq)),
+      m_eula(std::move(eula)) {
+  const auto turnOnIfAccepted = [this](auto...) { TurnOnIfEulaAccepted(); };
+  Connect(Signals().OnStartup, &NyqInfoProvider::OnStartup);
+  AddConnection(Signals().OnPostInstall.Connect(GetTrackingPtr(), turnOnIfAccepted));
+  AddConnection(Signals().OnPostMigrate.Connect(GetTrackingPtr(), turnOnIfAccepted));
+  AddConnection(Signals().OnPostOsUpgrade.Connect(GetTrackingPtr(), turnOnIfAccepted));
+  Connect(Signals().OnEulaAccepted, &NyqInfoProvider::TurnOn);
+  Connect(Signals().OnStop, &NyqInfoProvider::ReleaseEula);
+  Connect(Signals().OnConfigureService, &NyqInfoProvider::FillClientSettings);
+  AddConnection(
+      productHotfix->SubscribeHotfixApplied(MakeTrackedHandler(&NyqInfoProvider::StoreHotfix)));
+  StoreHotfix(productHotfix->GetProductHotfix());
+}
+
+void NyqInfoProvider::OnStartup(bool) {
+  m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
+  LogParticipation(u"Current NYQ agreement acceptance parameter: ");
+}
+
+void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {
+  m_eventLog.Write(kParticipationEvent, prefix + (m_isParticipant ? u"TRUE" : u"FALSE"));
+}
+
+// Who refuses is heard at once, even if it cannot be stored.
+result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
+  return Guard([&]() -> result_t {
+    if (!isParticipant) m_isParticipant = false;
+    const result_t result = SetPersistentValue(m_useNyq, isParticipant);
+    if (!qon::QON_SUCCEEDED(result)) {
+      return qon::TraceFailedResult(Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", result,
+                                    "QON_SUCCEEDED(_result)");
+    }
+    m_isParticipant = isParticipant;
+    LogParticipation(u"Change of NYQ agreement acceptance parameter in product: ");
+    QON_TRACE(Tracer(), 600) << "NYQ participant is " << (isParticipant ? "enabled" : "disabled")
+                             << " by settings";
+    NotifySinks(&INyqParticipationEvents::OnParticipationChanged, isParticipant);
+    return qon::sOk;
+  });
+}
+
+void NyqInfoProvider::TurnOnIfEulaAccepted() {
+  qon::objptr_t<IEula> eula;
+  {
+    std::scoped_lock lock(Lock());
+    eula = m_eula;
+  }
+  bool isAccepted = false;
+  if (eula && qon::QON_SUCCEEDED(eula->IsAccepted(isAccepted)) && isAccepted) TurnOn();
+}
+
+// Whether the user takes part is another matter: the client asks for that itself.
+void NyqInfoProvider::TurnOn() {
+  try {
+    const ServiceManager manager(qon::GetInterface<qon::ISettingsManager>(GetServiceLocator()));
+    manager.SetServiceSettings(u"NyqPermissionSettings",
+                               product::NyqPermissionSettings{.permissions = {1, 2, 3}});
+    QON_TRACE(Tracer(), 700) << "NYQ is turned on";
+  } catch (...) {
+    qon::ManageException(Tracer(), 300, "Failed to turn on NYQ");
+  }
+}
+
+void NyqInfoProvider::ReleaseEula() {
+  qon::objptr_t<IEula> released;  // outside the lock
+  std::scoped_lock lock(Lock());
+  std::swap(released, m_eula);
+}
+
+void NyqInfoProvider::SuspendBackgroundActivity() {
+  const std::int32_t count = ++m_suspendCount;
+  QON_TRACE(Tracer(), 700) << "Requested to suspend NYQ background activity (" << count
+                           << " suspend requests total)";
+}
+
+void NyqInfoProvider::ResumeBackgroundActivity() {
+  const std::int32_t count = --m_suspendCount;
+  QON_TRACE(Tracer(), 700) << "Requested to resume NYQ background activity (" << count
+                           << " suspend requests total); NYQ background activity is currently "
+                           << (count > 0 ? "suspended" : "resumed");
+}
+
+void NyqInfoProvider::FillClientSettings(const std::string& service, qon::anyptr_t& settings) {
+  if (service != "NYQ-client") return;
+  auto* client = settings.As<product::NyqClientSettings>();
+  if (!client) return;
+  std::scoped_lock lock(Lock());
+  client->productHotfix = m_hotfix;
+}
+
+void NyqInfoProvider::StoreHotfix(const std::u16string& hotfix) {
+  std::scoped_lock lock(Lock());
+  m_hotfix = hotfix;
+}
+
+}  // namespace bl
