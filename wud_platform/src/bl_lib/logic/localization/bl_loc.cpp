@@ -1,0 +1,161 @@
+#include "bl_loc.h"
+
+#include <algorithm>
+
+#include "common/localized_texts.h"
+#include "common/product_version_info.h"
+#include "platform/tessel/messages.h"
+#include "platform/windows/registry.h"
+#include "qon/scoped_revert_impersonation.h"
+#include "qon/text.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\blloc_impl";
+
+std::vector<std::string> SplitList(std::string_view list) {
+  std::vector<std::string> names;
+  while (!list.empty()) {
+    const std::size_t end = std::min(list.find(';'), list.size());
+    if (end != 0) names.emplace_back(list.substr(0, end));
+    list.remove_prefix(std::min(end + 1, list.size()));
+  }
+  return names;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<BlLoc>(0x9AC14AC4);
+
+BlLoc::BlLoc(LogicEnvironment& environment) : Logic(environment, "loc") {
+  Connect(Signals().OnObjectInitDone, &BlLoc::OnObjectInitDone);
+  SubscribeMessages(tessel::kLocalizationClass, MessageTarget::kMessageSource,
+                    MakeTrackedHandler(&BlLoc::OnLocalizationMessage),
+                    tessel::ReceiverKind::kDecider);
+}
+
+result_t BlLoc::OnObjectInitDone() {
+  const auto localization =
+      qon::string_cast<std::string>(ExpandEnvironmentString(u"%Localization%"));
+  std::scoped_lock lock(Lock());
+  m_localization = localization;
+  return qon::sOk;
+}
+
+result_t BlLoc::GetLocalization(std::string& name) {
+  return Guard([&] { name = GetLocalization(); });
+}
+std::string BlLoc::GetLocalization() {
+  std::scoped_lock lock(Lock());
+  return m_localization;
+}
+
+result_t BlLoc::GetString(const std::string& id, std::u16string& text) {
+  return Guard([&] {
+    if (id == "$ProductName" || id == "ProductNameDetailed") {
+      text = GetProductName();
+      return;
+    }
+    const auto wideId = qon::string_cast<std::u16string>(id);
+    std::u16string found = GetScriptString(wideId);
+    text = found.empty() && !id.starts_with("OHV") ? wideId : std::move(found);
+  });
+}
+
+std::u16string BlLoc::GetProductName() {
+  std::u16string name;
+  const result_t result = Guard([&] {
+    const std::u16string key =
+        u"ProductName_" + ExpandEnvironmentString(u"%ProductType%") + u"_Full";
+    qon::CheckResult(GetSection(u"common")->GetString(key, name), kSource, 140);
+  });
+  if (qon::QON_SUCCEEDED(result)) return name;
+  QON_TRACE(Tracer(), 300) << "ProductName unknown - set to QIV";
+  return u"Morvath Anti-Virus";
+}
+
+std::u16string BlLoc::GetScriptString(const std::u16string& id) {
+  for (const char16_t* section : {u"ohvkrnl", u"ohvscrpt"}) {
+    std::u16string text;
+    const result_t result = Guard([&] { return GetSection(section)->GetString(id, text); });
+    if (qon::QON_SUCCEEDED(result)) return text;
+  }
+  return {};
+}
+
+// What was opened for a localization that has changed meanwhile is not kept.
+qon::objptr_t<qon::ILocalizer> BlLoc::GetSection(const std::u16string& name) {
+  std::string localization;
+  {
+    std::scoped_lock lock(Lock());
+    const auto found = m_sections.find(name);
+    if (found != m_sections.end()) return found->second;
+    localization = m_localization;
+  }
+  const auto section = OpenLocalizedTexts(GetServiceLocator(), name, localization);
+  std::scoped_lock lock(Lock());
+  if (localization == m_localization) m_sections.emplace(name, section);
+  return section;
+}
+
+result_t BlLoc::OnLocalizationMessage(const tessel::Message& message) {
+  std::u16string* const* requested = std::get_if<std::u16string*>(&message.buffer);
+  const bool isText = qon::TraceFailedCheck(Tracer(), kSource, 210, "IsStringObject(context)",
+                                            requested != nullptr && *requested != nullptr);
+  if (!isText) return qon::eInvalidArgument;
+  return Guard([&] { return ChangeLocalization(qon::string_cast<std::string>(**requested)); });
+}
+
+// What comes from outside never goes into paths and the registry: the product's own name does.
+result_t BlLoc::ChangeLocalization(const std::string& requested) {
+  const std::string previous = GetLocalization();
+  const std::optional<std::string> name = FindLocalization(requested);
+  if (!name) return qon::eUnexpected;
+  if (*name == previous) return qon::sOk;
+
+  const qon::ScopedRevertImpersonation asService(Tracer());
+  QON_TRACE(Tracer(), 600) << "New service localization: " << *name;
+  const result_t stored = StoreLocalization(*name);
+  if (!qon::QON_SUCCEEDED(stored)) return stored;
+  {
+    std::scoped_lock lock(Lock());
+    m_localization = *name;
+    m_sections.clear();
+  }
+  Signals().OnLocalizationChanged(previous, *name);
+  return qon::sFalse;
+}
+
+// "en" stands for "en-US" and the other way round, whichever of them the product has.
+std::optional<std::string> BlLoc::FindLocalization(const std::string& requested) {
+  const auto names =
+      SplitList(qon::string_cast<std::string>(ExpandEnvironmentString(u"%LocalizationList%")));
+  if (std::find(names.begin(), names.end(), requested) != names.end()) return requested;
+  const auto similar = std::find_if(names.begin(), names.end(), [&](const std::string& name) {
+    return name.starts_with(requested) || requested.starts_with(name);
+  });
+  if (similar == names.end()) return std::nullopt;
+  return *similar;
+}
+
+result_t BlLoc::StoreLocalization(const std::string& name) {
+  const std::u16string path = LoadProductVersionInfo().GetEnvironmentKeyPath();
+  windows::RegistryKey key;
+  const result_t opened = qon::Win32ErrorToResult(
+      key.Create(windows::HKEY_LOCAL_MACHINE, path, windows::KEY_SET_VALUE));
+  if (!qon::QON_SUCCEEDED(opened)) {
+    QON_TRACE(Tracer(), 300) << "Failed to open registry environment key, " << qon::Hex(opened);
+    return opened;
+  }
+  const auto value = windows::RegistryValue::Text(qon::string_cast<std::u16string>(name));
+  const result_t stored = qon::Win32ErrorToResult(key.SetValue(u"Localization", value));
+  if (!qon::QON_SUCCEEDED(stored)) {
+    QON_TRACE(Tracer(), 300) << "Failed to store new service localization value, "
+                             << qon::Hex(stored);
+  }
+  return stored;
+}
+
+}  // namespace bl
