@@ -1,0 +1,63 @@
+#include "resources_provider.h"
+
+#include <algorithm>
+
+#include "qon/url.h"
+#include "qon/utf.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\customized_resources_provider";
+
+using product::ConfigurationInfo;
+
+std::vector<std::u16string> HostsOf(const ConfigurationInfo& configuration) {
+  std::vector<std::u16string> hosts{std::u16string(qon::network::Url(configuration.url).host)};
+  for (const std::u16string& url : configuration.urls) {
+    hosts.emplace_back(qon::network::Url(url).host);
+  }
+  return hosts;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<ResourcesProvider>(0x0CDEFBA5);
+
+result_t ResourcesProvider::GetCustomizedResources(const std::string& domain,
+                                                   CustomizedResources& resources) {
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 60, "!domain.empty()", !domain.empty())) {
+    return qon::eInvalidArgument;
+  }
+  return Guard([&]() -> result_t {
+    std::vector<ConfigurationInfo> configurations;
+    qon::RequireResult(Tracer(), kSource, 66, "provider->GetInfoForAll(configurations)",
+                       qon::GetInterface<product::IConfigurationInfoProvider>(GetServiceLocator())
+                           ->GetInfoForAll(configurations));
+    const auto matchers = qon::GetInterface<product::IUrlMatcherFactory>(GetServiceLocator());
+    const std::u16string wideDomain = qon::FromUtf8(domain);
+    for (const ConfigurationInfo& configuration : configurations) {
+      if (!IsFor(configuration, wideDomain, *matchers)) continue;
+      resources = {configuration.localizationId, configuration.resource1, configuration.resource2,
+                   configuration.resource3, configuration.resource4};
+      return qon::sOk;
+    }
+    return qon::eNotFound;
+  });
+}
+
+bool ResourcesProvider::IsFor(const ConfigurationInfo& configuration, const std::u16string& domain,
+                              product::IUrlMatcherFactory& matchers) {
+  const std::vector<std::u16string> hosts = HostsOf(configuration);
+  if (std::find(hosts.begin(), hosts.end(), domain) != hosts.end()) return true;
+  qon::objptr_t<product::IUrlMatcher> matcher;
+  qon::RequireResult(Tracer(), kSource, 95, "factory->CreateUrlMatcher(masks, true, matcher)",
+                     matchers.CreateUrlMatcher(hosts, true, matcher.Ref()));
+  bool isMatching = false;
+  qon::RequireResult(Tracer(), kSource, 98, "matcher->MatchUrl(domain, isMatching)",
+                     matcher->MatchUrl(domain, isMatching));
+  return isMatching;
+}
+
+}  // namespace bl
