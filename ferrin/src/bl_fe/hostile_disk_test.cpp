@@ -26,12 +26,13 @@ class HostileDisk : public ::testing::Test {
     product.Unload();
   }
 
-  // What the product wrote below its own folders; the registry is the machine's.
+  // What the product wrote below its own folders; the registry and the event log are the machine's.
   std::vector<fs::path> FilesOfTheProduct() {
     std::vector<fs::path> files;
     for (const auto& entry : fs::recursive_directory_iterator(product.drives.Native())) {
       const std::string name = entry.path().filename();
-      if (entry.is_regular_file() && !entry.is_symlink() && name.find("registry") != 0) {
+      const bool isTheMachines = name.starts_with("registry") || name.starts_with("events");
+      if (entry.is_regular_file() && !entry.is_symlink() && !isTheMachines) {
         files.push_back(entry.path());
       }
     }
