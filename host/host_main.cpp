@@ -11,6 +11,7 @@
 #include <sstream>
 #include <string>
 
+#include "host/balloons.h"
 #include "host/reports.h"
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/messages.h"
@@ -134,6 +135,8 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               traces.Components());
   succeeded = succeeded &&
               Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
+  succeeded = succeeded && Step("show the user the balloons",
+                                [&] { return ShowBalloons(host, tessel, tasks); });
 
   Step("prepare to stop",
        [&] { return tasks.PrepareToStop(); });
