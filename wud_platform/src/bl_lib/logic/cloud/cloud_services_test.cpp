@@ -1,0 +1,74 @@
+#include "platform/testing/cloud_services.h"
+
+#include <gmock/gmock.h>
+
+#include "nyq_need_update.h"
+#include "nyq_network_settings_notification.h"
+#include "platform/qon/host_control.h"
+#include "platform/tessel/messages.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/settings.h"
+#include "web_console_event_publishing_logic.h"
+#include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
+
+namespace bl {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::Not;
+
+struct CloudServicesTest : ::testing::Test {
+  fake::StoppedClock clock;
+  TestCore core;
+};
+
+TEST_F(CloudServicesTest, TheUpdaterRunsSoonWhenKeysAreOverdue) {
+  core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+  const auto logic = MakeLogic<NyqNeedUpdate>(core.Environment());
+  const std::string start = "Start Updater";
+  core.Signals().OnStartupDelayed();
+  clock.Advance(60'000);
+  EXPECT_THAT(core.calls->Take(), Not(Contains(start)));
+  core.Get<fake::CloudServices>().keysState = qon::sOk;
+  core.Signals().OnStartupDelayed();
+  clock.Advance(60'000);
+  EXPECT_THAT(core.calls->Take(), Contains(start));
+}
+
+struct Client final : qon::Object<qon::INyqNotification> {
+  result_t Notify() override { return ++calls, qon::sOk; }
+  int calls = 0;
+};
+
+TEST_F(CloudServicesTest, TheClientHearsOfNewWaysToItsServers) {
+  const auto client = qon::MakeObject<Client>();
+  core.Register<qon::INyqNotification>(client);
+  const auto logic = MakeLogic<NyqNetworkSettingsNotification>(core.Environment());
+  for (const std::uint32_t code : {1, 2, 3, 4}) {
+    tessel::cPowerEvent event{.code = tessel::PowerEvent{code}};
+    core.Environment().SendMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
+                                   qon::RecordRef(event));
+  }
+  EXPECT_EQ(client->calls, 1);
+  core.Get<fake::Settings>().Set(u"bl.ProxySettingsProvider", qon::anyptr_t(tessel::cPowerEvent()));
+  EXPECT_EQ(client->calls, 2);
+}
+
+struct Updates final : qon::Object<IUpdateState> {
+  bool IsLastUpdateFailed() override { return hasFailed; }
+  bool hasFailed = true;
+};
+
+TEST_F(CloudServicesTest, TheWebConsoleHearsOfUpdatesThatSucceed) {
+  const auto updates = qon::MakeObject<Updates>();
+  const auto logic = MakeLogic<WebConsoleEventPublishingLogic>(core.Environment(), updates);
+  core.calls->Take();
+  core.Signals().OnUpdateFinished();
+  updates->hasFailed = false;
+  core.Signals().OnUpdateFinished();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("PublishUpdateSucceeded"));
+}
+
+}  // namespace
+}  // namespace bl

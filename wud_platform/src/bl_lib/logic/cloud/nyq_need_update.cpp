@@ -1,0 +1,56 @@
+#include "nyq_need_update.h"
+
+#include "platform/product/cloud_services.h"
+#include "platform/tessel/records/schedule.h"
+#include "platform/tessel/task_manager.h"
+#include "platform/tessel/task_names.h"
+#include "qon/datetime.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\nyq_need_update";
+constexpr std::uint32_t kUpdateSchedule = 0x5D39D9AD;
+constexpr std::uint32_t kDelaySeconds = 20;
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<NyqNeedUpdate>(0x076246E0);
+
+NyqNeedUpdate::NyqNeedUpdate(LogicEnvironment& environment) : Logic(environment, "NyqNeedUpdate") {
+  Connect(Signals().OnStartupDelayed, &NyqNeedUpdate::CheckKeys);
+  Connect(Signals().OnScheduledEvent, &NyqNeedUpdate::OnScheduledEvent);
+}
+
+void NyqNeedUpdate::CheckKeys() {
+  Guard([&] {
+    const result_t state =
+        qon::GetInterface<product::INyqKeysState>(GetServiceLocator())->AreKeysOverdue();
+    qon::CheckResult(state, kSource, 37);
+    if (state == qon::sFalse) {
+      QON_TRACE(Tracer(), 700) << "nyq not need update";
+      return;
+    }
+    tessel::cTaskSchedule schedule;
+    schedule.mode = tessel::ScheduleMode::kTimetable;
+    schedule.type = tessel::ScheduleType::kOnce;
+    schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()) + kDelaySeconds;
+    schedule.runMissed = 1;
+    qon::CheckResult(Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
+                                                               "update after NYQ keys overdue"),
+                     kSource, 51);
+  });
+}
+
+void NyqNeedUpdate::OnScheduledEvent(std::uint32_t id) {
+  if (id != kUpdateSchedule) return;
+  const result_t result = ts_qon::TesselErrorToQonResult(Environment().GetTM()->SetProfileState(
+      tessel::profile::kUpdater, tessel::TaskRequest::kStart));
+  if (qon::QON_SUCCEEDED(result)) return;
+  QON_TRACE(Tracer(), 300) << "failed start updater, err = " << qon::Hex(result);
+}
+
+}  // namespace bl

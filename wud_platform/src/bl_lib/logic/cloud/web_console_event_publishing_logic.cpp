@@ -1,0 +1,30 @@
+#include "web_console_event_publishing_logic.h"
+
+#include "platform/product/cloud_services.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+
+const LogicConstructor kConstructor =
+    Constructs<WebConsoleEventPublishingLogic, IUpdateState>(0x09517B24);
+
+WebConsoleEventPublishingLogic::WebConsoleEventPublishingLogic(
+    LogicEnvironment& environment, qon::objptr_t<IUpdateState> updateState)
+    : Logic(environment, "WebConsoleEventsLogic"), m_updateState(std::move(updateState)) {
+  Connect(Signals().OnUpdateFinished, &WebConsoleEventPublishingLogic::OnUpdateFinished);
+}
+
+void WebConsoleEventPublishingLogic::OnUpdateFinished() {
+  Guard([&] {
+    const auto console = qon::GetInterface<product::IWebConsoleEvents>(GetServiceLocator());
+    if (m_updateState->IsLastUpdateFailed()) {
+      QON_TRACE(Tracer(), 700) << "Last update failed. Do not publish WebConsole event";
+      return;
+    }
+    QON_TRACE(Tracer(), 700) << "Publish update succeeded event";
+    qon::CheckResult(console->PublishUpdateSucceeded(), "logic\\web_console_event_publishing_logic",
+                     35);
+  });
+}
+
+}  // namespace bl
