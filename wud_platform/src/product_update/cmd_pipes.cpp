@@ -10,14 +10,23 @@
 
 namespace bl::product_update {
 
-MessageWriter::~MessageWriter() { ::explicit_bzero(m_payload.data(), m_payload.size()); }
+namespace {
+
+// An empty vector has no memory to wipe, and a null pointer is no valid argument.
+void Wipe(std::vector<std::uint8_t>& bytes) {
+  if (!bytes.empty()) ::explicit_bzero(bytes.data(), bytes.size());
+}
+
+}
+
+MessageWriter::~MessageWriter() { Wipe(m_payload); }
 
 void MessageWriter::AddBytes(const void* data, std::size_t size) {
   // A vector that grows leaves its old content behind.
   std::vector<std::uint8_t> longer(m_payload.size() + size);
   std::copy(m_payload.begin(), m_payload.end(), longer.begin());
   if (size != 0) std::memcpy(longer.data() + m_payload.size(), data, size);
-  ::explicit_bzero(m_payload.data(), m_payload.size());
+  Wipe(m_payload);
   m_payload.swap(longer);
 }
 
