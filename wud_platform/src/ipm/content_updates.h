@@ -49,7 +49,7 @@ struct IServerContentUpdateEventsSubscription : IEventsSubscription<IServerConte
 };
 
 // To whom a running update reports.
-struct IUpdateContentTaskObserver : qon::IObject {
+struct IUpdateContentTaskObserver : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x5C4671DD;
   // "Cancelled" once the product stops.
   virtual qon::result_t CheckNotStopped() { return qon::eNotImplemented; }

@@ -15,7 +15,7 @@
 namespace bl::ipm {
 
 // The sink of a subscription.
-struct IContentUpdatesSubscriber : qon::IObject {
+struct IContentUpdatesSubscriber : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0xF8F56BF1;
   // Empty when the item is gone.
   virtual qon::result_t OnContentUpdated(const qon::anyptr_t& content, bool isDefault) {
@@ -27,7 +27,7 @@ struct IContentUpdatesSubscriber : qon::IObject {
 };
 
 // One of the two is called for each request that was accepted.
-struct IContentRequestCallback : qon::IObject {
+struct IContentRequestCallback : qon::IEvents {
   virtual qon::result_t OnContentReady(const qon::anyptr_t& content, bool isDefault) {
     return qon::eNotImplemented;
   }
