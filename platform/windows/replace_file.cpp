@@ -1,6 +1,7 @@
 #include "platform/windows/replace_file.h"
 
 #include <fcntl.h>
+#include <stdio.h>
 #include <unistd.h>
 
 #include "platform/windows/file.h"
@@ -27,6 +28,14 @@ bool ReplaceFile(std::u16string_view replaced, std::u16string_view replacement) 
   if (!ready) FailOn(target);
   close(descriptor);
   return ready && MoveFile(replacement, replaced, true);
+}
+
+bool Exchange(std::u16string_view first, std::u16string_view second) {
+  const std::string one = NativePath(first), other = NativePath(second);
+  if (one.empty() || other.empty()) return false;
+  const int result =
+      renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+  return result == 0 || FailOn(one);
 }
 
 }  // namespace windows
