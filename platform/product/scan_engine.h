@@ -23,6 +23,16 @@ struct IScanLevelControl : qon::IObject {
   }
 };
 
+// The engine as a whole. It answers IEngineSafeScanControl.
+struct IEngineFacade : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x54F4E512;
+  static constexpr qon::ClassId clsid = 0x973862BE;
+};
+struct IEngineSafeScanControl : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x2F4E66F7;
+  virtual result_t SetSafeScanMode(bool enabled) { return qon::eNotImplemented; }
+};
+
 struct IScanLevelEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x748DA865;
   virtual result_t OnFullScanLevelActivated() { return qon::eNotImplemented; }

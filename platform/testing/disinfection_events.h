@@ -15,6 +15,8 @@ using DisinfectionEvents =
 using ObjectProcessingEvents =
     EventSource<product::IObjectProcessingEventsSource, product::IObjectProcessingEvents>;
 using RollbackEvents = EventSource<product::IRollbackEventsSource, product::IRollbackEvents>;
+using AdvancedDisinfectionEvents =
+    EventSource<product::IAdvancedDisinfectionEventsSource, product::IAdvancedDisinfectionEvents>;
 
 using SystemWatcherSignal =
     EventSource<product::ISystemWatcherSignalSource, product::ISystemWatcherSignal>;

@@ -17,7 +17,8 @@ class ScanLevelOperation final : public qon::Object<product::IScanLevelOperation
   const std::shared_ptr<CallLog> m_calls;
 };
 
-class ScanEngine final : public qon::Object<product::IScanLevelControl> {
+class ScanEngine final : public qon::Object<product::IScanLevelControl, product::IEngineFacade,
+                                            product::IEngineSafeScanControl> {
  public:
   explicit ScanEngine(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
@@ -25,6 +26,10 @@ class ScanEngine final : public qon::Object<product::IScanLevelControl> {
                              product::IScanLevelOperation** operation) override {
     m_calls->Add("SetScanLevel", level);
     if (operation) *operation = qon::MakeObject<ScanLevelOperation>(m_calls).Detach();
+    return qon::sOk;
+  }
+  qon::result_t SetSafeScanMode(bool enabled) override {
+    m_calls->Add("SetSafeScanMode", enabled);
     return qon::sOk;
   }
 
@@ -48,7 +53,7 @@ class BackgroundActivities final : public qon::Object<product::IBackgroundActivi
   const std::shared_ptr<CallLog> m_calls;
 };
 
-const HostService<ScanEngine, product::IScanLevelControl> kEngine;
+const HostService<ScanEngine, product::IScanLevelControl, product::IEngineFacade> kEngine;
 const HostService<BackgroundActivities, product::IBackgroundActivitiesEvents> kActivities;
 const HostService<ScanLevelEvents, product::IScanLevelEventsSource> kEvents;
 

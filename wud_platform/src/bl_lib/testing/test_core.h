@@ -40,12 +40,18 @@ struct TestLifeCycle final : qon::Object<IBlImpl> {
   StartKind GetStartKind() override { return startKind; }
   bool IsStartAfterReboot() override { return startKind == StartKind::kAfterReboot; }
   qon::result_t OnStartupDelayedEvent() override { return ++delayedStarts, qon::sOk; }
+  // Components ask this before they start a task themselves.
+  qon::result_t OnTaskStart(Profile, qon::RecordRef) override { return taskAdmission; }
+  qon::result_t CancelTasksStartedBeforeStartup(Profile, qon::RecordRef) override {
+    return taskAdmission;
+  }
 
   std::atomic<bool> isStopping{false};
   std::atomic<bool> isSelfDefenceAvailable{true};
   std::atomic<bool> isInstallMode{false};
   std::atomic<StartKind> startKind{StartKind::kOrdinary};
   std::atomic<int> delayedStarts{0};
+  std::atomic<qon::result_t> taskAdmission{qon::sOk};
 
  private:
   struct : tessel::ILegacyBlService {

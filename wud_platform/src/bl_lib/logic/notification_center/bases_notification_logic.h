@@ -4,7 +4,6 @@
 
 #include <set>
 
-#include "pipelined_logic.h"
 #include "platform/tessel/records/profile.h"
 #include "wud_platform/bl/interfaces/bases_info.h"
 #include "wud_platform/bl/interfaces/bases_notification.h"
@@ -13,6 +12,7 @@
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/updater_control.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl::notification_center {
 

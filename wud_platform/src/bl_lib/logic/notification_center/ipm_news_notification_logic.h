@@ -3,11 +3,11 @@
 
 #include <set>
 
-#include "pipelined_logic.h"
 #include "wud_platform/bl/interfaces/bl_notifications.h"
 #include "wud_platform/bl/interfaces/content_service.h"
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl::notification_center {
 

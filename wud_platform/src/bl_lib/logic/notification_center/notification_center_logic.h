@@ -4,9 +4,9 @@
 
 #include <map>
 
-#include "pipelined_logic.h"
 #include "wud_platform/bl/interfaces/bl_notifications.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl::notification_center {
 

@@ -7,7 +7,6 @@
 
 #include <set>
 
-#include "pipelined_logic.h"
 #include "platform/product/threats.h"
 #include "threat_notification_set.h"
 #include "wud_platform/bl/delivery_queue.h"
@@ -16,6 +15,7 @@
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/threats_notification.h"
 #include "wud_platform/bl/logic_frequency_limiter.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl::notification_center {
 

@@ -1,0 +1,68 @@
+#include "scan_task_counters.h"
+
+#include "qon/exception.h"
+#include "wud_platform/common/sqlite_db.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\scan_task_state_provider";
+
+// A scan that was interrupted and resumed may have several rows.
+constexpr const char* kFirstRowOfScan =
+    "SELECT threats, untreated, cured, deleted, quarantined, totalScanned "
+    "FROM ODSTaskStatisticsEvent AS tbl INNER JOIN TaskEvent AS evt ON tbl.TaskEvent_id = evt.id "
+    "WHERE tbl.taskId = ? AND scanType IN (SELECT value FROM ODSScanTypeEnum "
+    "WHERE name IN('CustomScan', 'VulnerabilityScan', 'RootkitScan', 'QuickScan', "
+    "'ActiveThreatCure', 'FullScan', 'IdleScan', 'StartupScan')) ORDER BY evt.timestamp";
+
+}  // namespace
+
+qon::result_t ScanTaskCounters::ReadThreats(std::uint32_t taskId, ThreatStatistics& threats) const {
+  qon::objptr_t<product::IThreatsInfoProvider> provider;
+  const qon::result_t found = qon::TraceFailedResult(
+      m_tracer, kSource, 870, "qon::GetInterface(GetServiceLocator(), m_threatsInfoProvider.Ref())",
+      m_locator->GetService(product::IThreatsInfoProvider::iid, 0, provider.RefVoid()));
+  if (!qon::QON_SUCCEEDED(found)) return found;
+  threats = {};
+  return qon::TraceFailedResult(m_tracer, kSource, 620,
+                                "m_threatsInfoProvider->GetTaskThreatStatistics(profileBase."
+                                "m_nRuntimeId, antimalwareStatistics)",
+                                provider->GetTaskThreatStatistics(taskId, 0, threats));
+}
+
+void ScanTaskCounters::SetThreats(const ThreatStatistics& threats,
+                                  ScanTaskThreatCounters& counters) {
+  const std::uint32_t detected = threats[0], quarantined = threats[2], deleted = threats[7];
+  const std::uint32_t untreated = threats[1] + threats[5] + threats[6];
+  counters.threatsDetected = detected;
+  counters.threatsNotDisinfected = untreated;
+  counters.threatsDisinfected = detected - untreated - deleted;
+  counters.threatsDeleted = deleted;
+  counters.threatsQuarantined = quarantined;
+  counters.threatsTreated = detected - untreated;
+}
+
+qon::result_t ScanTaskCounters::ReadReports(std::uint32_t taskId,
+                                            ScanTaskThreatCounters& counters) const {
+  try {
+    std::shared_ptr<sqlite_wrappers::SqliteDb> db;
+    m_reports->OpenExternalConnection(db);
+    qon::Check(db != nullptr, kSource, 655);
+    auto scan = db->Prepare(kFirstRowOfScan);
+    if (!scan.Bind(taskId).Step().HasRow()) return qon::eNotFound;
+    const auto column = [&](int i) { return static_cast<std::uint32_t>(scan.GetInt64(i)); };
+    counters.threatsDetected = column(0);
+    counters.threatsNotDisinfected = column(1);
+    counters.threatsDisinfected = column(2);
+    counters.threatsDeleted = column(3);
+    counters.threatsQuarantined = column(4);
+    counters.scanned = column(5);
+    counters.threatsTreated = counters.threatsDetected - counters.threatsNotDisinfected;
+    return qon::sOk;
+  } catch (...) {
+    return qon::ManageException(m_tracer, "");
+  }
+}
+
+}  // namespace bl
