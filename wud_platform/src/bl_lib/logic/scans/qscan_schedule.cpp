@@ -1,0 +1,191 @@
+#include "qscan_schedule.h"
+
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/property.h"
+#include "platform/tessel/records/product_settings.h"
+#include "qon/tessel_result.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+using namespace tessel;
+
+// Of a requester: the user interface that he works for, all ones for the command line.
+constexpr PropertyId kRequesterOrigin = 0x2050100E;
+
+bool IsFromCommandLine(qon::RecordRef parameters) {
+  const auto* start = parameters.As<cPreprocessStartTaskParams>();
+  std::uint64_t origin = 0;
+  return start && !start->isScheduled && start->requester &&
+         qon::QON_SUCCEEDED(GetValue(*start->requester, kRequesterOrigin, origin)) &&
+         origin == ~std::uint64_t{0};
+}
+
+bool IsConcurrent(const cProfileBase& task) {
+  return task.type == task_type::kOds || task.type == task_type::kUpdater ||
+         task.type == task_type::kRollbackUpdate;
+}
+
+bool HasEnded(std::uint32_t state) {
+  return state == kTaskStopped || state == kTaskCompleted || state == kTaskFailed;
+}
+
+bool IsQscanEnabled(qon::RecordRef settings) {
+  const auto* product = settings.As<cBLBaseSettings>();
+  return !product || product->EnableQscan;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<QscanSchedule>(0x7178F69B);
+
+QscanSchedule::QscanSchedule(LogicEnvironment& environment) : Logic(environment, "QscanSchedule") {
+  Connect(Signals().OnSettingsApplied, &QscanSchedule::OnSettingsApplied);
+  Connect(Signals().OnSettingsChanged, &QscanSchedule::OnSettingsChanged);
+  Connect(Signals().OnTaskStart, &QscanSchedule::OnTaskStart);
+  Connect(Signals().OnScheduledTaskStart, &QscanSchedule::OnScheduledTaskStart);
+  Connect(Signals().OnTaskStateChanged, &QscanSchedule::OnTaskStateChanged);
+  Connect(Signals().OnCustomizeSettings, &QscanSchedule::OnCustomizeSettings);
+}
+
+void QscanSchedule::OnSettingsApplied(qon::RecordRef settings) {
+  m_isEnabledBySettings = IsQscanEnabled(settings);
+}
+
+void QscanSchedule::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
+  const bool isEnabled = IsQscanEnabled(now);
+  if (IsQscanEnabled(old) == isEnabled) return;
+  m_isEnabledBySettings = isEnabled;
+  {
+    std::scoped_lock lock(Lock());
+    if (m_state == QscanState::kIdle) return;
+  }
+  if (ShouldNotStart()) StopQscan();
+}
+
+result_t QscanSchedule::OnTaskStart(Profile task, qon::RecordRef parameters) {
+  if (task.name == profile::kQuickScan && IsFromCommandLine(parameters)) {
+    QON_TRACE(Tracer(), 700) << "Qscan started from command line";
+    m_isStartedFromCommandLine = true;
+  }
+  return qon::sOk;
+}
+
+bool QscanSchedule::OnScheduledTaskStart(Profile task, qon::RecordRef) {
+  if (task.name != profile::kQuickScan) return true;
+  {
+    std::scoped_lock lock(Lock());
+    if (m_state == QscanState::kStarted) return true;
+  }
+  if (ShouldNotStart()) return false;
+  std::scoped_lock lock(Lock());
+  if (m_runningTasks.empty()) return true;
+  m_state = QscanState::kWaiting;
+  QON_TRACE(Tracer(), 700) << "Postponing scheduled qscan start: concurrent task is running.";
+  return false;
+}
+
+bool QscanSchedule::ShouldNotStart() const {
+  if (!m_isEnabledBySettings) {
+    QON_TRACE(Tracer(), 700) << "Not starting qscan: disabled from settings";
+    return true;
+  }
+  std::uint32_t isProtectionEnabled = 1;
+  ITaskManager* tasks = Environment().GetTM();
+  const result_t result = tasks ? tasks->IsProfileEnabled(profile::kProtection, isProtectionEnabled)
+                                : qon::eInvalidArgument;
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Not starting qscan: failed to query protection state: "
+                             << qon::ResultText{result};
+    return true;
+  }
+  if (isProtectionEnabled) return false;
+  QON_TRACE(Tracer(), 700) << "Not starting qscan: protection is disabled";
+  return true;
+}
+
+void QscanSchedule::OnTaskStateChanged(Profile task) {
+  if (!IsConcurrent(task)) return;
+  if (task.name == profile::kQuickScan) {
+    OnQscanStateChanged(task.state);
+  } else if (CountConcurrentTask(task)) {
+    TryStartScheduledQscan();
+  }
+}
+
+void QscanSchedule::OnQscanStateChanged(std::uint32_t state) {
+  if (state == kTaskPausing || state == kTaskPaused) {
+    SetState(QscanState::kWaiting);
+  } else if (state == kTaskStarting || state == kTaskRunning || state == kTaskResuming) {
+    SetState(QscanState::kStarted);
+  } else if (HasEnded(state)) {
+    SetState(QscanState::kIdle);
+    m_isStartedFromCommandLine = false;
+  }
+}
+
+bool QscanSchedule::CountConcurrentTask(Profile task) {
+  std::scoped_lock lock(Lock());
+  if (task.state == kTaskStarting) m_runningTasks.insert(task.name);
+  if (!HasEnded(task.state)) return false;
+  m_runningTasks.erase(task.name);
+  return m_runningTasks.empty() && m_state == QscanState::kWaiting;
+}
+
+void QscanSchedule::TryStartScheduledQscan() {
+  QON_TRACE(Tracer(), 700) << "Try start scheduled Scan_Qscan...";
+  cProfileBase qscan;
+  if (ITaskManager* tasks = Environment().GetTM()) {
+    tasks->GetProfileInfo(profile::kQuickScan, qscan, ITaskManager::kWithoutSettings);
+  }
+  const auto product = GetStateProvider();
+  if (!product ||
+      !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
+    StopQscan();
+    return;
+  }
+  SetState(QscanState::kStarted);
+  const result_t result = RequestQscan(TaskRequest::kStart);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Scan_Qscan was not started: " << qon::ResultText{result};
+  }
+}
+
+void QscanSchedule::StopQscan() {
+  QON_TRACE(Tracer(), 700) << "Stop Scan_Qscan...";
+  SetState(QscanState::kIdle);
+  const result_t result = RequestQscan(TaskRequest::kStop);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to stop Scan_Qscan: " << qon::ResultText{result};
+  }
+}
+
+void QscanSchedule::SetState(QscanState state) {
+  std::scoped_lock lock(Lock());
+  m_state = state;
+}
+
+result_t QscanSchedule::RequestQscan(TaskRequest request) const {
+  ITaskManager* tasks = Environment().GetTM();
+  return tasks
+             ? ts_qon::TesselErrorToQonResult(tasks->SetProfileState(profile::kQuickScan, request))
+             : qon::eInvalidArgument;
+}
+
+// Whoever starts the scan from the command line may want it fast.
+void QscanSchedule::OnCustomizeSettings(const std::string& name, qon::RecordRef settings,
+                                        std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  if (direction != kSettingsToTask || name != profile::kQuickScan) return;
+  auto* scan = settings.As<cODSSettings>();
+  if (!qon::TraceFailedCheck(Tracer(), "logic\\qscan_schedule", 208,
+                             "settings && settings->isBasedOn(cODSSettings::eIID)",
+                             scan != nullptr)) {
+    return;
+  }
+  if (!m_isStartedFromCommandLine || GetEnvironmentNumber(u"EnableFastQscan", 0) == 0) return;
+  scan->AllowAbs = 0;
+  QON_TRACE(Tracer(), 700) << "AllowAbs disabled";
+}
+
+}  // namespace bl

@@ -1,0 +1,138 @@
+#include "qscan_schedule.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/property.h"
+#include "platform/tessel/records/product_settings.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::Contains;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+// Who starts a task.
+struct Requester : tessel::Object {
+  explicit Requester(std::uint64_t from) : origin(from) {}
+  qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override {
+    return id == 0x2050100E ? tessel::AccessValue(origin, access) : kUnknownProperty;
+  }
+  std::uint64_t origin;
+};
+
+class QscanScheduleTest : public ::testing::Test {
+ protected:
+  bool MayStart(const char* name = "Scan_Qscan") {
+    return core.Signals().OnScheduledTaskStart(core.tasks.Profile(name), tessel::cTaskSchedule());
+  }
+  void Enable(bool isEnabled) {
+    tessel::cProductSettings old, now;
+    old.EnableQscan = !isEnabled;
+    now.EnableQscan = isEnabled;
+    core.Signals().OnSettingsChanged(old, now);
+  }
+  // What the module has asked of the quick scan.
+  std::vector<std::string> Requests() {
+    std::vector<std::string> requests = core.calls->Take();
+    std::erase_if(requests, [](const std::string& call) { return !call.ends_with("Scan_Qscan"); });
+    return requests;
+  }
+
+  TestCore core;
+  const qon::objptr_t<QscanSchedule> schedule = MakeLogic<QscanSchedule>(core.Environment());
+};
+
+TEST_F(QscanScheduleTest, WaitsForOtherScansAndUpdates) {
+  core.tasks.StartTask("Updater");
+  core.tasks.StartTask("Scan_Objects");
+  EXPECT_TRUE(MayStart("Scan_My_Computer"));
+  EXPECT_FALSE(MayStart());
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Postponing scheduled qscan start"));
+  core.tasks.Finish("Scan_Objects", tessel::kTaskFailed);
+  EXPECT_THAT(Requests(), IsEmpty());
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), Contains("Start Scan_Qscan"));
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskRunning);
+  core.tasks.Finish("Scan_Qscan");
+
+  // Nothing waits any more, and guards are no scans.
+  core.tasks.StartTask("Updater");
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), IsEmpty());
+  core.tasks.StartTask("File_Monitoring");
+  EXPECT_TRUE(MayStart());
+
+  // Another component has a say when the time has come.
+  core.tasks.StartTask("RollbackUpdate");
+  EXPECT_FALSE(MayStart());
+  core.lifeCycle->taskAdmission = qon::eCancelled;
+  core.tasks.Finish("RollbackUpdate");
+  EXPECT_THAT(Requests(), Contains("Stop Scan_Qscan"));
+}
+
+TEST_F(QscanScheduleTest, NeedsTheSettingsAndTheProtection) {
+  core.tasks.StartTask("Updater");
+  core.tasks.EnableProfile("Protection", false, false);
+  EXPECT_FALSE(MayStart());
+  core.tasks.EnableProfile("Protection", true, false);
+  core.tasks.SetResult("IsProfileEnabled Protection", qon::eAccessDenied);
+  EXPECT_FALSE(MayStart());
+  core.tasks.SetResult("IsProfileEnabled Protection", 0);
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), IsEmpty());  // refused, not postponed
+
+  tessel::cProductSettings settings;
+  settings.EnableQscan = 0;
+  core.Signals().OnSettingsApplied(settings);
+  EXPECT_FALSE(MayStart());
+  Enable(true);
+  EXPECT_TRUE(MayStart());
+
+  core.tasks.StartTask("Scan_Qscan");
+  Enable(false);
+  EXPECT_THAT(Requests(), Contains("Stop Scan_Qscan"));
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskStopped);
+  Enable(true);
+  Enable(false);
+  EXPECT_THAT(Requests(), IsEmpty());
+}
+
+TEST_F(QscanScheduleTest, MakesTheScanFastForTheCommandLine) {
+  core.environment->Set(u"EnableFastQscan", u"1");
+  const auto customized = [this](const char* name, std::uint32_t direction) {
+    tessel::cODSSettings settings;
+    core.Signals().OnCustomizeSettings(name, settings, 0, direction, nullptr);
+    return settings.AllowAbs == 0;
+  };
+  const auto start = [&](bool isScheduled, tessel::Object* requester) {
+    core.Signals().OnTaskStart(core.tasks.Profile("Scan_Qscan"),
+                               tessel::cPreprocessStartTaskParams{1, isScheduled, requester});
+    const bool isFast = customized("Scan_Qscan", tessel::kSettingsToTask);
+    core.tasks.StartTask("Scan_Qscan");
+    core.tasks.Finish("Scan_Qscan");
+    return isFast;
+  };
+  Requester commandLine(~0ull), window(7);
+  tessel::Object unknown;
+  EXPECT_TRUE(start(false, &commandLine));
+  EXPECT_FALSE(start(true, &commandLine));
+  EXPECT_FALSE(start(false, &window));
+  EXPECT_FALSE(start(false, &unknown));
+  EXPECT_FALSE(start(false, nullptr));
+
+  core.Signals().OnTaskStart(core.tasks.Profile("Scan_Qscan"),
+                             tessel::cPreprocessStartTaskParams{1, 0, &commandLine});
+  EXPECT_FALSE(customized("scan_qscan", tessel::kSettingsToTask));
+  EXPECT_FALSE(customized("Scan_Qscan", tessel::kSettingsStored));
+  core.environment->Set(u"EnableFastQscan", u"0");
+  EXPECT_FALSE(customized("Scan_Qscan", tessel::kSettingsToTask));
+  core.Signals().OnCustomizeSettings("Scan_Qscan", tessel::cTaskSettings(), 0,
+                                     tessel::kSettingsToTask, nullptr);
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("settings->isBasedOn(cODSSettings::eIID)"));
+}
+
+}  // namespace
+}  // namespace bl
