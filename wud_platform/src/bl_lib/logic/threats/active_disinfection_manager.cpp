@@ -1,0 +1,201 @@
+#include "active_disinfection_manager.h"
+
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/statistics.h"
+#include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+using namespace tessel;
+
+constexpr const char* kMode = "ModeId_ActiveDisinfectionMode";
+constexpr result_t kSuppressed = qon::Code(0xA1910007);
+constexpr const char* kUserSettings = "FullScanSettingsBeforeAD";
+constexpr std::uint32_t kSilentProcessing = 1;
+
+qon::objptr_t<IPersistentValue> OpenFlag(const qon::objptr_t<IPersistentStorage>& storage,
+                                         const char* name) {
+  return OpenPersistentValue<bool>(storage, "", name, false);
+}
+
+bool IsAdvancedDisinfectionTask(const std::string&, const std::string& taskName) {
+  return profile::kActiveDisinfection == taskName;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ActiveDisinfectionManager, IFullScanEventSource, IResourceSavingTaskManager,
+               IPersistentStorage>(0x5CBE0954);
+
+ActiveDisinfectionManager::ActiveDisinfectionManager(
+    LogicEnvironment& environment, const qon::objptr_t<IFullScanEventSource>& fullScans,
+    qon::objptr_t<IResourceSavingTaskManager> taskModes,
+    const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "ActiveDisinfectionManager"),
+      m_taskModes(std::move(taskModes)),
+      m_isRebootAwaited(OpenFlag(storage, "NeedToDoADAfterRebootStuff")),
+      m_isFullScanNeeded(OpenFlag(storage, "NeedAfterADFullScan")),
+      m_isCleanupNeeded(OpenFlag(storage, "NeedAfterADOHVCleanup")),
+      m_userSettingsText(OpenPersistentValue<std::u16string>(storage, "", kUserSettings, u"")),
+      m_userSettings(GetServiceLocator(), storage, "", kUserSettings) {
+  Connect(Signals().OnTaskStateChanged, &ActiveDisinfectionManager::OnTaskStateChanged);
+  AddConnection(fullScans->SubscribeFullScanEvents(
+      MakeTrackedHandler(&ActiveDisinfectionManager::OnFullScanStateChanged)));
+  Connect(Signals().OnStartup, &ActiveDisinfectionManager::OnStartup);
+  Connect(Signals().DefaultActionChange, &ActiveDisinfectionManager::OnDefaultActionChange);
+  Connect(Signals().AlertCustomization, &ActiveDisinfectionManager::OnAlertCustomization);
+  Connect(Signals().CollectStatistics, &ActiveDisinfectionManager::OnCollectStatistics);
+  AddConnection(m_taskModes->SubscribeForceRun(&IsAdvancedDisinfectionTask));
+}
+
+result_t ActiveDisinfectionManager::CanStartAdvancedDisinfection() { return m_isRunning ? 0 : 1; }
+
+result_t ActiveDisinfectionManager::ResetOhvCleanupNeed() {
+  SetPersistentValue(m_isCleanupNeeded, false);
+  return qon::sOk;
+}
+
+result_t ActiveDisinfectionManager::StartFullScanIfNeeded() {
+  if (IsFullScanAfterADNeeded()) Guard([this] { StartFullScanAfterAD(); });
+  return qon::sOk;
+}
+
+bool ActiveDisinfectionManager::IsFullScanAfterADNeeded() {
+  return GetPersistentValue<bool>(m_isFullScanNeeded);
+}
+
+void ActiveDisinfectionManager::OnTaskStateChanged(const cProfileBase& task) {
+  if (task.name == profile::kActiveDisinfection && task.state == kTaskRunning) {
+    OnAdvancedDisinfectionStarted();
+  }
+}
+
+void ActiveDisinfectionManager::OnAdvancedDisinfectionStarted() {
+  QON_TRACE(Tracer(), 600) << "Advanced disinfection (AD) has started";
+  m_isRunning = true;
+  FireAsync([this] { NotifySinks(&IActiveDisinfectionEvents::OnActiveDisinfectionStarted); });
+  SetPersistentValue(m_isRebootAwaited, true);
+  m_taskModes->EnableMode(kMode);
+  QON_TRACE(Tracer(), 700) << "Started suppressing tasks";
+}
+
+void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task) {
+  if (task.state == kTaskRunning) SetPersistentValue(m_isFullScanNeeded, false);
+}
+
+// The machine may lose its power at any point: what is to be done is written down before the mark
+// that it has to be written down goes.
+void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
+  RestoreFullScanSettings();
+  if (!isFirstSinceReboot || !GetPersistentValue<bool>(m_isRebootAwaited)) return;
+  SetPersistentValue(m_isFullScanNeeded, true);
+  SetPersistentValue(m_isCleanupNeeded, true);
+  SetPersistentValue(m_isRebootAwaited, false);
+}
+
+bool ActiveDisinfectionManager::OnDefaultActionChange(std::uint32_t actionId,
+                                                      qon::RecordRef question) {
+  auto* threat = question.As<cThreatDisinfectionAskAction>();
+  if (!threat || threat->m_nProcessingMode != kSilentProcessing ||
+      !threat->m_bCancelActiveDisinfection) {
+    return false;
+  }
+  QON_TRACE(Tracer(), 700)
+      << "Automatic answer for threats, which were processed with silent mode option";
+  if (actionId == kAskAdvancedDisinfection) threat->m_nDefaultAction = ask_action::kCancel;
+  return true;
+}
+
+void ActiveDisinfectionManager::OnAlertCustomization(qon::RecordRef, std::uint32_t actionId,
+                                                     std::uint64_t*, bool* waitForUserInterface) {
+  if (actionId == kAskAdvancedDisinfection && waitForUserInterface) *waitForUserInterface = true;
+}
+
+void ActiveDisinfectionManager::OnCollectStatistics(qon::RecordRef statistics) {
+  auto* product = statistics.As<cBLBaseStatistics>();
+  if (!product) return;
+  product->fullScanIsDue = IsFullScanAfterADNeeded();
+  product->cleanupIsDue = GetPersistentValue<bool>(m_isCleanupNeeded);
+}
+
+result_t ActiveDisinfectionManager::DecideTaskAlert(AlertDecision& decision, const cProfileBase&,
+                                                    const qon::anyptr_t&) {
+  decision = AlertDecision::kUndecided;
+  return qon::sOk;
+}
+
+result_t ActiveDisinfectionManager::DecideAlert(AlertDecision& decision, std::uint32_t actionId,
+                                                qon::RecordRef) {
+  return Guard([&] {
+    decision = AlertDecision::kUndecided;
+    if (actionId != kAskAdvancedDisinfection ||
+        GetEnvironmentNumber(u"ShowNonInteractiveAlerts", 1) == 0) {
+      return;
+    }
+    const bool isRunning = m_isRunning;
+    QON_TRACE(Tracer(), 600) << (isRunning
+                                     ? "Alert will NOT be shown for AD, since AD already running"
+                                     : "Alert will be shown for AD");
+    decision = isRunning ? AlertDecision::kHide : AlertDecision::kShow;
+  });
+}
+
+void ActiveDisinfectionManager::SetSuppressedTaskTypes(
+    const std::vector<SuppressedTaskType>& types) {
+  m_taskModes->SetModeTaskTypes(kMode, types, kSuppressed);
+  QON_TRACE(Tracer(), 700) << "Setting up suppressing of " << types.size()
+                           << " task types in the \"" << kMode << "\" special mode";
+}
+
+// The scan runs with the recommended settings; its profile gets the user's back at once.
+void ActiveDisinfectionManager::StartFullScanAfterAD() {
+  ITaskManager* tasks = Environment().GetTM();
+  if (!tasks) return;
+  cCfg users, recommended;
+  if (const result_t result = tasks->GetProfileInfo(profile::kFullScan, users);
+      !qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to get Full Scan settings, " << qon::ResultText{result};
+    return;
+  }
+  if (const result_t result =
+          tasks->GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false, recommended);
+      !qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings, "
+                             << qon::ResultText{result};
+    return;
+  }
+  auto* scan = recommended.m_settings.As<cODSSettings>();
+  if (!scan) {
+    QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings";
+    return;
+  }
+  for (int option = 2; option <= 5; ++option) scan->options[option] = 0;
+  recommended.level = kSettingsCustom;
+
+  Guard([&] { m_userSettings.Write(users); });
+  tasks->SetProfileInfo(profile::kFullScan, recommended);
+  tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart);
+  RestoreFullScanSettings();
+}
+
+// What fails twice is tried again at the next start.
+void ActiveDisinfectionManager::RestoreFullScanSettings() {
+  ITaskManager* tasks = Environment().GetTM();
+  if (!tasks || GetPersistentValue<std::u16string>(m_userSettingsText).empty()) return;
+  cCfg users;
+  if (!m_userSettings.TryRead(users)) return;
+  for (int attempt = 1; attempt <= 2; ++attempt) {
+    const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
+    if (qon::QON_SUCCEEDED(result)) {
+      SetPersistentValue(m_userSettingsText, std::u16string());
+      return;
+    }
+    QON_TRACE(Tracer(), 300) << "Failed to restore Full Scan settings, " << qon::ResultText{result};
+  }
+}
+
+}  // namespace bl

@@ -1,0 +1,222 @@
+#include "advanced_disinfection_service.h"
+
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/product_settings.h"
+#include "wud_platform/bl/interfaces/gui_service.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+using namespace tessel;
+
+constexpr std::uint32_t kSpecialObjectKind = 0x9D137F53;
+constexpr std::uint32_t kCloneIntoRecord = 1;
+constexpr std::uint32_t kTaskFlags = 0xC0000000;
+
+// With the second one it depends on the treatment of threats.
+enum QuestionMode : std::uint32_t { kAsk = 1, kAskByTreatment = 4 };
+
+enum ScanObjectType : std::uint32_t {
+  kObject = 3,
+  kMemory = 4,
+  kBootSectors = 11,
+  kStartupObjects = 17,
+  kSpecialObject = 19,
+  kThreatsOfTask = 20,
+};
+
+cBLBaseSettings ReadProductSettings(const LogicEnvironment& environment) {
+  ProductSyncDataAccessor data(environment.Core(), false);
+  return data.GetData().GetStateData().Settings();
+}
+
+bool AsksByTreatment(const cScanSettings& settings) {
+  const std::uint32_t first = settings.treatment74[0], second = settings.treatment74[1];
+  return (first == 1 && second == 0) || (first == 0 && second == 1);
+}
+
+std::uint32_t ChooseQuestionMode(const cScanSettings& settings, const cBLBaseSettings& product,
+                                 const cAskObjectAction& request) {
+  if (!product.m_bInteractive && AsksByTreatment(settings)) return kAsk;
+  return product.m_bGuiEnabled && request.m_nDetectNotCuredReason != 4 ? kAsk : kAskByTreatment;
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<AdvancedDisinfectionService>(0x5DD19386);
+
+AdvancedDisinfectionService::AdvancedDisinfectionService(LogicEnvironment& environment)
+    : Logic(environment, "AdvancedDisinfectionService") {
+  Connect(Signals().OnStop, &AdvancedDisinfectionService::OnStop);
+  Connect(Signals().LegacyAskAction, &AdvancedDisinfectionService::OnLegacyAskAction);
+}
+
+void AdvancedDisinfectionService::OnStop() { SetStarted(false); }
+
+bool AdvancedDisinfectionService::IsStarted() {
+  std::scoped_lock lock(Lock());
+  return m_isStarted;
+}
+
+void AdvancedDisinfectionService::SetStarted(bool isStarted) {
+  std::scoped_lock lock(Lock());
+  m_isStarted = isStarted;
+}
+
+result_t AdvancedDisinfectionService::OnLegacyAskAction(std::uint32_t actionId,
+                                                        qon::RecordRef request) {
+  return actionId == kRunAdvancedDisinfection ? StartAdvancedDisinfectionAsync(request)
+                                              : eNotHandled;
+}
+
+result_t AdvancedDisinfectionService::StartAdvancedDisinfectionAsync(qon::RecordRef request) {
+  const auto* question = request.As<Request>();
+  if (!question) return qon::eInvalidArgument;
+  return Guard([&] {
+    QON_TRACE(Tracer(), 600) << "Starting AD asynchronous by " << question->m_sObjectName;
+    FireAsync([this, copy = *question] { RunAdvancedDisinfection(copy); });
+  });
+}
+
+void AdvancedDisinfectionService::RunAdvancedDisinfection(const Request& request) {
+  const std::optional<std::uint32_t> taskId = StartRequested(request);
+  // The user interface may take its time.
+  if (taskId && ReadProductSettings(Environment()).m_bGuiEnabled) {
+    OpenTaskWindow(*taskId, request.m_nPid);
+  }
+}
+
+std::optional<std::uint32_t> AdvancedDisinfectionService::StartRequested(const Request& request) {
+  std::scoped_lock start(m_startLock);
+  if (IsStarted()) {
+    QON_TRACE(Tracer(), 700) << "Task is already started";
+    return std::nullopt;
+  }
+  if (!ConfigureActiveDisinfectTask(request)) {
+    QON_TRACE(Tracer(), 300) << "Failed to configure AD";
+    return std::nullopt;
+  }
+  if (request.m_nTaskId != 0 && request.m_sTaskType == task_type::kOds) {
+    StopAskingScan(request.m_nTaskId);
+  }
+  if (!IsAdmitted()) {
+    QON_TRACE(Tracer(), 500) << "Start of Active_Disinfect was cancelled";
+    return std::nullopt;
+  }
+  std::uint32_t taskId = 0;
+  if (!qon::QON_SUCCEEDED(CreateAndStartTask(false, taskId))) return std::nullopt;
+  return taskId;
+}
+
+bool AdvancedDisinfectionService::ConfigureActiveDisinfectTask(const Request& request) const {
+  QON_TRACE(Tracer(), 700) << "Configuring Active_Disinfect task...";
+  ITaskManager* tasks = Environment().GetTM();
+  cProfileBase task;
+  task.name = profile::kActiveDisinfection;
+  if (!tasks ||
+      !qon::QON_SUCCEEDED(tasks->CloneProfile(profile::kObjectsScan, task, kCloneIntoRecord))) {
+    return false;
+  }
+  auto* settings = task.m_cfg.m_settings.As<cObjectsScanSettings>();
+  if (!settings) return false;
+  settings->treatment60[0] = settings->treatment60[1] = 0;
+  settings->options[2] = 0;
+  settings->values9C[13] = 1;
+  settings->questionMode =
+      ChooseQuestionMode(*settings, ReadProductSettings(Environment()), request);
+  settings->objects.clear();
+  settings->extraObjects.clear();
+  AddScanObjects(request, *settings);
+  return qon::QON_SUCCEEDED(
+      tasks->SetProfileInfo(profile::kActiveDisinfection, task.m_cfg.m_settings));
+}
+
+void AdvancedDisinfectionService::AddScanObjects(const Request& request,
+                                                 cObjectsScanSettings& settings) const {
+  const auto add = [&](std::uint32_t type, const cScanSettings& how, std::u16string name = {}) {
+    cTaskScanObject object;
+    object.type = type;
+    object.name = std::move(name);
+    object.settings = how;
+    object.settings.values9C[13] = 1;
+    settings.extraObjects.push_back(std::move(object));
+  };
+  if (request.m_nObjectType == 0) {
+    const std::uint32_t type =
+        request.m_nObjectKind == kSpecialObjectKind ? kSpecialObject : kObject;
+    add(type, request.m_scanSettings, request.m_sObjectName);
+    QON_TRACE(Tracer(), 700) << "Added object " << request.m_sObjectName << ", type " << type;
+  }
+  if (request.m_nTaskId != 0) {
+    const auto taskId = static_cast<std::int32_t>(request.m_nTaskId);
+    add(kThreatsOfTask, request.m_scanSettings, qon::FromUtf8(std::to_string(taskId)));
+    QON_TRACE(Tracer(), 700) << "Added task " << taskId << " threats";
+  }
+  const cScanSettings how = settings;
+  add(kMemory, how);
+  QON_TRACE(Tracer(), 700) << "Added memory";
+  add(kStartupObjects, how);
+  QON_TRACE(Tracer(), 700) << "Added qscan";
+  add(kBootSectors, how);
+  QON_TRACE(Tracer(), 700) << "Added boot sectors";
+}
+
+void AdvancedDisinfectionService::StopAskingScan(std::uint32_t taskId) const {
+  QON_TRACE(Tracer(), 600) << "Stopping task " << taskId;
+  const result_t result =
+      Environment().GetTM()->SetTaskState(taskId, TaskRequest::kStop, nullptr, 0xFFFFFFFF);
+  QON_TRACE(Tracer(), 600) << "Task " << taskId << " stopped, err = " << qon::ResultText{result};
+}
+
+bool AdvancedDisinfectionService::IsAdmitted() const {
+  cProfileBase task;
+  Environment().GetTM()->GetProfileInfo(profile::kActiveDisinfection, task);
+  const auto product = GetStateProvider();
+  return product && qon::QON_SUCCEEDED(product->OnTaskStart(task, cPreprocessStartTaskParams()));
+}
+
+result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std::uint32_t& taskId) {
+  QON_TRACE(Tracer(), 700) << "Creating AD task...";
+  taskId = 0;
+  ITaskManager* tasks = Environment().GetTM();
+  if (!tasks ||
+      !qon::QON_SUCCEEDED(tasks->CreateTask(taskId, profile::kActiveDisinfection, kTaskFlags))) {
+    QON_TRACE(Tracer(), 300) << "Failed to create AD task";
+    return qon::eUnspecified;
+  }
+  SetStarted(true);
+  const result_t restart = tasks->AskOsRestart(taskId, 0, cOsRestartRequest());
+  QON_TRACE(Tracer(), 800) << "Ask OS restart result " << qon::ResultText{restart};
+  const result_t result = tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart,
+                                                 nullptr, waitForStart ? 0xFFFFFFFF : 0);
+  if (qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 600) << "Task Active_Disinfect has started";
+  } else {
+    QON_TRACE(Tracer(), 300) << "Failed to start Active_Disinfect task, err = "
+                             << qon::ResultText{result};
+  }
+  return result;
+}
+
+void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId,
+                                                 std::int64_t processId) const {
+  QON_TRACE(Tracer(), 700) << "Open UI window about AD";
+  const auto userInterface = qon::TryGetInterface<IGUIService>(GetServiceLocator());
+  if (userInterface) {
+    userInterface->OpenTaskWindow(profile::kActiveDisinfection, taskId, processId);
+  }
+}
+
+result_t AdvancedDisinfectionService::StartActiveDisinfectTask(bool waitForStart,
+                                                               std::uint32_t& taskId) {
+  return Guard([&] {
+    std::scoped_lock start(m_startLock);
+    if (!IsStarted()) return CreateAndStartTask(waitForStart, taskId);
+    QON_TRACE(Tracer(), 500) << "Failed to start AD since it already running";
+    return qon::eUnexpected;
+  });
+}
+
+}  // namespace bl
