@@ -93,16 +93,26 @@ void RootLocator::Close() {
 result_t RootLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) {
   *out = nullptr;
   Service service;
+  bool isRenamed = false;
   std::vector<objptr_t<qon::IServiceLocator>> locators;
   {
     std::scoped_lock lock(m_lock);
     service = Find(m_registered.ownServices, id, clsid);
     if (!service && id != 0 && clsid == 0 && QueryInterface(id, out) == qon::sOk) return qon::sOk;
-    if (!service) service = Find(m_registered.othersServices, id, clsid);
+    if (!service) {
+      service = Find(m_registered.othersServices, id, clsid);
+      // Registered under an id that the object itself may not know.
+      isRenamed = service && m_registered.othersServices.contains({id, 0});
+    }
     if (!service) locators = m_registered.locators;
   }
   return Guard([&] {
-    if (service) return service->QueryInterface(id, out);
+    if (service) {
+      const result_t result = service->QueryInterface(id, out);
+      if (QON_SUCCEEDED(result) || !isRenamed) return result;
+      *out = service.Detach();
+      return qon::sOk;
+    }
     if (clsid != 0 && QON_SUCCEEDED(CreateInModule(id, clsid, out))) return qon::sOk;
     for (const auto& locator : locators) {
       if (QON_SUCCEEDED(locator->GetService(id, clsid, out))) return qon::sOk;
