@@ -1,0 +1,27 @@
+// Profiles may arrive with names whose case is not the one that the product's components look for.
+// Here they get the right one.
+#pragma once
+
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "wud_platform/bl/interfaces/fix_profile_names.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class FixProfileNames final : public Logic<IFixProfileNames> {
+ public:
+  explicit FixProfileNames(LogicEnvironment& environment);
+
+  void AddProfileNames(const std::vector<std::string>& names) override;
+
+ private:
+  void OnCustomizeProfile(tessel::cProfileBase& profile);
+
+  std::mutex m_namesLock;  // guards the next
+  std::set<std::u16string> m_names;
+};
+
+}  // namespace bl
