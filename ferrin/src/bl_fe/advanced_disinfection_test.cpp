@@ -4,7 +4,6 @@
 //
 // Each life of the machine is a process of its own. What outlives it is on the disk: the product's
 // files, the task manager's profiles, and a diary of what has happened.
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -29,9 +28,6 @@ namespace bl {
 namespace {
 
 using namespace product::threat_action;
-using ::testing::Contains;
-using ::testing::ElementsAre;
-using ::testing::Not;
 
 constexpr std::uint64_t kDay = 864'000'000'000;
 constexpr std::uint32_t kUsersOwn = 3;  // a value of the full scan's settings
@@ -51,6 +47,12 @@ struct Disk {
 
   fake::DriveRoot drives;
 };
+
+std::string CountFullScans() {
+  return fake::QueryDatabase(
+      u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db",
+      "select count(*) from ODSTaskStatisticsEvent where taskName='Scan_My_Computer'");
+}
 
 enum Ending { kRestarts, kIsClean, kLostPower };
 
@@ -110,8 +112,8 @@ class Life {
   }
 
   void FindRootkit() {
-    m_product.tasks.StartTask("Scan_Rootkits");
-    const std::uint32_t taskId = m_product.tasks.Profile("Scan_Rootkits").m_nRuntimeId;
+    m_product.tasks.StartTask("Scan_Critical_Areas");
+    const std::uint32_t taskId = m_product.tasks.Profile("Scan_Critical_Areas").m_nRuntimeId;
     const auto rootkit = qon::MakeObject<fake::ThreatContext>();
     rootkit->processId = 88;
     rootkit->properties->Put(product::threat_property_id::kTaskId, taskId);
@@ -134,7 +136,10 @@ class Life {
   void FinishTheWork() {
     m_product.Core().GetService<IActiveDisinfectionManager>()->StartFullScanIfNeeded();
     PassMoment();
-    m_product.tasks.Finish("Scan_My_Computer");
+    if (m_product.tasks.State("Scan_My_Computer") == tessel::kTaskRunning) {
+      m_product.tasks.Finish("Scan_My_Computer");
+      AwaitReport();
+    }
     tessel::cBLBaseStatistics due;
     m_product.Core().Signals().CollectStatistics(due);
     if (due.fullScanIsDue) m_disk.Note("scan-due");
@@ -142,6 +147,13 @@ class Life {
     tessel::cODSSettings settings;
     m_product.tasks.GetProfileInfo("Scan_My_Computer", settings);
     if (settings.value58 != kUsersOwn) m_disk.Note("settings-lost");
+  }
+
+  // A thread of its own writes it a moment later.
+  void AwaitReport() {
+    for (int second = 0; second < 10'000 && CountFullScans() == "0"; ++second) {
+      m_clock.Advance(1000);
+    }
   }
 
   void Watch(const tessel::cProfileBase& task) {
@@ -185,12 +197,6 @@ bool Live(const Disk& disk, bool userAgrees, std::size_t powerFailure = 0) {
   }
   ADD_FAILURE() << "The machine does not come to rest: " << disk.Read("diary");
   return false;
-}
-
-std::string CountFullScans() {
-  return fake::QueryDatabase(
-      u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db",
-      "select count(*) from ODSTaskStatisticsEvent where taskName='Scan_My_Computer'");
 }
 
 TEST(AdvancedDisinfection, GoesOnAfterTheRestart) {
