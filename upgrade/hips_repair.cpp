@@ -1,8 +1,170 @@
 #include "upgrade/hips_repair.h"
 
-namespace bl::upgrade {
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
 
-// The ids hold as they are: this product has no settings yet that another version has made.
-void RepairHipsSettings(tessel::CHipsSettings&, qon::RecordRef) {}
+#include "common/hips_consistency.h"
+#include "common/hips_tree.h"
+#include "platform/product/application_control.h"
+#include "platform/tessel/records/parental_control.h"
+#include "qon/exception.h"
+#include "qon/system.h"
+#include "upgrade/profiles/profile_tree.h"
+#include "wud_platform/bl/interfaces/hips_settings_customizer.h"
+#include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/trace_formatted.h"
+
+namespace bl::upgrade {
+namespace {
+
+using qon::result_t;
+using tessel::CHipsSettings;
+using tessel::HipsApplication;
+
+constexpr const char* kSource = "include\\HIPS/structs/helpers/settings_helpers";
+
+using IdMap = std::unordered_map<std::uint64_t, std::uint64_t>;  // new ids by the old ones
+
+result_t Traced(std::uint32_t line, const char* call, result_t result) {
+  return qon::TraceFailedResult(ModuleTracer().Get(), kSource, line, call, result);
+}
+
+// Groups and what else has no file of its own keep their ids.
+bool IsProgram(const HipsApplication& application) {
+  return !(application.id & HipsApplication::kGroup);
+}
+// A program that stands for several others.
+bool IsSet(const HipsApplication& application) { return application.flags & 1u << 21; }
+
+template <class Visit>
+void ForEachProgram(HipsApplication& root, Visit&& visit) {
+  hips::WalkBelow(root, [&](HipsApplication& application) {
+    if (IsProgram(application)) visit(application);
+    return true;
+  });
+}
+
+// Asks for all ids before the first one changes: an old id may be another program's new one.
+result_t AskForIds(product::IApplicationManager& manager, CHipsSettings& settings,
+                   std::vector<std::uint32_t>& ids) {
+  result_t result = qon::sOk;
+  ForEachProgram(settings.applications, [&](const HipsApplication& application) {
+    if (IsSet(application) || result != qon::sOk) return;
+    result =
+        Traced(71, "details::GetApplicationId(applicationManager, app->m_sName, newApplicationId)",
+               manager.GetApplicationId(application.name, ids.emplace_back()));
+  });
+  return result;
+}
+
+void Replace(std::uint32_t& id, const IdMap& newIds) {
+  const auto found = newIds.find(id);
+  if (found != newIds.end()) id = static_cast<std::uint32_t>(found->second);
+}
+
+IdMap Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
+  IdMap newIds;
+  auto next = ids.begin();
+  ForEachProgram(settings.applications, [&](HipsApplication& application) {
+    if (IsSet(application)) return;
+    newIds[application.id] = *next;
+    application.id = *next++;
+    for (HipsApplication& child : application.children) child.parentId = application.id;
+  });
+  ForEachProgram(settings.applications, [&](HipsApplication& application) {
+    if (!IsSet(application)) return;
+    for (std::uint32_t& member : application.memberIds) Replace(member, newIds);
+  });
+  for (tessel::HipsRule& rule : settings.rules) Replace(rule.applicationId, newIds);
+  return newIds;
+}
+
+bool HasChanged(const IdMap& newIds) {
+  return std::any_of(newIds.begin(), newIds.end(),
+                     [](const auto& id) { return id.first != id.second; });
+}
+
+// 1 when all ids were right. After a failure the map tells what has changed all the same.
+result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, IdMap& newIds) {
+  qon::objptr_t<product::IApplicationManager> manager;
+  result_t result = Traced(58, "qon::GetInterface(locator, applicationManager.Ref())",
+                           qon::GetInterface(ts_qon::GetSL(), manager));
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  std::vector<std::uint32_t> ids;
+  result = AskForIds(*manager, settings, ids);
+  if (result != qon::sOk) return result;
+  newIds = Renumber(settings, ids);
+  FixHipsSettingsConsistency(settings);
+
+  const bool hasChanged = HasChanged(newIds);
+  if (hasChanged) {
+    result = Traced(118, "applicationManager->RemoveApplications()", manager->RemoveApplications());
+    if (result != qon::sOk) return result;
+  }
+  const auto storage = qon::TryGetInterface<product::IProcessMonitorStorage>(ts_qon::GetSL());
+  result = Traced(123, "app_ctrl::SetProcessMonitorStorageInitialized(locator)",
+                  storage ? storage->SetInitialized() : qon::eNotFound);
+  if (result != qon::sOk) return result;
+  return hasChanged ? qon::sOk : qon::sFalse;
+}
+
+// Programs that the settings don't know any more are left out.
+void Follow(std::vector<tessel::cParCtlApplication>& applications, const IdMap& newIds) {
+  std::erase_if(applications, [&](tessel::cParCtlApplication& application) {
+    const auto found = newIds.find(application.id);
+    if (found == newIds.end()) {
+      TraceFormatted(nullptr, 700, BL_TRACE_TAG "Not found entry for app id: %llu", application.id);
+      return true;
+    }
+    TraceFormatted(nullptr, 700, BL_TRACE_TAG "Fixing app id %llu->%llu", found->first,
+                   found->second);
+    application.id = found->second;
+    return false;
+  });
+}
+
+void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parentalControl) {
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with parental control");
+  const auto* const settings = parentalControl.As<tessel::cPerUserSettings>();
+  if (!settings) return;
+  for (const tessel::cUserSettings& user : settings->users) {
+    auto* const own = user.settings.As<tessel::cParCtlUserSettings>();
+    const bool isUser = !user.sid.empty() && !user.sid.starts_with(u'.');
+    if (isUser && own) Follow(own->applications.entries, newIds);
+  }
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips appids with parental control OK");
+}
+
+}  // namespace
+
+void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl) {
+  IdMap newIds;
+  const result_t result = CoordinateAppIdsWithProcmon(settings, newIds);
+  if (result < 0) {
+    TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to repair Hips settings, %terr", result);
+  } else if (result == qon::sFalse) {
+    TraceFormatted(nullptr, 600, BL_TRACE_TAG "Hips settings repair didn't find any problems");
+  }
+  if (!HasChanged(newIds)) return;
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Updating ParCtl settings after Hips settings repair");
+  CoordinateHipsAppIdsWithParCtl(newIds, parentalControl);
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with procmon done.");
+}
+
+void CoordinateAppIdsWithProcmonForProfiles(tessel::cProfileTree& profiles) {
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate app IDs with procmon");
+  auto* const hips = FindProfileSettings(profiles, tessel::profile::kHips).As<CHipsSettings>();
+  const auto parentalControl = FindProfileSettings(profiles, tessel::profile::kParentalControl);
+  if (hips) RepairHipsSettings(*hips, parentalControl);
+}
+
+void CustomizeHipsSettings(tessel::cProfileTree& profiles) {
+  const auto settings = FindProfileSettings(profiles, tessel::profile::kHips);
+  qon::objptr_t<IHipsSettingsCustomizer> customizer;
+  const result_t found = Traced(34, "qon::GetInterface(ts_qon::GetSL(), customizer.Ref())",
+                                qon::GetInterface(ts_qon::GetSL(), customizer));
+  if (qon::QON_SUCCEEDED(found)) customizer->MergeSettingsWithDatabase(settings);
+}
 
 }  // namespace bl::upgrade

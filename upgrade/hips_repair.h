@@ -3,11 +3,17 @@
 #pragma once
 
 #include "platform/tessel/records/hips_settings.h"
+#include "platform/tessel/task_manager.h"
 #include "qon/record.h"
 
 namespace bl::upgrade {
 
 // The settings of the parental control, if there are any, follow the changes.
 void RepairHipsSettings(tessel::CHipsSettings& settings, qon::RecordRef parentalControl);
+
+// The same for the settings in a tree of profiles, if there are any.
+void CoordinateAppIdsWithProcmonForProfiles(tessel::cProfileTree& profiles);
+// Brings them up to date with the database.
+void CustomizeHipsSettings(tessel::cProfileTree& profiles);
 
 }  // namespace bl::upgrade

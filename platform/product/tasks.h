@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qon/object.h"
@@ -47,6 +48,16 @@ struct IOnDemandTask : qon::IObject {
   virtual result_t GetRunStatistics(RunStatistics& statistics) { return qon::eNotImplemented; }
 };
 
+// What is set of an on-demand task. Empty parts are none.
+struct OnDemandTaskConfig {
+  enum Options : std::uint32_t { kSettings = 1, kSchedule = 2, kAccount = 4 };
+
+  qon::anyptr_t schedule;
+  std::pair<std::u16string, std::u16string> account;  // the user and his password
+  qon::anyptr_t settings;
+  std::uint32_t options = 0;  // which parts are to be applied
+};
+
 struct IOnDemandTaskManager : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x6E3B94EB;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
@@ -56,10 +67,10 @@ struct IOnDemandTaskManager : qon::IObject {
   virtual result_t GetTask(const std::u16string& name, IOnDemandTask** task) {
     return qon::eNotImplemented;
   }
-  virtual result_t GetTaskConfig(const std::u16string& name, qon::anyptr_t& config) {
+  virtual result_t GetTaskConfig(const std::u16string& name, OnDemandTaskConfig& config) {
     return qon::eNotImplemented;
   }
-  virtual result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) {
+  virtual result_t SetTaskConfig(const std::u16string& name, const OnDemandTaskConfig& config) {
     return qon::eNotImplemented;
   }
 };

@@ -4,9 +4,11 @@
 
 #include "platform/qon/document.h"
 #include "platform/qon/record_content.h"
+#include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/task_settings.h"
 #include "platform/tessel/records/updater_settings.h"
+#include "platform/tessel/records/web_toolbar.h"
 #include "platform/tessel/task_names.h"
 #include "qon/utf.h"
 
@@ -56,6 +58,8 @@ const std::vector<Installed>& InstalledProfiles() {
   static cODSSettings scan;
   static cVulnerabilitiesScanSettings vulnerabilities;
   static cUpdaterTaskSettings updater;
+  static cParCtlSettings parentalControl;
+  static cWebToolBarSettings webToolBar;
   constexpr auto kGuard = Installed::kGuard;
   constexpr auto kOnDemand = Installed::kOnDemand;
   static const std::vector<Installed> profiles = {
@@ -71,7 +75,10 @@ const std::vector<Installed>& InstalledProfiles() {
       {profile::kHips, task_type::kHips, profile::kProtection, kGuard},
       {profile::kHipsTask, task_type::kHipsTask, profile::kProtection, kGuard},
       {profile::kSystemWatcher, task_type::kSystemWatcher, profile::kProtection, kGuard},
-      {profile::kParentalControl, task_type::kParentalControl, profile::kProduct, kOnDemand},
+      {profile::kParentalControl, task_type::kParentalControl, profile::kProduct, kOnDemand,
+       parentalControl},
+      {profile::kWebToolBar, task_type::kWebToolBar, profile::kProduct, kOnDemand, webToolBar},
+      {profile::kBackup, task_type::kBackup, profile::kProduct, kOnDemand},
       {profile::kPluginActivator, task_type::kPlugins, profile::kProduct, kOnDemand},
       {profile::kUpdater, task_type::kUpdater, profile::kProduct, kOnDemand, updater},
       {profile::kRollbackUpdate, task_type::kRollbackUpdate, profile::kProduct, kOnDemand, updater},

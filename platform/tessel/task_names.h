@@ -49,6 +49,8 @@ inline constexpr TaskName kHips("Hips");
 inline constexpr TaskName kHipsTask("HipsTask");
 inline constexpr TaskName kSystemWatcher("SW2");
 inline constexpr TaskName kParentalControl("ParCtl");
+inline constexpr TaskName kWebToolBar("WebToolBar");
+inline constexpr TaskName kBackup("Backup");  // what backups of other profiles are made of
 inline constexpr TaskName kPluginActivator("PluginActivator");
 inline constexpr TaskName kUpdater("Updater");
 inline constexpr TaskName kRollbackUpdate("RollbackUpdate");
@@ -84,6 +86,8 @@ inline constexpr TaskName kHips("hips");
 inline constexpr TaskName kHipsTask("hipstask");
 inline constexpr TaskName kSystemWatcher("SW2");
 inline constexpr TaskName kParentalControl("parctl");
+inline constexpr TaskName kWebToolBar("webtoolbar");
+inline constexpr TaskName kBackup("backup");
 inline constexpr TaskName kPlugins("plugins");
 inline constexpr TaskName kUpdater("updater");
 inline constexpr TaskName kRollbackUpdate("rollbackupdate");

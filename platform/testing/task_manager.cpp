@@ -11,6 +11,7 @@
 #include "platform/tessel/profile_tree.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/statistics.h"
+#include "platform/tessel/records/task_settings.h"
 #include "platform/tessel/scheduler_service.h"
 #include "platform/tessel/structure.h"
 #include "platform/tessel/timetable.h"
@@ -37,8 +38,17 @@ bool IsOneBasedOnTheOther(RecordRef a, RecordRef b) {
   return a && b && (a.IsBasedOn(b.Type()->serid) || b.IsBasedOn(a.Type()->serid));
 }
 
+// A copy that may be changed: the users' settings are its own, too.
+anyptr_t CopyToChange(RecordRef settings) {
+  const anyptr_t copy = settings.Copy();
+  if (auto* const users = copy.As<cPerUserSettings>()) {
+    for (cUserSettings& user : users->users) user.settings = RecordRef(user.settings).Copy();
+  }
+  return copy;
+}
+
 void CopySettings(cProfileBase& profile) {
-  profile.m_cfg.m_settings = RecordRef(profile.m_cfg.m_settings).Copy();
+  profile.m_cfg.m_settings = CopyToChange(profile.m_cfg.m_settings);
 }
 void CopySettings(cProfileTree& profile) {
   CopySettings(static_cast<cProfileBase&>(profile));
@@ -53,11 +63,11 @@ result_t Fill(RecordRef record, const cProfileBase& profile) {
     CopySettings(*whole);
   } else if (auto* configuration = record.As<cCfg>()) {
     *configuration = profile.m_cfg;
-    configuration->m_settings = RecordRef(profile.m_cfg.m_settings).Copy();
+    configuration->m_settings = CopyToChange(profile.m_cfg.m_settings);
   } else if (auto* schedule = record.As<cTaskSchedule>()) {
     *schedule = profile.m_cfg.schedule;
   } else if (IsOneBasedOnTheOther(record, profile.m_cfg.m_settings)) {
-    return Assign(record, profile.m_cfg.m_settings);
+    return Assign(record, CopyToChange(profile.m_cfg.m_settings));
   } else if (IsOneBasedOnTheOther(record, profile.m_statistics)) {
     return Assign(record, profile.m_statistics);
   } else {
@@ -439,9 +449,9 @@ result_t TaskManager::Impl::StoreSettings(const std::string& name, RecordRef set
   }
   // Settings of a base leave the rest as it was.
   if (RecordRef(changed).IsBasedOn(settings.Type()->serid)) {
-    Assign(changed, settings);
+    Assign(changed, CopyToChange(settings));
   } else {
-    changed = settings.Copy();
+    changed = CopyToChange(settings);
   }
   Customize(name, changed, kSettingsStored);
   {
@@ -786,7 +796,7 @@ result_t TaskManager::SetSettingsByLevel(const ProfileName& name, std::int32_t l
     std::scoped_lock guard(m_impl->lock);
     ProfileEntry* profile = m_impl->tree.Find(name.Text());
     if (!profile) return kNotFound;
-    profile->levels[level].Set(settings);
+    if (settings) profile->levels[level].Set(settings);
     if (level < 0) return 0;  // such a level is only looked up
     profile->data.m_cfg.level = level;
   }

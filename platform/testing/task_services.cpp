@@ -7,6 +7,7 @@
 namespace fake {
 namespace {
 
+using product::OnDemandTaskConfig;
 using qon::result_t;
 using tessel::ITaskManager;
 using tessel::TaskRequest;
@@ -104,11 +105,30 @@ class TaskServices final
     if (result >= 0) *task = qon::MakeObject<OnDemandTask>(m_tasks, name).Detach();
     return result;
   }
-  result_t SetTaskConfig(const std::u16string& name, const qon::anyptr_t& config) override {
-    return MonitoringTask(m_tasks, name).SetSettings(config, -1);
+  result_t GetTaskConfig(const std::u16string& name, OnDemandTaskConfig& config) override {
+    tessel::cProfileBase profile;
+    const result_t result = m_tasks.GetProfileInfo(name, profile);
+    if (result < 0) return result;
+    config = {.schedule = qon::anyptr_t(profile.m_cfg.schedule),
+              .account = {profile.m_cfg.runAs, {}},
+              .settings = profile.m_cfg.m_settings};
+    return qon::sOk;
   }
-  result_t GetTaskConfig(const std::u16string& name, qon::anyptr_t& config) override {
-    return MonitoringTask(m_tasks, name).GetSettings(config);
+  result_t SetTaskConfig(const std::u16string& name, const OnDemandTaskConfig& config) override {
+    result_t result = qon::sOk;
+    if (config.options & config.kAccount) {
+      tessel::cCfg stored;
+      result = m_tasks.GetProfileInfo(name, stored);
+      stored.runAs = config.account.first;
+      if (result >= 0) result = m_tasks.SetProfileInfo(name, stored);
+    }
+    if (result >= 0 && (config.options & config.kSchedule)) {
+      result = m_tasks.SetProfileInfo(name, config.schedule);
+    }
+    if (result >= 0 && (config.options & config.kSettings)) {
+      result = m_tasks.SetProfileInfo(name, config.settings);
+    }
+    return result;
   }
 
  private:

@@ -98,6 +98,7 @@ struct cODSSettings : cObjectsScanSettings {
 
 // A text with a value, as lists of masks hold them.
 struct cMask {
+  using Extended = cMask;
   static constexpr qon::SerialId serid = 0x00000300;
   static constexpr std::uint32_t declaredSize = 24;
   std::uint32_t value = 1;

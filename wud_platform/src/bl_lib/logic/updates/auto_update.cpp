@@ -193,12 +193,12 @@ void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
 }
 
 bool AutoUpdate::IsInternetNeeded() const {
-  qon::anyptr_t config;
+  product::OnDemandTaskConfig config;
   const result_t result = Guard([&] {
     return qon::GetInterface<product::IOnDemandTaskManager>(GetServiceLocator())
         ->GetTaskConfig(tessel::profile::kUpdater, config);
   });
-  const auto* settings = config.As<tessel::cUpdaterTaskSettings>();
+  const auto* settings = config.settings.As<tessel::cUpdaterTaskSettings>();
   if (!qon::QON_SUCCEEDED(result) || !settings) return false;
   bool isAnyEnabled = false;
   for (const tessel::cUpdateSource& source : settings->sources) {

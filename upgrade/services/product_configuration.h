@@ -1,0 +1,17 @@
+// Brings a configuration to the running product: to its tasks and to the services of its host.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "platform/product/settings_export.h"
+
+namespace bl::upgrade {
+
+// Stops at the first thing that the configuration or the host cannot give; a task or service that
+// refuses its settings is left out. The named tasks are also stopped or started when the
+// configuration switches them off or on; others only hear whether they may start.
+qon::result_t ApplyProductConfig(product::IProductConfig& configuration,
+                                 const std::set<std::u16string>& tasksStartStopOnEnabledChanged);
+
+}  // namespace bl::upgrade
