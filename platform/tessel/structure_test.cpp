@@ -14,19 +14,19 @@ namespace {
 TEST(Structure, TakesOverWhatBothTypesAreBasedOn) {
   cProductSettings product;
   product.InitMode = BL_INITMODE_INIT;
-  product.ProxyHost = u"proxy";
+  product.ProxySettings.ProxyHost = u"proxy";
 
   cBLBaseSettings base;
   EXPECT_EQ(Assign(base, product), qon::sOk);
   EXPECT_EQ(base.InitMode, BL_INITMODE_INIT);
 
   cProductSettings other;
-  other.ProxyHost = u"kept";
+  other.ProxySettings.ProxyHost = u"kept";
   EXPECT_EQ(Assign(other, base, true), qon::Code(0x800000C0));
   EXPECT_EQ(other.InitMode, 0u);
   EXPECT_EQ(Assign(other, base), qon::sOk);
   EXPECT_EQ(other.InitMode, BL_INITMODE_INIT);
-  EXPECT_EQ(other.ProxyHost, u"kept");
+  EXPECT_EQ(other.ProxySettings.ProxyHost, u"kept");
 
   cTaskSchedule schedule;
   EXPECT_EQ(Assign(schedule, product), qon::eInvalidType);

@@ -10,6 +10,7 @@
 #include "platform/tessel/message_bus.h"
 #include "platform/tessel/product_services.h"
 #include "platform/tessel/property.h"
+#include "platform/tessel/registry.h"
 #include "platform/tessel/trace.h"
 #include "platform/testing/report_database.h"
 
@@ -115,6 +116,9 @@ struct Tessel::Impl final : tessel::IRoot {
     classes[0xFDE9] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
     classes[tessel::IReportDatabase::kClassId] = [](std::uint32_t) {
       return std::make_unique<ReportDatabase>(ReportDatabase::Condition());
+    };
+    classes[tessel::TesselRegistry::kClassId] = [](std::uint32_t) {
+      return std::make_unique<tessel::TesselRegistry>();
     };
     classes[99] = [this](std::uint32_t) {
       std::shared_lock lock(tablesLock);

@@ -2,4 +2,5 @@
 
 QON_RECORD(tessel::cNotificationSettings)
 QON_RECORD(tessel::cBLBaseSettings)
+QON_RECORD(tessel::cProxySettings)
 QON_RECORD(tessel::cProductSettings)

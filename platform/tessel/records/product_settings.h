@@ -101,12 +101,9 @@ struct cBLBaseSettings : cTaskSettings {
              SendUpdaterErrorCodes, text492, value692, text696, text736, text748)
 };
 
-// What the profile "Product" holds.
-struct cProductSettings : cBLBaseSettings {
-  using Base = cBLBaseSettings;
-  static constexpr qon::SerialId serid = 0x00220100;
-
-  // The proxy of older versions, kept for upgrades.
+// The proxy of older versions, kept for upgrades.
+struct cProxySettings {
+  static constexpr qon::SerialId serid = 0x00220101;
   std::uint32_t UseProxy = 0;
   std::uint32_t UseSystemProxy = 1;
   std::uint32_t BypassProxyForLocal = 1;
@@ -115,8 +112,18 @@ struct cProductSettings : cBLBaseSettings {
   std::u16string ProxyUser;
   std::u16string ProxyPassword;
   std::uint32_t UseProxyAuthentication = 0;
-  QON_FIELDS(cProductSettings, UseProxy, UseSystemProxy, BypassProxyForLocal, ProxyHost, ProxyPort,
+  QON_FIELDS(cProxySettings, UseProxy, UseSystemProxy, BypassProxyForLocal, ProxyHost, ProxyPort,
              ProxyUser, ProxyPassword, UseProxyAuthentication)
+};
+
+// What the profile "Product" holds.
+struct cProductSettings : cBLBaseSettings {
+  using Base = cBLBaseSettings;
+  static constexpr qon::SerialId serid = 0x00220100;
+
+  std::u16string SettingsVersion = u"16.0.1.596";  // of the product that wrote them
+  cProxySettings ProxySettings;
+  QON_FIELDS(cProductSettings, SettingsVersion, ProxySettings)
 };
 
 }  // namespace tessel

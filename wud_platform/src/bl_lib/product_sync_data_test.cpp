@@ -82,9 +82,9 @@ TEST(ProductSyncData, AnnouncesOnlyWhatAScopeChanges) {
       {"all settings",
        [](auto&, auto& states) {
          tessel::cProductSettings settings;
-         settings.ProxyPort = 3128;
+         settings.ProxySettings.ProxyPort = 3128;
          states.GetStateData().Assign(settings);
-         EXPECT_EQ(states.GetStateData().Settings().ProxyPort, 3128u);
+         EXPECT_EQ(states.GetStateData().Settings().ProxySettings.ProxyPort, 3128u);
        },
        {"SETTINGS_CHANGED"}},
   };
