@@ -11,13 +11,12 @@ namespace fs = std::filesystem;
 DriveContent GetDriveContent(const fake::DriveRoot& drives) {
   DriveContent content;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(drives.Native())) {
-    const std::string path =
-        fs::relative(entry.path().parent_path(), drives.Native()) / entry.path().filename();
+    const std::string path = entry.path().lexically_relative(drives.Native());
     if (entry.is_symlink()) {
       content[path] = "-> " + fs::read_symlink(entry.path()).string();
     } else if (entry.is_directory()) {
       content[path + "/"];
-    } else {
+    } else if (path.find('/') != path.npos) {  // beside the drives lies the registry
       std::ifstream file(entry.path(), std::ios::binary);
       content[path].assign(std::istreambuf_iterator<char>(file), {});
     }

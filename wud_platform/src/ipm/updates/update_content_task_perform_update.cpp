@@ -1,0 +1,167 @@
+// Puts what was downloaded into its place.
+#include <algorithm>
+
+#include "platform/windows/file.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
+#include "qon/trace.h"
+#include "wud_platform/src/ipm/updates/moved_file.h"
+#include "wud_platform/src/ipm/updates/package_installer.h"
+#include "wud_platform/src/ipm/updates/update_content_task.h"
+
+namespace bl::ipm {
+namespace {
+
+using qon::QON_SUCCEEDED;
+using qon::result_t;
+using qon::filesystem::CheckExists;
+
+constexpr const char* kSource = "update_content_task\\update_content_task_perform_update";
+constexpr const char* kTag = "bl\tipm.content.updater ";
+constexpr const char* kPackagesTag = "UpdateContentSettings\t";
+
+bool HasId(const std::vector<ContentReference>& list, const std::string& id) {
+  return std::any_of(list.begin(), list.end(),
+                     [&](const ContentReference& reference) { return reference.id == id; });
+}
+
+}  // namespace
+
+result_t UpdateContentTask::PerformUpdate() {
+  if (IsCancelled()) return qon::eCancelled;
+  QON_TRACE(m_tracer, 700) << kTag << "Perform update";
+  const result_t result = qon::Guard(m_tracer.Get(), [&] {
+    result_t done = MoveNewResources();
+    if (QON_SUCCEEDED(done)) done = UpdateServerResponse();
+    return QON_SUCCEEDED(done) ? ApplyUpdateContentSettings() : done;
+  });
+  if (!QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 300) << kTag << "Perform update, err = " << qon::Hex(result);
+  }
+  return result;
+}
+
+// By the index in the folder. Where there is none, whatever is found in the folder counts as
+// content: an index of what the product knows keeps half an update from being found there.
+std::vector<ContentReference> UpdateContentTask::GetInstalled() {
+  const std::u16string path = ContentFolders::IndexOf(m_folders.Custom());
+  Response index;
+  if (CheckExists(path) == qon::sFalse) {
+    index.content = m_known;
+    ReplaceIndex(index);
+    return m_known;
+  }
+  try {
+    LoadResponse(path, index);
+  } catch (...) {
+    qon::ManageException(m_tracer.Get(), "");
+  }
+  return index.content;
+}
+
+result_t UpdateContentTask::MoveNewResources() {
+  QON_TRACE(m_tracer, 700) << kTag << "Move " << m_new.size() << " new resources";
+  if (m_new.empty()) return qon::sOk;
+  const std::vector<ContentReference> installed = GetInstalled();
+  for (const NewItem& item : m_new) {
+    // Left by an update that has not come to its end.
+    if (!HasId(installed, item.reference.id) && CheckExists(item.destination) == qon::sOk) {
+      qon::filesystem::RemoveAll(item.destination);
+    }
+    const result_t result = qon::filesystem::MoveFile(item.source, item.destination);
+    if (!QON_SUCCEEDED(result)) {
+      QON_TRACE(m_tracer, 300) << kTag << "Can not move resource, source " << item.source
+                               << ", destination " << item.destination
+                               << ", err = " << qon::Hex(result);
+      return result;
+    }
+  }
+  return qon::sOk;
+}
+
+result_t UpdateContentTask::UpdateServerResponse() {
+  QON_TRACE(m_tracer, 700) << kTag << "Update server response";
+  const std::u16string path = ContentFolders::IndexOf(m_folders.Custom());
+  std::uint32_t attributes = 0;
+  if (QON_SUCCEEDED(qon::filesystem::GetFileAttributes(path, attributes)) &&
+      attributes & (windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT)) {
+    QON_TRACE(m_tracer, 300) << kTag << "Resource index " << path << " is directory !!!";
+    return qon::eUnexpected;
+  }
+  // A package that the index names is known, and will not come again: it must be on the list.
+  m_packages.Store();
+  ReplaceIndex(m_serverResponse);
+  return qon::sOk;
+}
+
+// In one step: without an index, or with half of one, obsolete content would come back.
+void UpdateContentTask::ReplaceIndex(const Response& response) {
+  const std::u16string path = ContentFolders::IndexOf(m_folders.Custom());
+  const std::u16string written =
+      qon::filesystem::Join(m_folders.Downloads(), qon::GuidToString(qon::CreateGuid()));
+  qon::objptr_t<qon::IStorage> file;
+  qon::RequireResult(m_tracer.Get(), kSource, 232,
+                     "GetXmlStorageFactory()->CreateXmlStorageFromFile(m_serverResponseFilePath, "
+                     "false, temporaryFile.Ref())",
+                     XmlStorageFactory()->CreateXmlStorageFromFile(written, false, file.Ref()));
+  result_t result = StorageSerializer()->Serialize(file.Get(), response);
+  if (QON_SUCCEEDED(result)) result = file->Flush();
+  qon::RequireResult(m_tracer.Get(), kSource, 233,
+                     "GetStorageSerializer()->Serialize(temporaryFile, &m_serverResponse, "
+                     "qon::SerObjDescriptorImpl<ServerResponse>::GetDescriptor())",
+                     result);
+  file = nullptr;
+  result = MoveFileOver(written, path);
+  if (!QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 300) << kTag << "Failed to remove resource index file \"" << path
+                             << "\", err = " << qon::Hex(result);
+  }
+  qon::CheckResult(result, kSource, 233);
+}
+
+result_t UpdateContentTask::ApplyUpdateContentSettings() {
+  QON_TRACE(m_tracer, 700) << kPackagesTag << "Applying update content settings";
+  return qon::Guard(m_tracer.Get(), [&] {
+    qon::objptr_t<IUpdatableSettingsService> loader;
+    qon::CheckResult(qon::GetInterface(m_serviceLocator.Get(), loader), kSource, 158);
+    std::erase_if(m_packages.ids, [&](const std::string& id) { return ApplyPackage(*loader, id); });
+    const std::string stored = m_packages.Store();
+    QON_TRACE(m_tracer, 700) << kPackagesTag << "New UCS list: " << stored;
+  });
+}
+
+bool UpdateContentTask::ApplyPackage(IUpdatableSettingsService& loader, const std::string& id) {
+  try {
+    const std::u16string meta =
+        qon::filesystem::Join(ContentFolders::ResourceIn(m_folders.Custom(), id), u"meta.xml");
+    if (!IsSafeContentId(id) || CheckExists(meta) != qon::sOk) {
+      QON_TRACE(m_tracer, 700) << kPackagesTag << id << " removed from list";
+      return true;
+    }
+    qon::anyptr_t description;
+    qon::CheckResult(loader.LoadFromXmlFile(meta, description), kSource, 177);
+    const auto* const package = description.As<UpdateContent>();
+    qon::CheckResult(package || !description ? qon::sOk : qon::eInvalidType, kSource, 177);
+
+    const std::string destination = package ? package->destinationContentId : "";
+    const result_t result =
+        PackageInstaller(m_tracer.Get(), m_folders).PerformContentReplacement(package, id);
+    if (result == qon::sFalse) return false;
+    if (!QON_SUCCEEDED(result)) {
+      QON_TRACE(m_tracer, 300) << "PerformContentReplacement failed: rc = " << qon::Hex(result)
+                               << ", sourceId = " << id << (package ? ", destId = " : "")
+                               << destination;
+      return true;
+    }
+    QON_TRACE(m_tracer, 700) << "Content was replaced successfully, sourceId = " << id
+                             << ", destId = " << destination;
+    Observer()->OnContentChanged(destination);
+    return true;
+  } catch (...) {
+    qon::ManageException(m_tracer.Get(), "Failed to apply UpdateContent: ");
+    return false;
+  }
+}
+
+}  // namespace bl::ipm
