@@ -106,13 +106,6 @@ struct IDiagnosticsSwitches : IObject {
   }
 };
 
-// Which statistics are wanted now.
-struct IStatisticsSendPolicy : IObject {
-  static constexpr InterfaceId iid = 0xA791CE78;
-  // Exactly 0 for yes.
-  virtual result_t IsSendNeeded(const std::u16string& name) { return eNotImplemented; }
-};
-
 // Carries the product over from an older one; only there while that happens.
 struct IMigrationService : IObject {
   static constexpr InterfaceId iid = 0x46D8F469;

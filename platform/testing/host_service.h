@@ -3,7 +3,7 @@
 //
 //   const HostService<SelfDefence, product::ISelfDefenceControl, product::IBsodAssert> kService;
 //
-// Each host makes its own, with the log of calls if the constructor takes it.
+// Each host makes its own, with the log of calls or the host's locator if the constructor takes it.
 #pragma once
 
 #include "platform/testing/host.h"
@@ -26,6 +26,8 @@ class HostService {
   static qon::objptr_t<Service> Make(const Host& host) {
     if constexpr (std::is_constructible_v<Service, std::shared_ptr<CallLog>>) {
       return qon::MakeObject<Service>(host.calls);
+    } else if constexpr (std::is_constructible_v<Service, qon::IServiceLocator*>) {
+      return qon::MakeObject<Service>(host.Locator());
     } else {
       return qon::MakeObject<Service>();
     }

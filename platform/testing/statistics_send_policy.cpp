@@ -1,14 +1,22 @@
 #include "platform/testing/statistics_send_policy.h"
 
 #include "platform/testing/host_service.h"
+#include "qon/exception.h"
+#include "wud_platform/bl/interfaces/eula.h"
+#include "wud_platform/bl/interfaces/nyq_info.h"
 
 namespace fake {
 namespace {
 const HostService<StatisticsSendPolicy, qon::IStatisticsSendPolicy> kService;
 }  // namespace
 
-StatisticsSendPolicy::StatisticsSendPolicy() = default;
+StatisticsSendPolicy::StatisticsSendPolicy(qon::IServiceLocator* locator) : m_locator(locator) {}
 StatisticsSendPolicy::~StatisticsSendPolicy() = default;
+
+void StatisticsSendPolicy::GiveConsent() {
+  std::scoped_lock lock(m_lock);
+  m_isConsentGiven = true;
+}
 
 void StatisticsSendPolicy::Refuse(std::u16string name) {
   std::scoped_lock lock(m_lock);
@@ -16,8 +24,20 @@ void StatisticsSendPolicy::Refuse(std::u16string name) {
 }
 
 result_t StatisticsSendPolicy::IsSendNeeded(const std::u16string& name) {
-  std::scoped_lock lock(m_lock);
-  return m_refused.contains(name) ? qon::sFalse : qon::sOk;
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_refused.contains(name)) return qon::sFalse;
+    if (m_isConsentGiven) return qon::sOk;
+  }
+  return HasConsent() ? qon::sOk : qon::sFalse;
+}
+
+bool StatisticsSendPolicy::HasConsent() const {
+  const auto membership = qon::TryGetInterface<bl::INyqMembershipCheck>(m_locator);
+  const auto agreement = qon::TryGetInterface<bl::IEula>(m_locator);
+  bool isAccepted = false;
+  return membership && membership->CheckMembership() == qon::sOk && agreement &&
+         qon::QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
 }
 
 }  // namespace fake
