@@ -1,0 +1,58 @@
+// Tells those who watch content when it has changed, that is, when the ids of its items have. It
+// looks when it is asked to, and compares with what it saw before.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "content_subscribers.h"
+
+namespace bl::ipm {
+
+class ContentTracker {
+ public:
+  enum class Kind { kSingle, kArray };
+
+  explicit ContentTracker(Kind kind) : m_kind(kind) {}
+  ~ContentTracker();
+
+  // Throws "already done" for a subscriber that watches this content already.
+  qon::result_t Subscribe(const ContentKey& key, IContentUpdatesSubscriber* subscriber,
+                          IContentService& source);
+  // From all that it watches. "Not found" for a stranger.
+  qon::result_t Unsubscribe(IContentUpdatesSubscriber* subscriber);
+  void CheckForUpdates(IContentService& source);
+  // The next check tells of the item, though its id stays the same.
+  void MarkStale(const std::string& contentId);
+  void ClearSubscribers();
+
+ private:
+  // The ids of the items; nothing when there was none, or what is known of it no longer counts.
+  using Snapshot = std::optional<std::vector<std::string>>;
+  struct Content {
+    std::vector<qon::anyptr_t> items;
+    bool isDefault = false;
+    Snapshot snapshot;
+  };
+
+  Content Look(const ContentKey& key, IContentService& source) const;
+  qon::result_t Fetch(const ContentKey& key, IContentService& source, Content& content) const;
+  void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source);
+  std::vector<ContentSubscriber> Store(const ContentKey& key, const Snapshot& old,
+                                       const Snapshot& present);
+  void Notify(const ContentSubscriber& subscriber, const Content& content) const;
+  std::string Text(const Snapshot& snapshot) const;
+
+  const Kind m_kind;
+  // Held while subscribers are told, so that each hears of one change after another. They may call
+  // back in their own thread.
+  std::recursive_mutex m_checking;
+  // Guards the snapshots. The subscribers' own lock may be taken under it.
+  std::mutex m_lock;
+  std::map<ContentKey, Snapshot> m_snapshots;
+  ContentSubscribers m_subscribers;
+};
+
+}  // namespace bl::ipm

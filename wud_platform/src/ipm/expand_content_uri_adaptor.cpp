@@ -1,0 +1,156 @@
+#include "expand_content_uri_adaptor.h"
+
+#include <algorithm>
+
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/trace.h"
+#include "qon/utf.h"
+
+namespace bl::ipm {
+namespace {
+
+using qon::result_t;
+
+constexpr std::u16string_view kFileScheme = u"file:///";
+
+bool IsUriField(const qon::Field& field) {
+  const std::string_view name = field.name;
+  return field.type->kind == qon::ValueKind::kWideText &&
+         (name == "contentUri" || name == "htmlDescriptionUri");
+}
+
+// Changes the addresses in a record that nobody else has yet.
+class Expansion {
+ public:
+  Expansion(qon::ITracer* tracer, const std::u16string& folder, const ContentLocale& locale)
+      : m_tracer(tracer), m_folder(folder), m_locale(locale) {}
+
+  result_t Walk(const qon::TypeRecord& type, void* record) {
+    for (const qon::Field& field : type.fields) {
+      const result_t result = WalkField(field, record);
+      if (!qon::QON_SUCCEEDED(result)) return result;
+    }
+    return qon::sOk;
+  }
+
+ private:
+  result_t WalkField(const qon::Field& field, void* record) {
+    if (field.type->kind == qon::ValueKind::kAny) {
+      auto& inner = field.In<qon::anyptr_t>(record);
+      inner = qon::RecordRef(inner).Copy();  // a copied record shares it with its original
+      return inner ? Walk(*inner.Type(), inner.Value()) : qon::sOk;
+    }
+    if (field.type->kind == qon::ValueKind::kList &&
+        field.type->element->kind == qon::ValueKind::kRecord) {
+      return WalkList(*field.type, field.locate(record));
+    }
+    return IsUriField(field) ? ExpandUri(field.In<std::u16string>(record)) : qon::sOk;
+  }
+
+  result_t WalkList(const qon::ValueType& type, void* list) {
+    for (std::size_t i = 0; i < type.count(list); ++i) {
+      const result_t result = Walk(type.element->record(), type.at(list, i));
+      if (!qon::QON_SUCCEEDED(result)) return result;
+    }
+    return qon::sOk;
+  }
+
+  result_t ExpandUri(std::u16string& uri) {
+    if (uri.empty() || uri.starts_with(kFileScheme)) return qon::sOk;
+    if (!qon::filesystem::IsAbsolutePath(uri)) {
+      std::u16string path = qon::filesystem::Join(m_folder, uri);
+      constexpr std::size_t kDriveRoot = 3;
+      while (path.size() > kDriveRoot && qon::filesystem::EndsWithSeparator(path)) path.pop_back();
+      std::replace(path.begin(), path.end(), u'\\', u'/');
+      QON_TRACE(m_tracer, 700) << "bl\tExpand contentUri " << uri << " -> " << path;
+      uri = std::move(path);
+    }
+    const result_t result = ChooseLocale(uri);
+    if (qon::QON_SUCCEEDED(result)) uri.insert(0, kFileScheme);
+    return result;
+  }
+
+  // "en-US", "en", "neutral"
+  result_t ChooseLocale(std::u16string& uri) {
+    const std::size_t star = uri.find(u'*');
+    if (star == uri.npos) return qon::sOk;
+    std::u16string name = qon::FromUtf8(m_locale.Text());
+    for (bool isLast = false; !isLast;) {
+      if (TryLocale(uri, star, name)) return qon::sOk;
+      const std::size_t end = name.rfind(u'-');
+      isLast = end == name.npos;
+      if (!isLast) name.resize(end);
+    }
+    if (TryLocale(uri, star, u"neutral")) return qon::sOk;
+    QON_TRACE(m_tracer, 500) << "bl\tResource was not found " << uri << ", locale "
+                             << m_locale.Text();
+    return qon::eNotFound;
+  }
+
+  bool TryLocale(std::u16string& uri, std::size_t star, const std::u16string& name) {
+    std::u16string candidate = uri;
+    candidate.replace(star, 1, name);
+    if (qon::filesystem::CheckExists(candidate) != qon::sOk) return false;
+    QON_TRACE(m_tracer, 700) << "bl\tExpand contentUri locale " << uri << " -> " << candidate;
+    uri = std::move(candidate);
+    return true;
+  }
+
+  qon::ITracer* const m_tracer;
+  const std::u16string& m_folder;
+  const ContentLocale& m_locale;
+};
+
+}  // namespace
+
+ExpandContentUriAdaptor::ExpandContentUriAdaptor(qon::IServiceLocator* locator,
+                                                 qon::objptr_t<IContentSource> source)
+    : m_tracer(qon::TryGetInterface<qon::ITracer>(locator)), m_source(std::move(source)) {}
+
+result_t ExpandContentUriAdaptor::GetContent(qon::SerialId type, const ContentLocale& locale,
+                                             qon::anyptr_t& content) {
+  LocatedContent item;
+  result_t result = m_source->GetContent(type, locale, item.content, item.folder);
+  if (result != qon::sOk) return result;
+  result = Expand(item, locale);
+  content = std::move(item.content);
+  return result;
+}
+
+result_t ExpandContentUriAdaptor::GetContentArray(qon::SerialId type, const ContentLocale& locale,
+                                                  std::vector<qon::anyptr_t>& items) {
+  std::vector<LocatedContent> found;
+  const result_t result = m_source->GetContentArray(type, locale, found);
+  if (result != qon::sOk) return result;
+  for (LocatedContent& item : found) {
+    Expand(item, locale);
+    items.push_back(std::move(item.content));
+  }
+  return qon::sOk;
+}
+
+result_t ExpandContentUriAdaptor::Expand(LocatedContent& item, const ContentLocale& locale) {
+  if (!item.content) return qon::sOk;
+  // The source keeps its records for as long as this lives, so that their places name them.
+  const std::pair<const void*, ContentLocale> key(item.content.Value(), locale);
+  {
+    std::scoped_lock lock(m_lock);
+    if (const auto known = m_expanded.find(key); known != m_expanded.end()) {
+      item.content = known->second;
+      return qon::sOk;
+    }
+  }
+  item.content = qon::RecordRef(item.content).Copy();
+  const result_t result = qon::Guard(m_tracer.Get(), [&] {
+    return Expansion(m_tracer.Get(), item.folder, locale)
+        .Walk(*item.content.Type(), item.content.Value());
+  });
+  // A page that is missing may come.
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  std::scoped_lock lock(m_lock);
+  item.content = m_expanded.try_emplace(key, item.content).first->second;
+  return qon::sOk;
+}
+
+}  // namespace bl::ipm
