@@ -31,6 +31,9 @@ struct IExternalServerRequest : qon::IObject {
   virtual qon::result_t PokeServerRequest(PokeReason reason) { return qon::eNotImplemented; }
 };
 
+// Due when the dates of news begin for which a check was planned (INewsCheckScheduler).
+inline constexpr std::uint32_t kNewsCheckSchedule = 0x533A498B;
+
 struct IContentUpdatesChecker : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xFC742910;
   // Tells the subscribers what is new.
