@@ -4,16 +4,6 @@
 
 namespace bl::ipm {
 
-void ContentSubscriber::Tell(const std::function<void(IContentUpdatesSubscriber&)>& call) const {
-  const auto held = m_hold.alive.lock();
-  if (!held) return;
-  try {
-    call(*m_sink);
-  } catch (...) {
-    ManageSinkException(*m_sink);
-  }
-}
-
 qon::result_t ContentSubscribers::Add(const ContentSubscriber& subscriber, const ContentKey& key) {
   std::scoped_lock lock(m_lock);
   // First, as a new subscriber may stand where one that is gone has stood.

@@ -2,12 +2,11 @@
 // is held until it unsubscribes.
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <set>
 #include <vector>
 
-#include "wud_platform/bl/events_subscription.h"
+#include "held_sink.h"
 #include "wud_platform/bl/interfaces/content_service.h"
 
 namespace bl::ipm {
@@ -18,19 +17,7 @@ struct ContentKey {
   friend auto operator<=>(const ContentKey&, const ContentKey&) = default;
 };
 
-class ContentSubscriber {
- public:
-  explicit ContentSubscriber(IContentUpdatesSubscriber& sink) : m_sink(&sink), m_hold(sink) {}
-
-  bool IsGone() const { return m_hold.alive.expired(); }
-  const IContentUpdatesSubscriber* Address() const { return m_sink; }
-  // What the subscriber throws is traced.
-  void Tell(const std::function<void(IContentUpdatesSubscriber&)>& call) const;
-
- private:
-  IContentUpdatesSubscriber* m_sink;
-  SinkHold m_hold;
-};
+using ContentSubscriber = HeldSink<IContentUpdatesSubscriber>;
 
 class ContentSubscribers {
  public:

@@ -98,14 +98,13 @@ std::vector<ContentSubscriber> ContentTracker::Store(const ContentKey& key, cons
 }
 
 void ContentTracker::Notify(const ContentSubscriber& subscriber, const Content& content) const {
-  subscriber.Tell([&](IContentUpdatesSubscriber& sink) {
-    if (m_kind == Kind::kArray) {
-      sink.OnContentArrayUpdated(content.items);
-    } else {
-      sink.OnContentUpdated(content.items.empty() ? qon::anyptr_t() : content.items.front(),
-                            content.isDefault);
-    }
-  });
+  if (m_kind == Kind::kArray) {
+    subscriber.Tell(&IContentUpdatesSubscriber::OnContentArrayUpdated, content.items);
+  } else {
+    subscriber.Tell(&IContentUpdatesSubscriber::OnContentUpdated,
+                    content.items.empty() ? qon::anyptr_t() : content.items.front(),
+                    content.isDefault);
+  }
 }
 
 ContentTracker::Content ContentTracker::Look(const ContentKey& key, IContentService& source) const {

@@ -1,0 +1,185 @@
+#include "content_store.h"
+
+#include "content_decorators.h"
+#include "customizable_content.h"
+#include "expand_content_uri_adaptor.h"
+#include "qon/create_instance.h"
+#include "qon/exception.h"
+#include "qon/trace.h"
+
+namespace bl::ipm {
+namespace {
+
+using qon::result_t;
+
+constexpr const char* kSource = "ipm";
+
+}  // namespace
+
+ContentStore::ContentStore(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                           qon::objptr_t<IProductEnvironment> environment,
+                           qon::objptr_t<IIpmParametersConfigurator> parameters)
+    : m_locator(locator),
+      m_tracer(tracer),
+      m_environment(std::move(environment)),
+      m_parameters(std::move(parameters)) {}
+
+ContentStore::Provider ContentStore::Custom() {
+  LoadOnce();
+  return Get(m_custom);
+}
+
+ContentStore::Provider ContentStore::Default() {
+  LoadOnce();
+  return Get(m_default);
+}
+
+ContentStore::Provider ContentStore::Get(const Provider& content) {
+  std::scoped_lock lock(m_lock);
+  return content;
+}
+
+void ContentStore::Set(Provider& content, Provider loaded) {
+  std::scoped_lock lock(m_lock);
+  if (!m_isStopped) std::swap(content, loaded);
+}
+
+void ContentStore::LoadOnce() {
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_isLoaded || m_isStopped) return;
+  }
+  std::scoped_lock loading(m_loading);
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_isLoaded) return;
+  }
+  Load();
+  std::scoped_lock lock(m_lock);
+  m_isLoaded = true;
+}
+
+result_t ContentStore::Load() {
+  Provider custom;
+  result_t result = qon::Guard(m_tracer.Get(), [&] {
+    const ContentFolders folders = Folders();
+    if (!Get(m_default)) Set(m_default, LoadChain(folders.Default()));
+    custom = LoadChain(folders.Custom());
+  });
+  if (!qon::QON_SUCCEEDED(result) && Get(m_default)) {
+    QON_TRACE(m_tracer, 500)
+        << "Failed to load custom IPM content (default content is available), err = "
+        << qon::Hex(result);
+    result = qon::sOk;
+  }
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 300) << "Failed to load IPM content, err = " << qon::Hex(result);
+  }
+  Set(m_custom, std::move(custom));
+  return result;
+}
+
+ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder) {
+  qon::objptr_t<CustomizableContent> source;
+  qon::RequireResult(
+      m_tracer.Get(), kSource, 394,
+      "qon::Object<ipm::CustomizableContent>::CreateInstance(GetServiceLocator(), cc.Ref())",
+      qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()));
+  qon::RequireResult(m_tracer.Get(), kSource, 395, "cc->LoadResources(folder)",
+                     source->LoadResources(folder));
+  Provider content = qon::MakeObject<ExpandContentUriAdaptor>(m_locator, source);
+  content = qon::MakeObject<EliminateContainerDecorator>(std::move(content));
+  content = qon::MakeObject<QpxDecorator>(m_locator, std::move(content));
+  return qon::MakeObject<DisableShowContentDecorator>(m_locator, std::move(content));
+}
+
+ContentStore::Place ContentStore::GetPlace() {
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_place) return *m_place;
+  }
+  const Place place = FindPlace();
+  std::scoped_lock lock(m_lock);
+  if (!m_place) m_place = place;
+  return *m_place;
+}
+
+ContentStore::Place ContentStore::FindPlace() {
+  Place place;
+  qon::RequireResult(m_tracer.Get(), kSource, 306, "m_enviroment->GetLocale(m_locale)",
+                     m_environment->GetLocale(place.locale));
+  qon::variant_t storages;
+  m_parameters->GetParameter(IpmParameter::kPbvFilesDirectory, storages);
+  const auto* const folder = storages.GetIf<std::u16string>();
+  place.folders = ContentFolders(Expand("%DataFolder%"), folder ? *folder : Expand("%ProductRoot%"),
+                                 place.locale);
+  return place;
+}
+
+std::u16string ContentStore::Expand(const char* macro) {
+  std::u16string value;
+  const std::string expression =
+      "m_enviroment->ExpandString(\"" + std::string(macro) + "\", productDataRoot)";
+  qon::RequireResult(m_tracer.Get(), kSource, 422, expression.c_str(),
+                     m_environment->ExpandString(std::string(macro), value));
+  return value;
+}
+
+std::vector<ContentReference> ContentStore::GetKnownItems() {
+  Response index;
+  if (const Provider custom = Custom()) {
+    custom->GetIndex(index);
+    return index.content;
+  }
+  // The locale may have been changed to one for which there is content from earlier times.
+  qon::objptr_t<CustomizableContent> source;
+  if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) == qon::sOk &&
+      source->LoadResources(Folders().Custom()) == qon::sOk) {
+    source->GetIndex(index);
+  }
+  return index.content;
+}
+
+result_t ContentStore::ReloadCustom() {
+  std::scoped_lock loading(m_loading);
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_isStopped) return qon::eProhibited;
+    if (!m_isLoaded) {
+      QON_TRACE(m_tracer, 700) << "Postpone content reload (there were no content requests yet)";
+      return qon::eInvalidState;
+    }
+  }
+  // Whoever asks meanwhile gets the old content.
+  QON_TRACE(m_tracer, 700) << "Unloading content ...";
+  const result_t result = Load();
+  QON_TRACE(m_tracer, 700) << "Content has been unloaded";
+  return result;
+}
+
+result_t ContentStore::ChangeLocale() {
+  std::scoped_lock loading(m_loading);
+  return qon::Guard(m_tracer.Get(), [&] {
+    const Place place = FindPlace();
+    Provider custom, standard;  // let go outside the lock
+    std::scoped_lock lock(m_lock);
+    m_place = place;
+    std::swap(custom, m_custom);
+    std::swap(standard, m_default);
+  });
+}
+
+void ContentStore::Stop() {
+  Provider custom, standard;
+  std::scoped_lock lock(m_lock);
+  m_isStopped = true;
+  std::swap(custom, m_custom);
+  std::swap(standard, m_default);
+}
+
+bool ContentStore::IsStopped() const {
+  std::scoped_lock lock(m_lock);
+  return m_isStopped;
+}
+
+}  // namespace bl::ipm

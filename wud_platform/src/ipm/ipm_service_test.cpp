@@ -1,0 +1,335 @@
+#include "ipm_service.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "ipm_parameters_configurator.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "qon/filesystem.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
+#include "wud_platform/src/ipm/testing/content_files.h"
+
+namespace bl::ipm {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+struct FakeNetwork final : qon::Object<ICostAwareNetworking> {
+  Connection SubscribePaidConnection(std::function<void(bool)> handler) override {
+    return onPaid.Connect(std::move(handler));
+  }
+  Signal<void(bool)> onPaid;
+};
+
+struct FakeSwitch final : qon::Object<INyqSwitch> {
+  result_t GetState() override { return state; }
+  std::atomic<result_t> state{qon::sOk};
+};
+
+// The updates that the service has made. They run when the test says so. Logs "Start a,b": the ids
+// of the content that is known.
+struct FakeUpdates {
+  struct Update final : qon::Object<IContentUpdate> {
+    Update(FakeUpdates& all, ContentUpdateSettings s) : updates(all), settings(std::move(s)) {}
+    result_t Start(IThreadPool*) override {
+      std::vector<std::string> ids;
+      for (const ContentReference& item : settings.known) ids.push_back(item.id);
+      updates.calls->Add("Start", ids);
+      return updates.startResult;
+    }
+    result_t Stop() override { return updates.calls->Add("Stop"), qon::sOk; }
+    FakeUpdates& updates;
+    const ContentUpdateSettings settings;
+  };
+
+  explicit FakeUpdates(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) { s_all = this; }
+  static qon::objptr_t<IContentUpdate> Make(ContentUpdateSettings settings) {
+    s_all->last = qon::MakeObject<Update>(*s_all, std::move(settings));
+    return s_all->last;
+  }
+  IUpdateContentTaskObserver& Observer() const { return *last->settings.observer; }
+  void Finish(result_t result) {
+    const auto finished = std::exchange(last, nullptr);
+    finished->settings.observer->OnUpdateFinished(result);
+  }
+
+  static inline FakeUpdates* s_all;
+  const std::shared_ptr<fake::CallLog> calls;
+  qon::objptr_t<Update> last;
+  result_t startResult = qon::sOk;
+};
+
+// Logs "started", "response 60" and "synchronized 1".
+struct EventsSink final : qon::Object<IServerContentUpdateEvents> {
+  explicit EventsSink(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t OnContentUpdateStarted() override { return calls->Add("started"), qon::sOk; }
+  result_t OnServerResponse(const Response& response) override {
+    return calls->Add("response", response.secondsTillNextRequest), qon::sOk;
+  }
+  result_t OnContentSynchronized(result_t result) override {
+    return calls->Add("synchronized", result), qon::sOk;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
+struct Subscriber final : qon::Object<IContentUpdatesSubscriber> {
+  explicit Subscriber(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t OnContentUpdated(const qon::anyptr_t& content, bool) override {
+    calls->Add("updated", content ? content.As<VerCheck>()->contentId : std::string("-"));
+    return qon::sOk;
+  }
+  result_t OnContentArrayUpdated(const std::vector<qon::anyptr_t>& items) override {
+    return calls->Add("updated array", items.size()), qon::sOk;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
+class IpmServiceTest : public ::testing::Test {
+ protected:
+  IpmServiceTest() {
+    core.environment->Set(u"DataFolder", u"C:\\Data");
+    core.environment->Set(u"Localization", u"en");
+    core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+  }
+
+  static qon::anyptr_t Version(std::string id) { return qon::anyptr_t(VerCheck{.contentId = id}); }
+  void WriteDefault(std::string id) {
+    files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml", {Version(id)});
+  }
+  // As an update leaves it.
+  void WriteCustom(const std::u16string& locale, std::string id) {
+    const std::u16string folder = u"C:\\Data\\ipm\\custom\\" + locale;
+    files.Write(folder + u"\\" + qon::FromUtf8(id) + u"\\meta.xml", {Version(id)});
+    files.WriteIndex(folder, {id});
+  }
+  // "id", or "id (default)"
+  std::string Get() {
+    qon::anyptr_t content;
+    bool isDefault = false;
+    if (service->GetContent(VerCheck::serid, nullptr, content, &isDefault) != qon::sOk) return "-";
+    return content.As<VerCheck>()->contentId + (isDefault ? " (default)" : "");
+  }
+  std::vector<std::string> Take() { return core.calls->Take(); }
+
+  fake::StoppedClock clock;
+  fake::DriveRoot drives;
+  TestCore core;
+  const ContentFiles files{core, core.Environment()};
+  FakeUpdates updates{core.calls};
+  const qon::objptr_t<FakeNetwork> network = qon::MakeObject<FakeNetwork>();
+  const qon::objptr_t<FakeSwitch> cloud = qon::MakeObject<FakeSwitch>();
+  const qon::objptr_t<EventsSink> sink = qon::MakeObject<EventsSink>(core.calls);
+  const qon::objptr_t<Subscriber> subscriber = qon::MakeObject<Subscriber>(core.calls);
+  qon::objptr_t<IPMService> service = MakeLogic<IPMService>(
+      core.Environment(),
+      qon::objptr_t<IIpmParametersConfigurator>(
+          MakeLogic<IpmParametersConfigurator>(core.Environment())),
+      nullptr, network,
+      qon::objptr_t<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment())), cloud,
+      nullptr, &FakeUpdates::Make);
+};
+
+TEST_F(IpmServiceTest, PrefersWhatWasDownloadedForTheLocale) {
+  EXPECT_EQ(service->OnUpdateFinished(qon::sOk), qon::sOk);
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Postpone content reload"));
+  WriteDefault("1");
+  WriteCustom(u"en", "2");
+  WriteCustom(u"de", "3");
+  EXPECT_EQ(Get(), "2");
+  qon::anyptr_t none;
+  EXPECT_EQ(service->GetContent(NewsItem::serid, nullptr, none, nullptr), qon::sFalse);
+
+  std::vector<ContentWithOrigin> items;
+  EXPECT_EQ(service->GetContentArrayWithOrigin(VerCheck::serid, nullptr, items), qon::sOk);
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(items[0].content.As<VerCheck>()->contentId, "2");
+  EXPECT_TRUE(!items[0].isDefault && items[1].isDefault);
+  std::vector<qon::anyptr_t> contents = {none};
+  EXPECT_EQ(service->GetContentArray(VerCheck::serid, nullptr, contents), qon::sOk);
+  EXPECT_EQ(contents.size(), 3u);
+
+  EXPECT_EQ(service->CleanCustomContent(), qon::sOk);
+  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Data\\ipm\\custom\\en"), qon::sFalse);
+  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Data\\ipm\\custom\\de"), qon::sOk);
+  EXPECT_EQ(Get(), "2");
+}
+
+TEST_F(IpmServiceTest, LivesWithWhatContentThereIs) {
+  EXPECT_EQ(Get(), "-");
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to load IPM content, err = 0x8000004c"));
+  WriteDefault("1");
+  updates.Make({.observer = service.Get()});
+  updates.Finish(qon::sOk);
+  EXPECT_EQ(Get(), "1 (default)");
+  EXPECT_THAT(core.tracer->Text(),
+              HasSubstr("500 bl\t[IPMService]\tFailed to load custom IPM content (default content "
+                        "is available), err = 0x8000004c"));
+}
+
+TEST_F(IpmServiceTest, LearnsItsLocaleAsSoonAsThereIsOne) {
+  WriteDefault("1");
+  core.environment->Set(u"Localization", u"xx");
+  EXPECT_EQ(Get(), "-");
+  core.environment->Set(u"Localization", u"en");
+  EXPECT_EQ(Get(), "1 (default)");
+}
+
+TEST_F(IpmServiceTest, TellsOfNewContentAfterAnUpdate) {
+  WriteDefault("1");
+  service->Subscribe(sink.Get());
+  EXPECT_EQ(service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get()),
+            qon::sOk);
+  EXPECT_EQ(service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get()),
+            qon::eAlreadyDone);
+  EXPECT_EQ(service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get()),
+            qon::sOk);
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
+
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::sOk);
+  updates.Observer().OnServerResponse({.secondsTillNextRequest = 60});
+  WriteCustom(u"en", "2");
+  EXPECT_EQ(Get(), "1 (default)");
+  EXPECT_THAT(Take(), ElementsAre("started", "Start ", "response 60"));
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("updated 2", "updated array 2", "synchronized 0"));
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sOk);
+
+  // An item may change under its id.
+  service->Poke(PokeReason::kScheduled);
+  updates.Observer().OnContentChanged("2");
+  updates.Finish(qon::sFalse);
+  EXPECT_THAT(Take(),
+              ElementsAre("started", "Start 2", "updated 2", "updated array 2", "synchronized 1"));
+  service->UnsubscribeFromContentUpdates(subscriber.Get());
+  EXPECT_EQ(service->UnsubscribeFromContentUpdates(subscriber.Get()), qon::eNotFound);
+  service->Poke(PokeReason::kScheduled);
+  updates.Finish(qon::eNotReady);
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
+  service->Unsubscribe(sink.Get());
+}
+
+TEST_F(IpmServiceTest, UpdatesOnceMoreForAllWhoAskMeanwhile) {
+  service->Subscribe(sink.Get());
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::eAlreadyDone);
+  EXPECT_EQ(service->Poke(PokeReason::kContentRequested), qon::eAlreadyDone);
+  EXPECT_THAT(Take(), ElementsAre("started", "Start "));
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("Start "));
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("synchronized 0"));
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sOk);
+
+  // What cannot start has ended.
+  updates.startResult = qon::eNotFound;
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::eNotFound);
+  EXPECT_THAT(Take(),
+              ElementsAre("started", "Start ", "synchronized " + std::to_string(qon::eNotFound)));
+  updates.startResult = qon::sOk;
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::sOk);
+  service->Unsubscribe(sink.Get());
+}
+
+TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
+  WriteDefault("1");
+  WriteCustom(u"en", "2");
+  WriteCustom(u"de", "3");
+  EXPECT_EQ(Get(), "2");
+  core.environment->Set(u"Localization", u"de");
+  service->Poke(PokeReason::kLocaleChanged);
+  EXPECT_EQ(Get(), "-");
+  // The update works on what is there from earlier times.
+  EXPECT_THAT(Take(), ElementsAre("Start 3"));
+  updates.Finish(qon::eNotReady);
+  EXPECT_EQ(Get(), "3");
+}
+
+TEST_F(IpmServiceTest, WaitsForANetworkThatItMayUse) {
+  cloud->state = qon::sFalse;
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::sFalse);
+  cloud->state = qon::eNotReady;
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::eNotReady);
+  cloud->state = qon::sOk;
+  network->onPaid(true);
+  network->onPaid(false);
+  EXPECT_THAT(Take(), IsEmpty());
+  network->onPaid(true);
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::sFalse);
+  EXPECT_EQ(service->Poke(PokeReason::kContentRequested), qon::sFalse);
+  EXPECT_THAT(Take(), IsEmpty());
+  network->onPaid(false);
+  network->onPaid(false);
+  EXPECT_THAT(Take(), ElementsAre("Start "));
+}
+
+TEST_F(IpmServiceTest, TellsSomeOfEveryCheck) {
+  EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, nullptr), qon::eInvalidArgument);
+  EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, subscriber.Get()), qon::sOk);
+  EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, subscriber.Get()), qon::eAlreadyDone);
+  service->CheckContentUpdates();
+  service->CheckContentUpdates();
+  EXPECT_THAT(Take(), ElementsAre("updated -", "updated -"));
+  EXPECT_EQ(service->UnsubscribeFromContentUpdates(subscriber.Get()), qon::sOk);
+  service->CheckContentUpdates();
+  EXPECT_THAT(Take(), IsEmpty());
+}
+
+TEST_F(IpmServiceTest, PlansOneCheckOfTheNews) {
+  EXPECT_LT(service->ScheduleNewsCheck(0), 0);
+  EXPECT_EQ(service->ScheduleNewsCheck(60), qon::sOk);
+  EXPECT_EQ(service->ScheduleNewsCheck(30), qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x533a498b 0 60"));
+}
+
+TEST_F(IpmServiceTest, EndsWithTheProduct) {
+  WriteDefault("1");
+  Get();
+  service->SubscribeToContentUpdates(0, nullptr, subscriber.Get());
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_EQ(updates.Observer().CheckNotStopped(), qon::sOk);
+  Take();
+  core.Signals().OnStop();
+  EXPECT_THAT(Take(), ElementsAre("Stop"));
+  EXPECT_EQ(updates.Observer().CheckNotStopped(), qon::eCancelled);
+  EXPECT_EQ(Get(), "-");
+  EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, subscriber.Get()), qon::sFalse);
+  EXPECT_EQ(service->GetContentAsync(1, nullptr, nullptr), qon::eInvalidArgument);
+  updates.Finish(qon::sOk);
+  EXPECT_EQ(Get(), "-");
+  EXPECT_THAT(Take(), IsEmpty());
+}
+
+using IpmServiceThreads = IpmServiceTest;
+
+TEST_F(IpmServiceThreads, GivesContentWhileItIsUpdated) {
+  WriteDefault("1");
+  WriteCustom(u"en", "2");
+  std::atomic<bool> isDone{false};
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 3; ++i) {
+    readers.emplace_back([&] {
+      while (!isDone) {
+        std::vector<qon::anyptr_t> items;
+        service->GetContentArray(VerCheck::serid, nullptr, items);
+        ASSERT_EQ(items.size(), 2u);
+        ASSERT_EQ(items[0].As<VerCheck>()->contentId, "2");
+      }
+    });
+  }
+  service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  for (int i = 0; i < 20; ++i) {
+    service->Poke(PokeReason::kScheduled);
+    updates.Finish(qon::sOk);
+  }
+  isDone = true;
+}
+
+}  // namespace
+}  // namespace bl::ipm

@@ -1,0 +1,162 @@
+#include "ipm_service.h"
+#include "qon/system.h"
+#include "wud_platform/bl/interfaces/qpx_status.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+
+// The updates of the content. There is one at a time; whoever asks for one meanwhile gets another
+// one after it.
+namespace bl::ipm {
+namespace {
+
+constexpr const char* kSource = "ipm";
+
+}  // namespace
+
+result_t IPMService::Poke(PokeReason reason) {
+  return Guard([&]() -> result_t {
+    QON_TRACE(Tracer(), 700) << "Ipm content updated was poked, reason: " << reason;
+    if (!IsUpdateEnabled()) {
+      QON_TRACE(Tracer(), 600) << "Ipm content update is disabled";
+      return qon::sFalse;
+    }
+    if (reason == PokeReason::kLocaleChanged) {
+      const result_t result = m_content.ChangeLocale();
+      if (!qon::QON_SUCCEEDED(result)) return result;
+    }
+    {
+      std::scoped_lock lock(m_updateLock);
+      m_isPokePending = m_isNetworkSuspended;
+      if (m_isPokePending) {
+        QON_TRACE(Tracer(), 700) << "Network activity has been suspended";
+        return qon::sFalse;
+      }
+    }
+    return StartUpdate();
+  });
+}
+
+bool IPMService::IsUpdateEnabled() {
+  const result_t result = m_cloudSwitch->GetState();
+  QON_TRACE(Tracer(), 600) << "NyqSwitch is " << qon::Hex(result);
+  qon::CheckResult(result, kSource, 732);
+  return result == qon::sOk;
+}
+
+void IPMService::OnNetworkSuspended(bool isSuspended) {
+  QON_TRACE(Tracer(), 700) << "Network activity has been "
+                           << (isSuspended ? "suspended" : "resumed");
+  {
+    std::scoped_lock lock(m_updateLock);
+    m_isNetworkSuspended = isSuspended;
+    if (!std::exchange(m_isPokePending, false) || isSuspended) return;
+  }
+  StartUpdate();
+}
+
+result_t IPMService::StartUpdate() {
+  {
+    std::scoped_lock lock(m_updateLock);
+    SetPersistentValue(m_isUpToDate, false);
+    if (m_isUpdating) {
+      m_isRestartRequested = true;
+      return qon::eAlreadyDone;
+    }
+    m_isUpdating = true;
+    m_isRestartRequested = false;
+  }
+  m_requests.OnContentUpdateStarted();
+  NotifySinks(&IServerContentUpdateEvents::OnContentUpdateStarted);
+  const result_t result = RunUpdate();
+  if (!qon::QON_SUCCEEDED(result)) ReportSynchronized(result);
+  return result;
+}
+
+result_t IPMService::RunUpdate() {
+  const result_t result = Guard([this] {
+    TraceMissingPortal();
+    const auto update = m_makeUpdate({.known = m_content.GetKnownItems(),
+                                      .folders = m_content.Folders(),
+                                      .locator = GetServiceLocator(),
+                                      .observer = this,
+                                      .parameters = m_parameters,
+                                      .storage = m_storage});
+    {
+      std::scoped_lock lock(m_updateLock);
+      m_update = update;
+    }
+    return update->Start(m_pool.Get());
+  });
+  if (!qon::QON_SUCCEEDED(result)) {
+    std::scoped_lock lock(m_updateLock);
+    m_update = nullptr;
+    m_isUpdating = false;
+  }
+  return result;
+}
+
+// Without it no request can be made.
+void IPMService::TraceMissingPortal() {
+  qon::objptr_t<IQpxStatus> portal;
+  const result_t result = qon::GetInterface(GetServiceLocator(), portal);
+  if (qon::QON_SUCCEEDED(result)) return;
+  QON_TRACE(Tracer(), 300) << "Can not get IQpxStatus, err = " << qon::Hex(result);
+}
+
+result_t IPMService::CheckNotStopped() {
+  return m_content.IsStopped() ? qon::eCancelled : qon::sOk;
+}
+
+result_t IPMService::OnServerResponse(const Response& response) {
+  NotifySinks(&IServerContentUpdateEvents::OnServerResponse, response);
+  return qon::sOk;
+}
+
+result_t IPMService::OnContentChanged(const std::string& contentId) {
+  m_singleTracker.MarkStale(contentId);
+  m_arrayTracker.MarkStale(contentId);
+  return qon::sOk;
+}
+
+result_t IPMService::OnUpdateFinished(result_t result) {
+  const bool isReloaded = qon::QON_SUCCEEDED(m_content.ReloadCustom());
+  qon::objptr_t<IContentUpdate> ended;
+  std::unique_lock lock(m_updateLock);
+  std::swap(ended, m_update);
+  const bool isRestarted = std::exchange(m_isRestartRequested, false);
+  // Between the two runs it still counts as updating.
+  m_isUpdating = isRestarted;
+  SetPersistentValue(m_isUpToDate, !isRestarted && qon::QON_SUCCEEDED(result));
+  lock.unlock();
+  if (isRestarted && qon::QON_SUCCEEDED(RunUpdate())) return qon::sOk;
+  if (isReloaded) CheckContentUpdates();
+  ReportSynchronized(result);
+  return qon::sOk;
+}
+
+void IPMService::ReportSynchronized(result_t result) {
+  QON_TRACE(Tracer(), 700) << "ContentSynchronized, wasAnyContentUpdated: " << (result == qon::sOk)
+                           << ", result " << qon::Hex(result);
+  m_requests.OnContentSynchronized(result);
+  NotifySinks(&IServerContentUpdateEvents::OnContentSynchronized, result);
+}
+
+result_t IPMService::ScheduleNewsCheck(std::uint32_t seconds) {
+  return Guard([&]() -> result_t {
+    qon::Check(seconds != 0, kSource, 747);
+    if (m_isNewsCheckPlanned) return qon::sOk;
+    const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
+        kNewsCheckSchedule, 0, seconds, 1, "ipm_news_check_schedule", true);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 700) << "News schedule wasn't created because of error:" << seconds
+                               << " error: " << qon::Hex(result)
+                               << (result == qon::eUnexpected ? ", maybe scheduler is not ready?"
+                                                              : "");
+      return result;
+    }
+    QON_TRACE(Tracer(), 700) << "News schedule was planned to " << seconds << " from start";
+    m_isNewsCheckPlanned = true;
+    return result;
+  });
+}
+
+}  // namespace bl::ipm
