@@ -32,7 +32,7 @@ struct ILocalizationManager : IObject {
                                 bl::IParamResolver* resolver, ILocalizer** localizer) {
     return eNotImplemented;
   }
-  // `content` holds lines such as "key = text".
+  // `content` defines one text, "key = text": all that follows is the text, with its lines.
   virtual result_t CreateLocalizerFromString(const std::u16string& content, const Culture& culture,
                                              bl::IParamResolver* resolver, ILocalizer** localizer) {
     return eNotImplemented;

@@ -76,13 +76,8 @@ qon::result_t Localization::CreateLocalizerFromString(const std::u16string& cont
                                                       bl::IParamResolver* resolver,
                                                       qon::ILocalizer** localizer) {
   Texts texts;
-  for (std::size_t at = 0; at < content.size();) {
-    const std::size_t end = std::min(content.find(u'\n', at), content.size());
-    const std::u16string line = content.substr(at, end - at);
-    const std::size_t sign = line.find(u" = ");
-    if (sign != line.npos) texts[line.substr(0, sign)] = line.substr(sign + 3);
-    at = end + 1;
-  }
+  const std::size_t sign = content.find(u" = ");
+  if (sign != content.npos) texts[content.substr(0, sign)] = content.substr(sign + 3);
   *localizer = qon::MakeObject<Localizer>(std::move(texts), resolver).Detach();
   return qon::sOk;
 }

@@ -1,0 +1,264 @@
+#include "ipm_user_preferences_persistent_storage_logic.h"
+
+#include <algorithm>
+
+#include "common/serialize_to_string.h"
+#include "platform/qon/settings_manager.h"
+#include "qon/anyptr_helpers.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+QON_RECORD(bl::ipm::IpmUserPreference)
+QON_RECORD(bl::ipm::IpmUserPreferencesSettings)
+
+namespace bl::ipm {
+namespace {
+
+constexpr const char* kSource = "ipm_user_preferences_persistent_storage";
+constexpr const char16_t* kSettingsName = u"bl.IpmUserPreferencesPersistentStorageLogic";
+// The stored marks: "user,news,news;user,news".
+constexpr char kUserSeparator = ';';
+constexpr char kIdSeparator = ',';
+
+bool CanBeStored(std::string_view id) {
+  return !id.empty() && id.find(kUserSeparator) == id.npos && id.find(kIdSeparator) == id.npos;
+}
+
+std::vector<std::string> Split(std::string_view text, char separator) {
+  std::vector<std::string> parts;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find(separator), text.size());
+    if (end != 0) parts.emplace_back(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return parts;
+}
+
+auto FindUser(auto& users, const std::string& userSid) {
+  return std::find_if(users.begin(), users.end(),
+                      [&](const auto& user) { return user.userSid == userSid; });
+}
+
+class UserPreferences final : public qon::Object<IIpmUserPreferences> {
+ public:
+  UserPreferences(qon::objptr_t<IIpmPreferencesByUser> all, std::string userSid)
+      : m_all(std::move(all)), m_userSid(std::move(userSid)) {}
+
+  result_t MarkAsRead(const std::string& contentId) override {
+    return m_all->MarkAsRead(m_userSid, contentId);
+  }
+  result_t IsRead(const std::string& contentId, bool& isRead) override {
+    return m_all->IsRead(m_userSid, contentId, isRead);
+  }
+  result_t GetUserSettings(bool& isOn) override { return m_all->GetUserSettings(m_userSid, isOn); }
+  result_t SetUserSettings(bool isOn) override { return m_all->SetUserSettings(m_userSid, isOn); }
+  result_t ResetUserSettings() override { return m_all->ResetUserSettings(m_userSid); }
+
+ private:
+  const qon::objptr_t<IIpmPreferencesByUser> m_all;
+  const std::string m_userSid;
+};
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<IpmUserPreferencesPersistentStorageLogic, IContentService, IPersistentStorage>(
+        0x26245176);
+
+IpmUserPreferencesPersistentStorageLogic::IpmUserPreferencesPersistentStorageLogic(
+    LogicEnvironment& environment, qon::objptr_t<IContentService> content,
+    const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "IpmUserPreferencesPersistentStorageLogic"),
+      m_content(std::move(content)),
+      m_storedReadNews(OpenPersistentValue<std::string>(
+          storage, "IpmUserPreferencesPersistentStorage", "ReadIpmNews", "")) {}
+
+result_t IpmUserPreferencesPersistentStorageLogic::GetUserPreferences(
+    const std::string& userSid, IIpmUserPreferences** preferences) {
+  return Guard([&] { *preferences = qon::MakeObject<UserPreferences>(this, userSid).Detach(); });
+}
+
+// The host has them, whether or not it hands them over when it makes the component.
+IpmUserPreferencesSettings IpmUserPreferencesPersistentStorageLogic::LoadSettings() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_settings) return *m_settings;
+  }
+  qon::anyptr_t stored;
+  const result_t result = qon::GetInterface<qon::ISettingsManager>(GetServiceLocator())
+                              ->GetServiceSettings(kSettingsName, stored);
+  if (result != qon::ISettingsManager::eSettingsNotFound) qon::CheckResult(result, kSource, 0);
+  std::scoped_lock lock(Lock());
+  if (!m_settings) m_settings = stored ? qon::GetRecord<Settings>(stored) : Settings();
+  return *m_settings;
+}
+
+void IpmUserPreferencesPersistentStorageLogic::StoreSettings(const Settings& settings,
+                                                             std::uint32_t line) {
+  {
+    std::scoped_lock lock(Lock());
+    m_settings = settings;
+  }
+  qon::CheckResult(
+      qon::GetInterface<qon::ISettingsManager>(GetServiceLocator())
+          ->SetServiceSettings(kSettingsName, qon::MakeTypedPointer(GetServiceLocator(), settings)),
+      kSource, line);
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::GetUserSettings(const std::string& userSid,
+                                                                   bool& isOn) {
+  return Guard([&] {
+    const Settings settings = LoadSettings();
+    const auto user = FindUser(settings.users, userSid);
+    isOn = user == settings.users.end() ? settings.defaultValue : user->isOn;
+  });
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::SetUserSettings(const std::string& userSid,
+                                                                   bool isOn) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "SetUserSettings for " << userSid;
+    {
+      std::scoped_lock storing(m_storing);
+      Settings settings = LoadSettings();
+      const auto user = FindUser(settings.users, userSid);
+      if (user == settings.users.end()) {
+        settings.users.push_back({userSid, isOn});
+      } else {
+        user->isOn = isOn;
+      }
+      StoreSettings(settings, 225);
+    }
+    NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);
+  });
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::ResetUserSettings(const std::string& userSid) {
+  return Guard([&] {
+    QON_TRACE(Tracer(), 700) << "ResetUserSettings for " << userSid;
+    {
+      std::scoped_lock storing(m_storing);
+      Settings settings = LoadSettings();
+      const auto user = FindUser(settings.users, userSid);
+      if (user == settings.users.end()) {
+        QON_TRACE(Tracer(), 700) << "user has no preferences stored";
+        return;
+      }
+      settings.users.erase(user);
+      StoreSettings(settings, 259);
+    }
+    NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);
+  });
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::Construct(const qon::anyptr_t& settings) {
+  return Guard([&] { TakeSettings("Construct with settings: ", settings); });
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::SetSettings(const qon::anyptr_t& settings) {
+  return Guard([&] {
+    TakeSettings("SetSettings new value: ", settings);
+    NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);
+  });
+}
+
+void IpmUserPreferencesPersistentStorageLogic::TakeSettings(const char* what,
+                                                            const qon::anyptr_t& settings) {
+  const Settings& taken = qon::GetRecord<Settings>(settings);
+  QON_TRACE(Tracer(), 700) << what << SerializeToJson(settings);
+  std::scoped_lock lock(Lock());
+  m_settings = taken;
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::GetSettings(qon::anyptr_t& settings) {
+  return Guard([&] { settings = qon::anyptr_t(LoadSettings()); });
+}
+
+IpmUserPreferencesPersistentStorageLogic::ReadNews*
+IpmUserPreferencesPersistentStorageLogic::FindReadNews(const std::string& userSid) {
+  if (!m_readNews) {
+    const auto stored = GetPersistentValue<std::string>(m_storedReadNews);
+    QON_TRACE(Tracer(), 700) << "Load read ipm news from [" << stored << "]";
+    m_readNews.emplace();
+    for (const std::string& entry : Split(stored, kUserSeparator)) {
+      std::vector<std::string> ids = Split(entry, kIdSeparator);
+      if (ids.empty()) continue;
+      std::string user = std::move(ids.front());
+      ids.erase(ids.begin());
+      m_readNews->push_back({std::move(user), std::move(ids)});
+    }
+  }
+  const auto user = FindUser(*m_readNews, userSid);
+  return user == m_readNews->end() ? nullptr : &*user;
+}
+
+void IpmUserPreferencesPersistentStorageLogic::SaveReadNews() {
+  std::string text;
+  for (const ReadNews& user : *m_readNews) {
+    if (!text.empty()) text += kUserSeparator;
+    text += user.userSid;
+    for (const std::string& id : user.contentIds) (text += kIdSeparator) += id;
+  }
+  SetPersistentValue(m_storedReadNews, text);
+  QON_TRACE(Tracer(), 700) << "Saved read ipm news as " << text;
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::IsRead(const std::string& userSid,
+                                                          const std::string& contentId,
+                                                          bool& isRead) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    const ReadNews* const user = FindReadNews(userSid);
+    isRead = user && std::find(user->contentIds.begin(), user->contentIds.end(), contentId) !=
+                         user->contentIds.end();
+  });
+}
+
+result_t IpmUserPreferencesPersistentStorageLogic::MarkAsRead(const std::string& userSid,
+                                                              const std::string& contentId) {
+  return Guard([&]() -> result_t {
+    QON_TRACE(Tracer(), 700) << "Mark as read user:" << userSid << " newsId:" << contentId;
+    // Such an id would take the marks of other users apart.
+    if (!CanBeStored(userSid) || !CanBeStored(contentId)) return qon::eInvalidArgument;
+    bool isRead = false;
+    qon::CheckResult(IsRead(userSid, contentId, isRead), kSource, 278);
+    if (isRead) return qon::sOk;
+    std::unique_lock lock(Lock());
+    const bool hasMarks = FindReadNews(userSid);
+    lock.unlock();
+    std::optional<std::vector<std::string>> present;
+    if (hasMarks) present = GetPresentNews();
+    lock.lock();
+    ReadNews* user = FindReadNews(userSid);
+    if (!user) user = &m_readNews->emplace_back(ReadNews{userSid, {}});
+    user->contentIds.push_back(contentId);
+    if (present) DropOldMarks(user->contentIds, *present);
+    SaveReadNews();
+    lock.unlock();
+    NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);
+    return qon::sOk;
+  });
+}
+
+// In the order of the ids.
+std::vector<std::string> IpmUserPreferencesPersistentStorageLogic::GetPresentNews() {
+  std::vector<qon::anyptr_t> news;
+  qon::CheckResult(m_content->GetContentArray(NewsItem::serid, nullptr, news), kSource, 384);
+  std::vector<std::string> ids;
+  for (const qon::anyptr_t& item : news) ids.push_back(qon::GetRecord<NewsItem>(item).contentId);
+  std::sort(ids.begin(), ids.end());
+  return ids;
+}
+
+void IpmUserPreferencesPersistentStorageLogic::DropOldMarks(
+    std::vector<std::string>& contentIds, const std::vector<std::string>& present) {
+  QON_TRACE(Tracer(), 700) << "Remove old read ipm news contentIds. There are " << contentIds.size()
+                           << " stored news contents currently";
+  std::sort(contentIds.begin(), contentIds.end());
+  std::vector<std::string> kept;
+  std::set_intersection(contentIds.begin(), contentIds.end(), present.begin(), present.end(),
+                        std::back_inserter(kept));
+  QON_TRACE(Tracer(), 700) << "Removed " << contentIds.size() - kept.size() << " news contentIds";
+  contentIds = std::move(kept);
+}
+
+}  // namespace bl::ipm
