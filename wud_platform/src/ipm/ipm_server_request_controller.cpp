@@ -1,6 +1,5 @@
 #include "ipm_server_request_controller.h"
 
-#include "qon/system.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -58,8 +57,11 @@ result_t IPMServerRequestController::GetServerRequestStatus(std::uint32_t& statu
 
 result_t IPMServerRequestController::RequestUpdate(PokeReason reason) {
   std::scoped_lock lock(m_requestLock);
-  qon::objptr_t<IServerRequestInitiator> service;
-  qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), kSource, 288);
+  const auto service = qon::TryGetInterface<IServerRequestInitiator>(GetServiceLocator());
+  if (!service) {
+    QON_TRACE(Tracer(), 700) << "Content updater not initialized";
+    return qon::eUnspecified;
+  }
   const bool isDue =
       reason == PokeReason::kScheduled || (reason == PokeReason::kFirstStart && !m_isRequested);
   if (isDue || AreParametersChanged()) return Poke(*service, reason);

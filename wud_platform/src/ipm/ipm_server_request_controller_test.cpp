@@ -168,9 +168,12 @@ TEST_F(ServerRequestController, TellsWhetherARequestRunsOrIsDue) {
   controller->Unsubscribe(sink.Get());
 }
 
-TEST_F(ServerRequestController, WorksWithoutTheUpdatesEvents) {
+TEST_F(ServerRequestController, LivesWithoutTheServiceAndItsEvents) {
   core.Remove<IServerContentUpdateEventsSubscription>();
-  EXPECT_EQ(Make()->PokeServerRequest(PokeReason::kScheduled), qon::sOk);
+  const auto controller = Make();
+  EXPECT_EQ(controller->PokeServerRequest(PokeReason::kScheduled), qon::sOk);
+  core.Remove<IServerRequestInitiator>();
+  EXPECT_EQ(controller->PokeServerRequest(PokeReason::kScheduled), qon::eUnspecified);
 }
 
 TEST_F(ServerRequestController, LetsContentBeCheckedOnceTheProductHasStarted) {
