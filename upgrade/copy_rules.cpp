@@ -4,6 +4,7 @@
 
 #include "platform/tessel/path_components.h"
 #include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
@@ -20,6 +21,13 @@ std::u16string Fold(std::u16string_view name) {
   std::u16string folded(name);
   for (char16_t& unit : folded) unit = windows::ToLower(unit);
   return folded;
+}
+
+std::u16string Describe(const CopyRule& rule) {
+  std::u16string text = rule.path;
+  std::replace(text.begin(), text.end(), u'/', u'\\');
+  qon::filesystem::SetTrailingPathSeparator(text, true);
+  return rule.value.empty() ? text : text + u'.' + rule.value;
 }
 
 // The rules for the profile that the rule names below the second "profiles" of its path, and so on:
@@ -91,8 +99,7 @@ RuleMap::RuleMap(const std::vector<CopyRule>& rules) {
   std::vector<CopyRule> generated;
   for (const CopyRule& rule : rules) GenerateRules(*this, rule, generated);
   for (const CopyRule& rule : generated) {
-    TraceFormatted(nullptr, 500, "UPGR\tGenerated rule %S%s%S -> %s", rule.path.c_str(),
-                   rule.value.empty() ? "" : ".", rule.value.c_str(),
+    TraceFormatted(nullptr, 500, "UPGR\tGenerated rule %S -> %s", Describe(rule).c_str(),
                    rule.action == CopyRule::kCopy ? "copy" : "skip");
     Add(rule);
   }

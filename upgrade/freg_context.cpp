@@ -207,7 +207,7 @@ result_t FregContext::ReplaceFrom(IUpgradeContext& source) {
   result_t result = CreateTesselRegistry(copy);
   if (result >= 0) result = source.CopyCurrentTo(*copy);
   if (result < 0) return result;
-  CopyKey(copy->Top(), *key);
+  MoveKey(std::move(copy->Top()), *key);
   return qon::sOk;
 }
 
@@ -218,7 +218,7 @@ result_t FregContext::AddChildFrom(IUpgradeContext& source, std::u16string_view 
   result_t result = CreateTesselRegistry(copy, {}, false, 1);
   if (result >= 0) result = source.CopyCurrentTo(*copy);
   if (result < 0) return result;
-  CopyKey(copy->Top(), key->keys.FindOrAdd(name));
+  MoveKey(std::move(copy->Top()), key->keys.FindOrAdd(name));
   return qon::sOk;
 }
 
@@ -364,7 +364,7 @@ result_t FregContext::StoreArray(qon::SerialId id, const std::vector<qon::anyptr
     if (!qon::RecordRef(element).IsBasedOn(id)) return qon::eInvalidType;
     tessel::WriteRecord(element, list.keys.FindOrAdd(tessel::ElementName(list.keys.size())));
   }
-  CopyKey(list, *key);
+  MoveKey(std::move(list), *key);
   return qon::sOk;
 }
 

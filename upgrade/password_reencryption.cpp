@@ -13,12 +13,6 @@ namespace {
 
 constexpr const char* kSource = "upgrade\\core\\settings_operations";
 
-// Answers 0 where the containers of decrypted passwords are to be traced.
-struct IPasswordDiagnostics : qon::IObject {
-  static constexpr qon::InterfaceId iid = 0x2B6AB0FB;
-  virtual result_t IsEnabled(std::uint32_t, std::uint32_t) { return qon::eNotImplemented; }
-};
-
 class PasswordCryptHolder {
  public:
   PasswordCryptHolder() {

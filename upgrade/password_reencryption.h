@@ -4,9 +4,16 @@
 #include <string>
 #include <vector>
 
+#include "qon/object.h"
 #include "upgrade/settings_operations.h"
 
 namespace bl::upgrade {
+
+// Answers 0 where the containers of decrypted passwords are to be traced.
+struct IPasswordDiagnostics : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x2B6AB0FB;
+  virtual result_t IsEnabled(std::uint32_t, std::uint32_t) { return qon::eNotImplemented; }
+};
 
 // Decrypts with the first container that can, and encrypts with the present key. 0x80000067 when
 // the present key is already the one.

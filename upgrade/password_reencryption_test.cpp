@@ -2,6 +2,7 @@
 
 #include "platform/testing/accounts.h"
 #include "upgrade/testing/upgrade_test.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl::upgrade {
 namespace {
@@ -40,6 +41,21 @@ TEST_F(PasswordReencryptionTest, BringsAPasswordUnderThePresentKeyOrClearsIt) {
   operations.SetString(u"password", present);
   EXPECT_LT(ReencryptPasswordSetting(operations, u"password", "a"), 0);
   EXPECT_EQ(GetText(*settings, u"Product", u"password"), u"");
+}
+
+TEST_F(PasswordReencryptionTest, NamesTheContainerWhereThatIsWanted) {
+  struct Diagnostics final : qon::Object<IPasswordDiagnostics> {
+    result_t IsEnabled(std::uint32_t, std::uint32_t) override { return qon::sOk; }
+  };
+  SetModuleTracer(host.tracer);
+  for (const bool wanted : {false, true}) {
+    if (wanted) host.Register<IPasswordDiagnostics>(qon::MakeObject<Diagnostics>());
+    std::u16string password = EncryptedPassword(u"secret", u"old");
+    EXPECT_EQ(ReencryptPassword(password, {u"old"}), qon::sOk);
+    EXPECT_EQ(host.tracer->Text().find("with container old") != std::string::npos, wanted);
+  }
+  SetModuleTracer(nullptr);
+  EXPECT_EQ(host.tracer->Text().find("secret"), std::string::npos);
 }
 
 TEST_F(PasswordReencryptionTest, SplitsNames) {

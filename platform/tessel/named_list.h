@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace tessel {
@@ -57,6 +58,10 @@ class NamedList {
     m_items.erase(found);
     m_index.erase(taken->name);
     return taken;
+  }
+  std::vector<std::unique_ptr<Item>> TakeAll() {
+    m_index.clear();
+    return std::exchange(m_items, {});
   }
   template <class Predicate>
   void EraseIf(Predicate&& predicate) {

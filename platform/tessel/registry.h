@@ -63,6 +63,7 @@ std::u16string ElementName(std::size_t index);
 // Lays a branch over another one. What only the target has stays there, but a list is replaced
 // whole, also by an empty one: what the user took out of it must not come back.
 void CopyKey(const RegistryKey& source, RegistryKey& target);
+void MoveKey(RegistryKey&& source, RegistryKey& target);
 
 // Records as keys: numbers, texts and blobs are values, records and lists are keys. Reading leaves
 // a field as it is when the key does not name it or has something else there.

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/registry.h"
 #include "platform/tessel/structure.h"
+#include "qon/utf.h"
 
 namespace tessel {
 namespace {
