@@ -8,31 +8,7 @@ namespace {
 const HostService<UserAccounts, qon::IUserAccountInfo> kAccounts;
 const HostService<SessionEvents, qon::ISessionEventsSource> kSessionEvents;
 
-class PasswordCrypt final : public qon::Object<qon::IPasswordCrypt> {
- public:
-  qon::result_t Crypt(std::u16string& text, bool decrypt) override {
-    if (decrypt) return DecryptWithContainer(text, {});
-    text = EncryptedPassword(text);
-    return qon::sOk;
-  }
-  qon::result_t DecryptWithContainer(std::u16string& text,
-                                     const std::u16string& container) override {
-    const std::u16string key = EncryptedPassword({}, container);
-    if (!text.starts_with(key)) return qon::eInvalidArgument;
-    text = std::u16string(text.rbegin(), text.rend() - static_cast<std::ptrdiff_t>(key.size()));
-    return qon::sOk;
-  }
-};
-
-const HostService<PasswordCrypt, qon::IPasswordCrypt> kPasswordCrypt;
-
 }  // namespace
-
-// The key's name and the text backwards.
-std::u16string EncryptedPassword(std::u16string_view text, std::u16string_view container) {
-  std::u16string encrypted = u"{" + std::u16string(container) + u"}";
-  return encrypted.append(text.rbegin(), text.rend());
-}
 
 UserAccounts::UserAccounts() = default;
 UserAccounts::~UserAccounts() = default;
