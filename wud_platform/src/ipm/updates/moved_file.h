@@ -7,8 +7,8 @@
 
 namespace bl::ipm {
 
-// Also from another drive. A file that is there already is replaced: whoever reads, or comes after
-// a crash, finds the old one or the new one.
+// A file that is there already is replaced: whoever reads, or comes after a crash, finds the old
+// one or the new one.
 qon::result_t MoveFileOver(std::u16string_view from, std::u16string_view to);
 
 }  // namespace bl::ipm

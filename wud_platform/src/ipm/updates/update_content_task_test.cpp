@@ -61,6 +61,16 @@ struct Statistics final : qon::Object<IHtmlStatistics> {
   Calls& calls;
 };
 
+struct Trust final : qon::Object<product::ICertificateCheck> {
+  qon::result_t Check(product::ICertificateInfoSource*, product::CertificateVerdict&) override {
+    return qon::sOk;
+  }
+};
+
+struct Parameters final : qon::Object<IRequestParameters> {
+  qon::result_t FillRequestParameters(Request&) override { return qon::sOk; }
+};
+
 struct Configurator final : qon::Object<IIpmParametersConfigurator> {
   qon::result_t GetParameter(IpmParameter key, qon::variant_t& value) override {
     const auto found = values.find(key);
@@ -87,6 +97,8 @@ struct ContentUpdateThreads : testing::Test {
     const auto loader = MakeLogic<UpdatableSettingsService>(host.Environment(), states);
     host.Register(qon::objptr_t<IUpdatableSettingsService>(loader));
     host.Register(qon::MakeObject<Statistics>(calls));
+    host.Register(qon::MakeObject<Trust>());
+    host.Register(qon::MakeObject<Parameters>());
     drives.MakeFolder(folders.Custom());
   }
 
@@ -153,7 +165,7 @@ struct ContentUpdateThreads : testing::Test {
   fake::DriveRoot drives;
   TestEnvironment host;
   const ContentFolders folders{u"C:\\data", u"C:\\keys", {"en", "US"}};
-  ContentSite site{host, drives, folders};
+  ContentSite site{host, folders};
   Calls calls;
   const qon::objptr_t<Pool> pool = qon::MakeObject<Pool>();
   const qon::objptr_t<Observer> observer = qon::MakeObject<Observer>(calls);

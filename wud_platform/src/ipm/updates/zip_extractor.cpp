@@ -3,6 +3,7 @@
 #include "platform/windows/file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
 #include "qon/trace.h"
 #include "wud_platform/src/ipm/updates/archive_extraction.h"
 #include "wud_platform/src/ipm/updates/moved_file.h"
@@ -89,7 +90,8 @@ result_t ExtractAndTransform(qon::ITracer* tracer, const std::u16string& archive
 
 void ApplyXslt(qon::ITracer* tracer, const std::u16string& styleSheet, const std::u16string& meta) {
   QON_TRACE(tracer, 700) << kTag << "Apply XSLT " << styleSheet << " to " << meta;
-  const std::u16string transformed = qon::filesystem::MakeTempFileName();
+  const std::u16string transformed = qon::filesystem::Join(qon::filesystem::GetParentPath(meta),
+                                                           qon::GuidToString(qon::CreateGuid()));
   const result_t result = TransformXml(tracer, meta, styleSheet, transformed);
   if (result == qon::eNotSupported) return;
   qon::CheckResult(result, kSource, 81);

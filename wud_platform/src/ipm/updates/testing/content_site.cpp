@@ -1,25 +1,16 @@
 #include "wud_platform/src/ipm/updates/testing/content_site.h"
 
-#include "platform/product/certificate_check.h"
 #include "platform/qon/storage.h"
 #include "platform/testing/content_server.h"
+#include "platform/windows/file.h"
 #include "qon/exception.h"
+#include "qon/filesystem.h"
 #include "qon/text.h"
 #include "signature/tool/test_authority.h"
-#include "wud_platform/src/ipm/content_updates.h"
+#include "wud_platform/bl/interfaces/content_records.h"
 
 namespace bl::ipm {
 namespace {
-
-struct Trust final : qon::Object<product::ICertificateCheck> {
-  qon::result_t Check(product::ICertificateInfoSource*, product::CertificateVerdict&) override {
-    return qon::sOk;
-  }
-};
-
-struct Parameters final : qon::Object<IRequestParameters> {
-  qon::result_t FillRequestParameters(Request&) override { return qon::sOk; }
-};
 
 constexpr const char* kIdentity =
     R"xsl(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
@@ -28,13 +19,14 @@ constexpr const char* kIdentity =
 
 }  // namespace
 
-ContentSite::ContentSite(fake::Host& host, fake::DriveRoot& drives, const ContentFolders& folders)
-    : m_host(host) {
-  drives.Write(folders.FirstSignedStorage(), signing::TestRootRegistry());
-  drives.Write(folders.SecondSignedStorage(), signing::TestIntermediateRegistry());
-  drives.Write(folders.Transformation(), kIdentity);
-  host.Register(qon::MakeObject<Trust>());
-  host.Register(qon::MakeObject<Parameters>());
+ContentSite::ContentSite(fake::Host& host, const ContentFolders& folders) : m_host(host) {
+  const auto write = [](const std::u16string& path, std::string_view content) {
+    qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
+    if (!windows::WriteFileAtomically(path, content)) throw std::runtime_error("cannot write");
+  };
+  write(folders.FirstSignedStorage(), signing::TestRootRegistry());
+  write(folders.SecondSignedStorage(), signing::TestIntermediateRegistry());
+  write(folders.Transformation(), kIdentity);
 }
 
 ContentReference ContentSite::Offer(const std::string& id, const std::vector<ZipItem>& files) {

@@ -2,7 +2,7 @@
 // server's answer that lists them. The product has the keys to check them, and a style sheet that
 // leaves descriptions as they are.
 //
-//   ContentSite site(host, drives, folders);
+//   ContentSite site(host, folders);
 //   site.Answer({site.Offer("news"), site.Offer("old-news")});
 #pragma once
 
@@ -21,11 +21,13 @@ namespace bl::ipm {
 
 class ContentSite {
  public:
-  ContentSite(fake::Host& host, fake::DriveRoot& drives, const ContentFolders& folders);
+  ContentSite(fake::Host& host, const ContentFolders& folders);
+  ContentSite(fake::Host& host, fake::DriveRoot&, const ContentFolders& folders)
+      : ContentSite(host, folders) {}
 
   // "http://content.example/<id>.zip", with a description without content unless there are files.
   ContentReference Offer(const std::string& id, const std::vector<ZipItem>& files = {});
-  // By HTTPS, without a signature, from a server to trust.
+  // By HTTPS, without a signature.
   ContentReference OfferSecurely(const std::string& id, const std::vector<ZipItem>& files);
   void Put(const std::string& url, std::string body);
 
