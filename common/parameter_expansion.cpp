@@ -1,6 +1,6 @@
 #include "common/parameter_expansion.h"
 
-#include "qon/utf.h"
+#include "common/valid_utf16.h"
 
 namespace bl {
 
@@ -34,7 +34,8 @@ std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t cl
     result.append(text, position, begin - position);
     position = end + 1;
     std::u16string value;
-    if (qon::QON_SUCCEEDED(resolver.Resolve(text.substr(begin + 1, end - begin - 1), value))) {
+    if (qon::QON_SUCCEEDED(resolver.Resolve(text.substr(begin + 1, end - begin - 1), value)) &&
+        IsValidUtf16(value)) {
       result += PercentEncode(value);
       ++replaced;
     } else {

@@ -9,7 +9,7 @@
 namespace bl {
 
 // Replaces every placeholder that the resolver knows by its percent-encoded value, and answers how
-// many these were. Others stay as they are.
+// many these were. Others stay as they are, and so do those whose value is no proper UTF-16.
 std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t closing,
                              IParamResolver& resolver);
 

@@ -7,6 +7,7 @@ namespace {
 
 struct Resolver final : qon::Object<IParamResolver> {
   qon::result_t Resolve(const std::u16string& name, std::u16string& value) override {
+    if (name == u"Half") return value = u"\xD800", qon::sOk;
     if (name != u"Name") return qon::eNotFound;
     value = u"A b/\u00E9";
     return qon::sOk;
@@ -21,6 +22,7 @@ TEST(ParameterExpansion, ReplacesWhatTheResolverKnows) {
   } cases[] = {
       {u"http://x/<Name>?<Name>", u"http://x/A%20b%2F%C3%A9?A%20b%2F%C3%A9", 2},
       {u"<Other><Name>", u"<Other>A%20b%2F%C3%A9", 1},
+      {u"<Half>", u"<Half>", 0},
       {u"a < b <Name", u"a < b <Name", 0},
       {u"<a<Name>", u"<a<Name>", 0},  // the name begins at the first opening character
       {u"", u"", 0},
