@@ -1,0 +1,33 @@
+// Lets the product's entries in the Start menu follow its language: their folder, their names, what
+// they lead to in the documentation, and the link to the product's web site. The names that they
+// have at present stand in the registry, where the setup has put the first ones.
+#pragma once
+
+#include <string>
+
+#include "platform/qon/localization.h"
+#include "platform/qon/storage.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class LocalizationShortcut final : public Logic<> {
+ public:
+  explicit LocalizationShortcut(LogicEnvironment& environment);
+
+ private:
+  void OnLocalizationChanged(const std::string& previous, const std::string& localization);
+  void UpdateWebLinkFile(const std::string& localization) const;
+  std::u16string RenameFolder(qon::IStorage& names, qon::ILocalizer& texts,
+                              const std::u16string& productType) const;
+  void RenameShortcuts(qon::IStorage& names, qon::ILocalizer& texts,
+                       const std::u16string& productType, const std::u16string& folder,
+                       const std::string& localization) const;
+  void UpdateTarget(const std::u16string& shortcut, const std::string& localization) const;
+
+  qon::objptr_t<qon::IStorage> OpenNames() const;
+  std::u16string ExpandOrThrow(const std::u16string& variable) const;
+  std::u16string GetWebLinkPath(const std::string& localization) const;
+};
+
+}  // namespace bl
