@@ -95,6 +95,8 @@ class ProductStates {
   // Kept for the components that run updates.
   bool isUpdaterRunning = false;
   std::vector<std::u16string> updateComponentIds;
+  // Of whoever has recommended the product, for the statistics; empty for nobody.
+  std::string bringAFriendId;
 
  private:
   friend class ProductSyncData;

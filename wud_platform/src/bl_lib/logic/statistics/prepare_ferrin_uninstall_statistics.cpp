@@ -1,0 +1,139 @@
+#include "prepare_ferrin_uninstall_statistics.h"
+
+#include "common/serialize_to_string.h"
+#include "platform/windows/last_error.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
+#include "qon/text.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\prepare_ferrin_uninstall_statistics";
+
+std::u16string IdText(const product::ConfigurationInfo::Id& id) {
+  return u'{' + qon::GuidToString(id) + u'}';
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<PrepareFerrinUninstallStatistics, IMachineIdService, IEula, ICustomBuildInfo>(
+        0x2A7AC0E6);
+
+PrepareFerrinUninstallStatistics::PrepareFerrinUninstallStatistics(
+    LogicEnvironment& environment, const qon::objptr_t<IMachineIdService>& machineIds,
+    const qon::objptr_t<IEula>& eula, const qon::objptr_t<ICustomBuildInfo>& customBuild)
+    : Logic(environment, "PrepareFerrinUninstallStatistics"),
+      m_preparer(GetServiceLocator(), Tracer(), machineIds, eula, customBuild) {
+  // A product without such a provider protects as well as any other.
+  qon::TraceFailedResult(Tracer(), kSource, 0, "SubscribeEvents(providerRecordEvents)",
+                         SubscribeEvents<product::IProviderRecordEventsSource>(this));
+}
+
+result_t PrepareFerrinUninstallStatistics::OnAllRecords() {
+  m_preparer.SetEnabled(true);
+  return Guard([this] { PrepareForAll(); });
+}
+
+result_t PrepareFerrinUninstallStatistics::OnRecordChanged(const Bank::Id& id, std::uint32_t,
+                                                           const product::ProviderRecord& record) {
+  PrepareForConfiguration(id, record);
+  return qon::sOk;
+}
+
+void PrepareFerrinUninstallStatistics::PrepareForAll() {
+  qon::objptr_t<product::IConfigurationInfoProvider> banks;
+  qon::RequireResult(Tracer(), kSource, 0,
+                     "qon::GetInterface(GetServiceLocator(), configurationInfoProvider.Ref())",
+                     qon::GetInterface(GetServiceLocator(), banks));
+  std::vector<Bank> infos;
+  qon::RequireResult(Tracer(), kSource, 0, "configurationInfoProvider->GetInfoForAll(infoList)",
+                     banks->GetInfoForAll(infos));
+  const auto records = qon::GetInterface<product::IProviderRecords>(GetServiceLocator());
+  for (const Bank& bank : infos) {
+    product::ProviderRecord record;
+    result_t result = records->GetRecord(bank, record);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 500) << "Failed to get provider record for id " << IdText(bank.id)
+                               << ", code " << qon::Hex(result);
+      continue;
+    }
+    result = PrepareForConfiguration(bank.id, record);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 500) << "Failed to prepare statistics for id " << IdText(bank.id)
+                               << ", code " << qon::Hex(result);
+    }
+  }
+}
+
+result_t PrepareFerrinUninstallStatistics::PrepareForConfiguration(
+    const Bank::Id& id, const product::ProviderRecord& record) {
+  if (!m_preparer.ShouldPrepare()) return qon::sOk;
+  return Guard([&]() -> result_t {
+    const auto banks = qon::GetInterface<product::IConfigurationInfoProvider>(GetServiceLocator());
+    Bank bank;
+    const result_t result =
+        qon::TraceFailedResult(Tracer(), kSource, 0, "configurationInfoProvider->GetInfo(id, info)",
+                               banks->GetInfo(id, bank));
+    if (!qon::QON_SUCCEEDED(result)) return result;
+
+    UninstallStatisticsPreparer::Subject subject{.localizationId = qon::ToUtf8(bank.localizationId),
+                                                 .providerRecord = record};
+    subject.bringAFriendId =
+        ProductSyncDataAccessor(Environment().Core(), false).GetData().bringAFriendId;
+    NyqUninstallPacketGenerator generator(GetServiceLocator());
+    m_preparer.PreparePackets(subject, generator, SaveBeside(bank, u".nyq"));
+    if (bank.hasFraudPrevention) PrepareFraudPrevention(bank, subject);
+    return qon::sOk;
+  });
+}
+
+void PrepareFerrinUninstallStatistics::PrepareFraudPrevention(
+    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) const {
+  const auto service = qon::GetInterface<product::IPylConfigurationService>(GetServiceLocator());
+  qon::objptr_t<product::IPylConfiguration> configuration;
+  qon::CheckResult(service->GetConfiguration(bank, configuration.Ref()), kSource, 0);
+  bool isUnwanted = false;
+  qon::CheckResult(configuration->IsUnwanted(SerializeToJson(UninstallEvent()), isUnwanted),
+                   kSource, 0);
+  if (isUnwanted) return;
+  PylUninstallPacketGenerator generator(GetServiceLocator(), configuration);
+  m_preparer.PreparePackets(subject, generator, SaveBeside(bank, u".pyl"));
+}
+
+UninstallStatisticsPreparer::Save PrepareFerrinUninstallStatistics::SaveBeside(
+    const Bank& bank, const char16_t* suffix) const {
+  return [this, folder = std::u16string(qon::filesystem::GetParentPath(bank.path)), suffix](
+             const std::string& packet, const char* name) {
+    const std::u16string fileName = qon::string_cast<std::u16string>(name) + suffix;
+    SavePacket(qon::filesystem::Join(folder, fileName), packet, name);
+  };
+}
+
+// The setup program finds the old packet or the whole new one: part of one would be sent as well.
+void PrepareFerrinUninstallStatistics::SavePacket(const std::u16string& path,
+                                                  const std::string& packet,
+                                                  const char* name) const {
+  const std::u16string newPath = path + u".new";
+  qon::File file;
+  const result_t opened = file.Open(newPath, qon::File::kWrite, qon::File::kCreateAlways);
+  if (!qon::QON_SUCCEEDED(opened)) {
+    QON_TRACE(Tracer(), 300) << "Failed to open file " << path << ", error " << qon::Hex(opened);
+    return;
+  }
+  result_t result = file.Write(packet.data(), packet.size());
+  file.Close();
+  if (qon::QON_SUCCEEDED(result) && !windows::MoveFile(newPath, path, true)) {
+    result = qon::Win32ErrorToResult(windows::GetLastError());
+  }
+  if (!qon::QON_SUCCEEDED(result)) qon::filesystem::DeleteFile(newPath);
+  qon::CheckResult(result, kSource, 0);
+  QON_TRACE(Tracer(), 700) << "Uninstall statistics packet '" << name
+                           << "' saved successfully to file " << path;
+}
+
+}  // namespace bl

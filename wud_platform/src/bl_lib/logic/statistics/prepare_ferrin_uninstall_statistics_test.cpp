@@ -1,0 +1,182 @@
+#include "prepare_ferrin_uninstall_statistics.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/fraud_prevention.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/secure_banking.h"
+#include "platform/testing/system_info.h"
+#include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+struct MachineIds final : qon::Object<IMachineIdService> {
+  result_t GetMachineId(std::u16string& id, bool) override { return id = u"{12AB-34}", qon::sOk; }
+};
+struct Agreement final : qon::Object<IEula> {
+  result_t IsAccepted(bool& out) override { return out = accepted, qon::sOk; }
+  bool accepted = true;
+};
+struct CustomBuild final : qon::Object<ICustomBuildInfo> {
+  result_t GetApplicationId(std::uint32_t& id) override { return id = 77, qon::sOk; }
+};
+
+class UninstallStatisticsTest : public ::testing::Test {
+ protected:
+  UninstallStatisticsTest() {
+    core.environment->Set(u"WodkID", u"12x");
+    core.environment->Set(u"PcType", u"");
+    core.environment->Set(u"ProductType", u"qiv");
+    machine->version = {6, 1, 7601, 1, 0, 0x100, 3};
+    SetBanks(false);
+  }
+
+  void SetBanks(bool hasFraudPrevention) {
+    core.Get<fake::BankConfigurations>().Set({{.id = {1},
+                                               .path = u"D:\\Data\\config.xml",
+                                               .localizationId = u"en-US-bank",
+                                               .hasFraudPrevention = hasFraudPrevention}});
+  }
+  void TellAllRecords() {
+    core.Get<fake::ProviderRecordEvents>().Fire(&product::IProviderRecordEvents::OnAllRecords);
+  }
+  static std::vector<std::u16string> Files() {
+    std::vector<std::u16string> names;
+    windows::FileSearch search;
+    windows::FileData data;
+    for (bool more = search.FindFirst(u"D:\\Data\\*", data); more; more = search.FindNext(data)) {
+      if (data.name[0] != u'.') names.push_back(data.name);
+    }
+    return names;
+  }
+
+  fake::DriveRoot drive;
+  fake::Machine machine;
+  TestCore core;
+  const qon::objptr_t<Agreement> eula = qon::MakeObject<Agreement>();
+  const qon::objptr_t<PrepareFerrinUninstallStatistics> logic =
+      MakeLogic<PrepareFerrinUninstallStatistics>(core.Environment(), qon::MakeObject<MachineIds>(),
+                                                  eula, qon::MakeObject<CustomBuild>());
+};
+
+TEST_F(UninstallStatisticsTest, AreMadeOnlyWhenTheyMayBe) {
+  drive.MakeFolder(u"D:\\Data");
+  auto& events = core.Get<fake::ProviderRecordEvents>();
+  const auto changeRecord = [&events] {
+    events.Fire(&product::IProviderRecordEvents::OnRecordChanged, product::ConfigurationInfo::Id{1},
+                0u, product::ProviderRecord());
+  };
+  changeRecord();
+  EXPECT_THAT(Files(), IsEmpty());
+  eula->accepted = false;
+  TellAllRecords();
+  EXPECT_THAT(Files(), IsEmpty());
+  eula->accepted = true;
+  changeRecord();
+  EXPECT_THAT(Files(), ElementsAre(u"CancelUninstallStat.nyq", u"FailUninstallStat.nyq",
+                                   u"SuccessUninstallStat.nyq"));
+
+  SetBanks(true);
+  core.Get<fake::FraudPrevention>().wantsRecords = false;
+  TellAllRecords();
+  EXPECT_EQ(Files().size(), 3u);
+  core.Get<fake::FraudPrevention>().wantsRecords = true;
+  TellAllRecords();
+  EXPECT_EQ(Files().size(), 6u);
+}
+
+TEST_F(UninstallStatisticsTest, AreWholeOrNotThere) {
+  drive.Write(u"D:\\Data\\SuccessUninstallStat.nyq", "old");
+  machine->fileErrors[u"D:\\Data\\SuccessUninstallStat.nyq"] = windows::ERROR_ACCESS_DENIED;
+  TellAllRecords();
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to prepare statistics for id {01000000-"));
+  EXPECT_THAT(Files(), ElementsAre(u"SuccessUninstallStat.nyq"));
+  machine->fileErrors = {{u"D:\\Data\\SuccessUninstallStat.nyq.new", windows::ERROR_ACCESS_DENIED}};
+  TellAllRecords();
+  EXPECT_THAT(
+      core.tracer->Text(),
+      HasSubstr("Failed to open file D:\\Data\\SuccessUninstallStat.nyq, error 0x80000045"));
+  EXPECT_EQ(Files().size(), 3u);
+  EXPECT_EQ(windows::ReadWholeFile(u"D:\\Data\\SuccessUninstallStat.nyq"), "old");
+
+  core.environment->Set(u"WodkID", u"");
+  core.tracer->Clear();
+  TellAllRecords();
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("invalid stoi argument"));
+}
+
+// Takes the records as they come.
+struct Recorder final : IUninstallPacketGenerator {
+  std::string Generate(const UninstallEvent& event) override {
+    events.push_back(event);
+    return "packet";
+  }
+  std::vector<UninstallEvent> events;
+};
+
+TEST_F(UninstallStatisticsTest, TellWhatIsKnownOfTheProduct) {
+  core.Get<fake::SystemInfo>().edition = 4;
+  core.Get<fake::SystemInfo>().extendedEdition = 5;
+  const UninstallStatisticsPreparer preparer(core.Locator(), core.tracer.Get(),
+                                             qon::MakeObject<MachineIds>(), eula,
+                                             qon::MakeObject<CustomBuild>());
+  UninstallStatisticsPreparer::Subject subject{"en-US-bank", "{a}{b}", {2, u"{id}", 1, 2, 3, "p"}};
+  Recorder recorder;
+  std::vector<std::string> names;
+  const auto prepare = [&] {
+    recorder.events.clear();
+    preparer.PreparePackets(subject, recorder, [&names](const std::string&, const char* name) {
+      names.emplace_back(name);
+    });
+    return recorder.events.at(0);
+  };
+
+  const UninstallEvent event = prepare();
+  EXPECT_THAT(names,
+              ElementsAre("SuccessUninstallStat", "FailUninstallStat", "CancelUninstallStat"));
+  EXPECT_EQ(recorder.events.at(1).errorCategory, 9u);
+  EXPECT_EQ(recorder.events.at(1).errorCode, 1603u);
+  EXPECT_EQ(recorder.events.at(2).errorCategory, 1u);
+  EXPECT_EQ(recorder.events.at(2).errorCode, 1602u);
+  EXPECT_EQ(event.machineId, "12AB-34");
+  EXPECT_EQ(event.applicationId, 77u);
+  EXPECT_EQ(event.wodkId, 12u);
+  EXPECT_EQ(event.localization, "en-US");
+  EXPECT_EQ(event.localizationCustomization, "bank");
+  EXPECT_EQ(event.recordId, "id");
+  EXPECT_EQ(event.recordValue3, 3u);
+  EXPECT_EQ(event.partnerName, u"p");
+  EXPECT_EQ(event.osServicePackNumber, 1u);
+  EXPECT_EQ(event.osEdition, 4u);
+  EXPECT_EQ(event.osEditionEx, 5u);
+  EXPECT_EQ(event.osProductType, 3u);
+  EXPECT_EQ(event.osBits, 32u);
+  EXPECT_EQ(event.pcType, 0u);
+  EXPECT_EQ(event.bringAFriendId, "ab");
+
+  core.environment->Set(u"ProductType", u"vop");
+  core.environment->Set(u"PcType", u"3");
+  core.Remove<qon::ISystemInfo>();
+  subject.providerRecord.kind = 1;
+  const UninstallEvent other = prepare();
+  EXPECT_EQ(other.localizationCustomization, "en-US-bank");
+  EXPECT_EQ(other.pcType, 3u);
+  EXPECT_EQ(other.osEdition, 0x100u);
+  EXPECT_EQ(other.recordId, "");
+  EXPECT_EQ(other.recordValue1, 1u);
+  subject.providerRecord.kind = 0;
+  EXPECT_EQ(prepare().recordValue1, 0u);
+}
+
+}  // namespace
+}  // namespace bl

@@ -1,0 +1,139 @@
+#include "uninstall_statistics_preparer.h"
+
+#include <cstdlib>
+#include <stdexcept>
+#include <utility>
+
+#include "common/locale_tag.h"
+#include "common/product_parameters.h"
+#include "common/serialize_to_string.h"
+#include "platform/qon/system_info.h"
+#include "platform/windows/machine.h"
+#include "qon/system.h"
+#include "qon/text.h"
+#include "qon/trace.h"
+#include "qon/utf.h"
+
+namespace bl {
+namespace {
+
+std::string WithoutBraces(std::string text) {
+  qon::RemoveBraces(text);
+  return text;
+}
+
+std::int32_t ReadNumber(const std::string& text) {
+  char* end = nullptr;
+  const long long number = std::strtoll(text.c_str(), &end, 10);
+  if (end == text.c_str()) throw std::invalid_argument("invalid stoi argument");
+  if (!std::in_range<std::int32_t>(number)) {
+    throw std::out_of_range("stoi argument out of range");
+  }
+  return static_cast<std::int32_t>(number);
+}
+
+void SetProviderRecord(const product::ProviderRecord& provided, UninstallEvent& event) {
+  if (provided.kind == product::ProviderRecord::kNothing) return;
+  if (provided.kind == product::ProviderRecord::kWithIdentifier) {
+    event.recordId = WithoutBraces(qon::ToUtf8(provided.identifier));
+  }
+  event.recordValue1 = provided.value1;
+  event.recordValue2 = provided.value2;
+  event.recordValue3 = provided.value3;
+  event.partnerName = qon::string_cast<std::u16string>(provided.text);
+}
+
+}  // namespace
+
+UninstallStatisticsPreparer::UninstallStatisticsPreparer(
+    qon::IServiceLocator* locator, qon::ITracer* tracer,
+    qon::objptr_t<IMachineIdService> machineIds, qon::objptr_t<IEula> eula,
+    qon::objptr_t<ICustomBuildInfo> customBuild)
+    : m_locator(locator),
+      m_tracer(tracer),
+      m_machineIds(std::move(machineIds)),
+      m_eula(std::move(eula)),
+      m_customBuild(std::move(customBuild)) {}
+
+bool UninstallStatisticsPreparer::ShouldPrepare() const {
+  return m_isEnabled && IsEulaAccepted(*m_eula, m_tracer);
+}
+
+void UninstallStatisticsPreparer::PreparePackets(const Subject& subject,
+                                                 IUninstallPacketGenerator& generator,
+                                                 const Save& save) const {
+  constexpr struct {
+    std::uint32_t category, code;  // the codes are those of Windows Installer
+    const char *name, *title;
+  } kOutcomes[] = {{0, 0, "SuccessUninstallStat", "Success uninstall stat: "},
+                   {9, 1603, "FailUninstallStat", "Fail uninstall stat: "},
+                   {1, 1602, "CancelUninstallStat", "Cancel uninstall stat: "}};
+  UninstallEvent event = MakeRecord(subject);
+  for (const auto& outcome : kOutcomes) {
+    event.errorCategory = outcome.category;
+    event.errorCode = outcome.code;
+    QON_TRACE(m_tracer, 700) << outcome.title << SerializeToJson(event);
+    save(generator.Generate(event), outcome.name);
+  }
+}
+
+UninstallEvent UninstallStatisticsPreparer::MakeRecord(const Subject& subject) const {
+  UninstallEvent event;
+  event.machineId = GetMachineId();
+  event.wodkId = ExpandNumber(u"%WodkID%");
+  SplitLocaleTag(subject.localizationId, event.localization, event.localizationCustomization);
+  if (ExpandProductParameter(m_locator, u"%ProductType%") == u"vop") {
+    event.localizationCustomization = subject.localizationId;
+  }
+  SetProviderRecord(subject.providerRecord, event);
+  event.applicationId = GetApplicationId();
+  FillOsVersion(event);
+  const bool hasPcType = !ExpandProductParameter(m_locator, u"%PcType%").empty();
+  event.pcType = hasPcType ? ExpandNumber(u"%PcType%") : 0;
+  event.bringAFriendId = WithoutBraces(subject.bringAFriendId);
+  return event;
+}
+
+std::string UninstallStatisticsPreparer::GetMachineId() const {
+  std::u16string id;
+  const qon::result_t result = m_machineIds->GetMachineId(id);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(m_tracer, 300) << "Fill uninstall statistics: Get Machine Id error "
+                             << qon::Hex(result);
+  }
+  return WithoutBraces(qon::ToUtf8(id));
+}
+
+std::uint32_t UninstallStatisticsPreparer::GetApplicationId() const {
+  std::uint32_t id = 0;
+  const qon::result_t result = m_customBuild->GetApplicationId(id);
+  QON_TRACE(m_tracer, 700) << "App id: " << id << ", err: " << qon::Hex(result);
+  return id;
+}
+
+void UninstallStatisticsPreparer::FillOsVersion(UninstallEvent& event) const {
+  event.osType = 1;
+  windows::OsVersion version;
+  if (windows::GetVersionEx(version)) {
+    event.osMajorVer = version.major;
+    event.osMinorVer = version.minor;
+    event.osBuildNumber = version.build;
+    event.osServicePackNumber = version.servicePackMajor;
+    event.osEdition = version.suiteMask;
+    event.osProductType = version.productType;
+  }
+  std::uint32_t unused = 0;
+  bool is64Bit = false;
+  if (const auto system = qon::TryGetInterface<qon::ISystemInfo>(m_locator)) {
+    system->Is64BitSystem(unused, is64Bit);
+    system->GetEdition(event.osEdition, event.osEditionEx);
+  }
+  event.osBits = is64Bit ? 64 : 32;
+}
+
+std::uint32_t UninstallStatisticsPreparer::ExpandNumber(const std::u16string& variable) const {
+  const std::u16string value = ExpandProductParameter(m_locator, variable);
+  return static_cast<std::uint32_t>(ReadNumber(qon::ToUtf8(value)));
+}
+
+}  // namespace bl
