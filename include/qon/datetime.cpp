@@ -44,6 +44,17 @@ void AppendPadded(std::u16string& text, std::uint32_t number, std::uint32_t widt
   AppendNumber(text, number, {.width = width, .fill = u'0'});
 }
 
+std::u16string FormatFields(const SystemTime& fields) {
+  std::u16string text;
+  AppendPadded(text, fields.year, 4);
+  AppendPadded(text += u'-', fields.month, 2);
+  AppendPadded(text += u'-', fields.day, 2);
+  AppendPadded(text += u' ', fields.hour, 2);
+  AppendPadded(text += u':', fields.minute, 2);
+  AppendPadded(text += u':', fields.second, 2);
+  return text;
+}
+
 }  // namespace
 
 FileTime GetCurrentUtcTime() { return windows::GetSystemTimeAsFileTime(); }
@@ -53,15 +64,11 @@ DateTime FileTimeToDatetime(FileTime time) {
 }
 
 std::u16string FormatFileTimeUtc(FileTime time) {
-  const SystemTime fields = datetime::detail::FileTimeToSystemTime(time);
-  std::u16string text;
-  AppendPadded(text, fields.year, 4);
-  AppendPadded(text += u'-', fields.month, 2);
-  AppendPadded(text += u'-', fields.day, 2);
-  AppendPadded(text += u' ', fields.hour, 2);
-  AppendPadded(text += u':', fields.minute, 2);
-  AppendPadded(text += u':', fields.second, 2);
-  return text;
+  return FormatFields(datetime::detail::FileTimeToSystemTime(time));
+}
+
+std::u16string FormatFileTimeLocal(FileTime time) {
+  return time == ~FileTime{0} ? u"(invalid time)" : FormatFields(datetime::ToLocalSystemTime(time));
 }
 
 std::u16string FormatDatetimeUtc(DateTime time) {

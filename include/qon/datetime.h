@@ -42,6 +42,8 @@ constexpr std::uint32_t FileTimeToUnixSeconds(FileTime time) {
 // "2015-03-07 09:05:02", in UTC.
 std::u16string FormatFileTimeUtc(FileTime time);
 std::u16string FormatDatetimeUtc(DateTime time);
+// The same in local time; "(invalid time)" for a time of all ones.
+std::u16string FormatFileTimeLocal(FileTime time);
 
 // "2015-03-07T09:05:02.000Z"; all ones are no valid time.
 TraceStream& operator<<(TraceStream& stream, datetime_t time);

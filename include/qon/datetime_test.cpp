@@ -98,7 +98,9 @@ TEST(DateTime, FollowsTheZoneRulesOfTheTimesOwnYear) {
     bool daylight = !c.daylight;
     EXPECT_EQ(LocalText(c.utc, &daylight), c.local) << c.zone;
     EXPECT_EQ(daylight, c.daylight) << c.zone << " " << c.utc;
+    EXPECT_EQ(FormatFileTimeLocal(c.utc), c.local) << c.zone;
   }
+  EXPECT_EQ(FormatFileTimeLocal(~FileTime{0}), u"(invalid time)");
 }
 
 TEST(DateTime, ReadsRulesAsWindowsWritesThem) {

@@ -44,6 +44,26 @@ std::u16string GuidToString(std::span<const std::uint8_t, 16> id) {
   return text;
 }
 
+std::optional<std::array<std::uint8_t, 16>> ParseGuid(std::u16string text) {
+  std::erase_if(text, [](char16_t unit) { return unit == u'{' || unit == u'}'; });
+  std::array<std::uint8_t, 16> id{};
+  std::size_t digits = 0;
+  for (const char16_t unit : text) {
+    if (unit == u'-') continue;
+    const int digit = HexDigitValue(unit);
+    if (digit < 0 || digits == 2 * id.size()) return std::nullopt;
+    id[digits / 2] = static_cast<std::uint8_t>(id[digits / 2] << 4 | digit);
+    ++digits;
+  }
+  // Whatever is not in its place changes the text.
+  const std::u16string written = GuidToString(id);
+  const auto isSame = [](char16_t a, char16_t b) { return a == b || a == (b | 0x20); };
+  if (!std::equal(text.begin(), text.end(), written.begin(), written.end(), isSame)) {
+    return std::nullopt;
+  }
+  return id;
+}
+
 std::array<std::uint8_t, 16> CreateGuid() {
   std::array<std::uint8_t, 16> id;
   if (::getentropy(id.data(), id.size()) != 0) std::abort();

@@ -44,6 +44,12 @@ TEST(NumberText, KeepsTheStoredOrderOfIdentifiers) {
   const std::array<std::uint8_t, 16> id = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77,
                                            0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
   EXPECT_EQ(GuidToString(id), u"00112233-4455-6677-8899-AABBCCDDEEFF");
+  EXPECT_EQ(ParseGuid(u"{00112233-4455-6677-8899-aabbccddeeFF}"), id);
+  for (const char16_t* other :
+       {u"", u"00112233-4455-6677-8899-AABBCCDDEEF", u"0011223-34455-6677-8899-AABBCCDDEEFF",
+        u"00112233-4455-6677-8899-AABBCCDDEEFG", u"00112233-4455-6677-8899-AABBCCDDEEFF0"}) {
+    EXPECT_FALSE(ParseGuid(other));
+  }
 }
 
 }  // namespace

@@ -51,6 +51,15 @@ result_t Assign(std::u16string& text, std::u16string_view source, std::uint32_t 
   }
 }
 
+result_t ReplaceAll(std::u16string& text, std::u16string_view what, std::u16string_view with) {
+  std::size_t position = what.empty() ? text.npos : text.find(what);
+  if (position == text.npos) return qon::eNotFound;
+  for (; position != text.npos; position = text.find(what, position + with.size())) {
+    text.replace(position, what.size(), with);
+  }
+  return qon::sOk;
+}
+
 result_t CodePageBuffer::MakeRoom(std::size_t size) {
   if (size <= m_capacity) return qon::sOk;
   std::unique_ptr<char[]> heap(new (std::nothrow) char[size]);

@@ -27,6 +27,10 @@ result_t Erase(std::u16string& text, std::uint32_t position, std::uint32_t count
 result_t Assign(std::u16string& text, std::u16string_view source, std::uint32_t position = 0,
                 std::uint32_t count = kToEnd);
 
+// From the start to the end, so that what was put in is not looked at again. "Not found" when there
+// was nothing to replace.
+result_t ReplaceAll(std::u16string& text, std::u16string_view what, std::u16string_view with);
+
 enum CodePage : std::int32_t {
   kUtf16 = 1200,
   kNarrow = -12,  // one byte a character; those without one become '?'

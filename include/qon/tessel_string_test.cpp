@@ -33,6 +33,22 @@ TEST(TesselString, RefusesRangesOutsideOfTheText) {
   EXPECT_EQ(text, u"");
 }
 
+TEST(TesselString, ReplacesWhatItFinds) {
+  const struct {
+    std::u16string text, what, with, replaced;
+    result_t result;
+  } cases[] = {{u"a/b/", u"/", u"\\", u"a\\b\\", qon::sOk},
+               {u"aa", u"a", u"aa", u"aaaa", qon::sOk},
+               {u"{a}", u"}", u"", u"{a", qon::sOk},
+               {u"ab", u"/", u"x", u"ab", qon::eNotFound},
+               {u"ab", u"", u"x", u"ab", qon::eNotFound}};
+  for (const auto& c : cases) {
+    std::u16string text = c.text;
+    EXPECT_EQ(ReplaceAll(text, c.what, c.with), c.result);
+    EXPECT_EQ(text, c.replaced);
+  }
+}
+
 TEST(CodePageBuffer, HoldsTextsInTheirCodePages) {
   CodePageBuffer buffer;
   EXPECT_EQ(buffer.Fill(u"a\u00E9\u0416", kUtf8), 0);

@@ -28,5 +28,7 @@ inline qon::result_t Assign(qon::RecordRef target, qon::RecordRef source, bool s
 
 // Whether two structures have the same type and hold the same.
 bool IsEqual(qon::RecordRef a, qon::RecordRef b);
+// The same for two values of a field's type.
+bool IsEqual(const qon::ValueType& type, const void* a, const void* b);
 
 }  // namespace tessel

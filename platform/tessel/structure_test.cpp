@@ -60,5 +60,39 @@ TEST(IpAddress, HasTheTextOfItsVersion) {
   EXPECT_EQ(address.ToText(), "2001:db8::1%eth0");
 }
 
+TEST(IpAddress, IsReadFromWhatPeopleWrite) {
+  const struct {
+    const char* text;
+    const char* address;  // as it is written again; empty for what is none
+  } cases[] = {
+      {"192.0.2.1", "192.0.2.1"},
+      {"0xC0.0.02.0x1", "192.0.2.1"},
+      {"3221225985", "192.0.2.1"},
+      {"4294967296", ""},
+      {"192.2", ""},
+      {"1.2.3", ""},
+      {"1.2.3.4.5", ""},
+      {"1..3.4", ""},
+      {"1.2.3.256", ""},
+      {"08.1.1.1", ""},
+      {"", ""},
+      {"1:0:0:0:0:0:0:1", "1::1"},
+      {"1:0:0:2:0:0:0:3", "1:0:0:2::3"},
+      {"::", "::"},
+      {"::FFFF:1.2.3.04", "::ffff:1.2.3.4"},
+      {"::1:0", "::0.1.0.0"},
+      {"::ffff", "::ffff"},
+      {"fe80::5efe:c000:0201%15-characters-x", "fe80::5efe:192.0.2.1%15-characters-x"},
+      {"fe80::1%16-characters-xx", ""},
+      {"fe80::1%", ""},
+      {"1:2:3:4:5:6:7:1.2.3.4", ""},
+      {"1::2::3", ""},
+      {"12345::", ""},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(TesselIpAddress::Parse(c.text).ToText(), c.address) << c.text;
+  }
+}
+
 }  // namespace
 }  // namespace tessel

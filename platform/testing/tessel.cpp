@@ -6,8 +6,11 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/qon/thread_pool.h"
 #include "platform/qon/tracer.h"
+#include "platform/tessel/io.h"
 #include "platform/tessel/message_bus.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/product_services.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/registry.h"
@@ -61,6 +64,21 @@ qon::variant_t CopyData(const tessel::MessageBuffer& buffer) {
       },
       buffer);
 }
+
+// Expands the texts that the module sends for it.
+class TextExpander final : public tessel::IMessageReceiver {
+ public:
+  result_t OnMessage(const tessel::Message& message) override {
+    std::u16string* const* text = std::get_if<std::u16string*>(&message.buffer);
+    qon::IServiceLocator* const locator = g_locator;
+    if (!text || message.messageId != tessel::kExpandText || !locator) return 0;
+    qon::objptr_t<qon::IEnvironment> environment;
+    if (locator->GetService(qon::IEnvironment::iid, 0, environment.RefVoid()) < 0) return 0;
+    std::u16string expanded;
+    if (environment->Expand(**text, expanded) >= 0) **text = std::move(expanded);
+    return 0;
+  }
+};
 
 // Remembers properties by their ids: all that the host's own objects need.
 template <class Interface>
@@ -124,6 +142,8 @@ struct Tessel::Impl final : tessel::IRoot {
       std::shared_lock lock(tablesLock);
       return std::make_unique<NameObject>(names);
     };
+    tessel::RegisterIoClasses(*this);
+    RegisterReceiver(nullptr, tessel::kTextClass, tessel::ReceiverKind::kOrdinary, &textExpander);
     remoteApi.Release = [] { return result_t{0}; };
     remoteApi.GetProcessId = &GetUserInterfaceProcess;
     remoteApi.SetName = [](std::uint32_t, std::uint32_t, std::int32_t, const char*) {
@@ -208,6 +228,7 @@ struct Tessel::Impl final : tessel::IRoot {
 
   qon::IServiceLocator* const locator;
   tessel::MessageBus bus;
+  TextExpander textExpander;
   tessel::RemoteApi remoteApi{};
   std::atomic<bool> remember{true};
 

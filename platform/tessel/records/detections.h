@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/tessel/records/requests.h"
@@ -86,13 +87,17 @@ struct cInfectedObjectInfo : cDetectObjectInfo {
 };
 
 struct TesselIpAddress {
-  static constexpr qon::SerialId serid = 0xEE4F7001;
+  static constexpr qon::SerialId serid = 0x0000A000;
   std::uint32_t version = 0;  // 4 or 6; 0 for no address
   std::uint32_t v4 = 0;       // the first octet is the most significant one
   std::array<std::uint8_t, 16> v6{};
   std::string zone;  // of a version-6 address
   // Empty for no address.
   std::string ToText() const;
+  // Version 4: one number or four with dots between, each decimal, octal ("0300") or hexadecimal
+  // ("0xC0"). Version 6: groups with colons between, the last two perhaps as four decimal numbers,
+  // and perhaps a zone. No address for any other text.
+  static TesselIpAddress Parse(std::string_view text);
   QON_FIELDS(TesselIpAddress, version, v4, v6, zone)
 };
 

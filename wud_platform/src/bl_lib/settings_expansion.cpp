@@ -1,17 +1,13 @@
 #include "settings_expansion.h"
 
-#include "platform/tessel/messages.h"
-#include "platform/tessel/root.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/expand_macros.h"
 
 namespace bl {
 namespace {
 
 std::u16string Expand(std::u16string text) {
-  if (tessel::IRoot* root = g_root) {
-    root->SendMessage(
-        {.messageClass = tessel::kTextClass, .messageId = tessel::kExpandText, .buffer = &text});
-  }
+  ExpandMacros(text);
   return text;
 }
 

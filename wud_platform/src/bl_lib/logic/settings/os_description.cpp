@@ -1,6 +1,6 @@
 #include "os_description.h"
 
-#include "platform/windows/machine.h"
+#include "common/windows_names.h"
 #include "platform/windows/system_metrics.h"
 #include "qon/number_text.h"
 #include "qon/system.h"
@@ -8,24 +8,7 @@
 namespace bl {
 namespace {
 
-constexpr std::uint8_t kWorkstation = 1;
 constexpr std::uint16_t kHomeServerSuite = 0x8000;
-
-struct OsName {
-  std::uint32_t major;
-  std::uint32_t minor;
-  const char16_t* workstation;
-  const char16_t* server;
-};
-constexpr OsName kNames[] = {
-    {5, 0, u"Windows 2000", u"Windows 2000"},
-    {5, 1, u"Windows XP", u"Windows XP"},
-    {6, 0, u"Windows Vista", u"Windows Server 2008"},
-    {6, 1, u"Windows 7", u"Windows Server 2008 R2"},
-    {6, 2, u"Windows 8", u"Windows Server 2012"},
-    {6, 3, u"Windows 8.1", u"Windows Server 2012 R2"},
-    {10, 0, u"Windows 10", u"Windows Server 2015"},
-};
 
 // The 64-bit Windows XP shares its number with several servers.
 const char16_t* NameVersion52(const windows::OsVersion& version) {
@@ -36,15 +19,13 @@ const char16_t* NameVersion52(const windows::OsVersion& version) {
   return version.suiteMask & kHomeServerSuite ? u"Windows Home Server" : u"Windows Server 2003";
 }
 
-const char16_t* NameOf(const windows::OsVersion& version) {
+std::u16string NameOf(const windows::OsVersion& version) {
   if (version.major == 4) return u"Windows NT 4.0";
   if (version.major == 5 && version.minor == 2) return NameVersion52(version);
-  for (const OsName& name : kNames) {
-    if (name.major == version.major && name.minor == version.minor) {
-      return version.productType == kWorkstation ? name.workstation : name.server;
-    }
-  }
-  return u"Unknown";
+  const char16_t* const name = FindWindowsName(version);
+  if (!name) return u"Unknown";
+  const bool isServer = version.major > 5 && version.productType != kWorkstation;
+  return std::u16string(isServer ? u"Windows Server " : u"Windows ") + name;
 }
 
 }  // namespace
@@ -56,7 +37,7 @@ qon::result_t DescribeOs(std::u16string& description) {
   const qon::result_t result = qon::GetOsVersion(version);
   if (!qon::QON_SUCCEEDED(result)) return result;
 
-  description = std::u16string(u"Microsoft ") + NameOf(named);
+  description = u"Microsoft " + NameOf(named);
   const struct {
     const char16_t* before;
     std::uint32_t number;

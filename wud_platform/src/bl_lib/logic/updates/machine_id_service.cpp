@@ -3,22 +3,18 @@
 #include <stdexcept>
 
 #include "platform/qon/system_info.h"
+#include "qon/number_text.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace bl {
 namespace {
 
 constexpr char kSource[] = "logic\\machine_id_service";
 
-// The bytes in the order of the text, not in that of the fields of a GUID.
-std::array<std::uint8_t, 16> ParseGuid(std::u16string text) {
-  std::erase_if(text, [](char16_t unit) { return unit == u'{' || unit == u'}'; });
-  constexpr std::size_t kLength = 36, kDashes[] = {8, 13, 18, 23};
-  bool isGuid = text.size() == kLength;
-  for (const std::size_t dash : kDashes) isGuid = isGuid && text[dash] == u'-';
-  if (!isGuid) throw std::runtime_error("Invalid GUID.");
-  return product_update::ParseGuidText(text);
+std::array<std::uint8_t, 16> ParseId(const std::u16string& text) {
+  const auto id = qon::ParseGuid(text);
+  if (!id) throw std::runtime_error("Invalid GUID.");
+  return *id;
 }
 
 }  // namespace
@@ -46,7 +42,7 @@ result_t MachineIdService::GetMachineGuid(std::array<std::uint8_t, 16>& id) {
   return Guard([&] {
     const std::u16string stored = StoredId();
     const bool isFinished = IsCheckFinished();
-    id = ParseGuid(stored);
+    id = ParseId(stored);
     return isFinished ? qon::sOk : qon::sFalse;
   });
 }
