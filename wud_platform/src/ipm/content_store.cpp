@@ -59,24 +59,26 @@ void ContentStore::LoadOnce() {
   m_isLoaded = true;
 }
 
-result_t ContentStore::Load() {
-  Provider custom;
-  result_t result = qon::Guard(m_tracer.Get(), [&] {
-    const ContentFolders folders = Folders();
-    if (!Get(m_default)) Set(m_default, LoadChain(folders.Default()));
-    custom = LoadChain(folders.Custom());
-  });
-  if (!qon::QON_SUCCEEDED(result) && Get(m_default)) {
+// Each folder stands for itself: what is wrong with one does not hide the other.
+void ContentStore::Load() {
+  if (!Get(m_default)) Set(m_default, TryLoad(&ContentFolders::Default).first);
+  auto [custom, result] = TryLoad(&ContentFolders::Custom);
+  if (!custom && Get(m_default)) {
     QON_TRACE(m_tracer, 500)
         << "Failed to load custom IPM content (default content is available), err = "
         << qon::Hex(result);
-    result = qon::sOk;
-  }
-  if (!qon::QON_SUCCEEDED(result)) {
+  } else if (!custom) {
     QON_TRACE(m_tracer, 300) << "Failed to load IPM content, err = " << qon::Hex(result);
   }
   Set(m_custom, std::move(custom));
-  return result;
+}
+
+std::pair<ContentStore::Provider, result_t> ContentStore::TryLoad(
+    std::u16string (ContentFolders::*folder)() const) {
+  Provider content;
+  const result_t result =
+      qon::Guard(m_tracer.Get(), [&] { content = LoadChain((Folders().*folder)()); });
+  return {std::move(content), result};
 }
 
 ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder) {
@@ -152,9 +154,9 @@ result_t ContentStore::ReloadCustom() {
   }
   // Whoever asks meanwhile gets the old content.
   QON_TRACE(m_tracer, 700) << "Unloading content ...";
-  const result_t result = Load();
+  Load();
   QON_TRACE(m_tracer, 700) << "Content has been unloaded";
-  return result;
+  return qon::sOk;
 }
 
 result_t ContentStore::ChangeLocale() {

@@ -31,7 +31,8 @@ class ContentStore {
   // What the downloaded content of the locale consists of, whether it is shown or not.
   std::vector<ContentReference> GetKnownItems();
 
-  // "Invalid state" while nobody has asked for content, "prohibited" after the stop.
+  // "Invalid state" while nobody has asked for content, "prohibited" after the stop. There may be
+  // none any more.
   qon::result_t ReloadCustom();
   // Takes over the product's locale. There is no content until it is loaded again.
   qon::result_t ChangeLocale();
@@ -50,7 +51,8 @@ class ContentStore {
   Place FindPlace();
   std::u16string Expand(const char* macro);
   void LoadOnce();
-  qon::result_t Load();
+  void Load();
+  std::pair<Provider, qon::result_t> TryLoad(std::u16string (ContentFolders::*folder)() const);
   Provider LoadChain(const std::u16string& folder);
   Provider Get(const Provider& content);
   void Set(Provider& content, Provider loaded);

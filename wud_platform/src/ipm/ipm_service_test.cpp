@@ -97,6 +97,10 @@ class IpmServiceTest : public ::testing::Test {
     core.environment->Set(u"Localization", u"en");
     core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
   }
+  // The service and its last update hold each other.
+  ~IpmServiceTest() override {
+    while (updates.last) updates.Finish(qon::sOk);
+  }
 
   static qon::anyptr_t Version(std::string id) { return qon::anyptr_t(VerCheck{.contentId = id}); }
   void WriteDefault(std::string id) {
@@ -163,8 +167,18 @@ TEST_F(IpmServiceTest, PrefersWhatWasDownloadedForTheLocale) {
 TEST_F(IpmServiceTest, LivesWithWhatContentThereIs) {
   EXPECT_EQ(Get(), "-");
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to load IPM content, err = 0x8000004c"));
+  service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  service->Poke(PokeReason::kScheduled);
+  WriteCustom(u"en", "2");
+  updates.Finish(qon::sOk);
+  EXPECT_EQ(Get(), "2");
+  service->Poke(PokeReason::kScheduled);
+  qon::filesystem::RemoveAll(u"C:\\Data\\ipm\\custom");
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2", "Start 2", "updated -"));
+
+  service->Poke(PokeReason::kScheduled);
   WriteDefault("1");
-  updates.Make({.observer = service.Get()});
   updates.Finish(qon::sOk);
   EXPECT_EQ(Get(), "1 (default)");
   EXPECT_THAT(core.tracer->Text(),
