@@ -361,7 +361,7 @@ TEST_F(LifeCycle, FindsProgramsThatMustNotBeDisturbed) {
   cProfileBase task;
   tessel::cSleepingModeRequest request;
   request.entries = {{.check = 0, .imagePattern = u"*"},
-                     {.check = 1, .imagePattern = u"*/GAME?.exe"}};
+                     {.check = 1, .imagePattern = u"GAME?.exe"}};
   const auto ask = [&] {
     return Legacy().AskAction(&task, tessel::kPreprocessSleepingMode, request, nullptr, nullptr);
   };

@@ -1,6 +1,7 @@
 // Questions of tasks: the components answer them, or leave them to the user.
 #include "bl_impl.h"
 #include "common/serialize_to_string.h"
+#include "common/wildcard.h"
 #include "platform/tessel/records/alerts.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"

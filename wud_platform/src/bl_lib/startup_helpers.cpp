@@ -5,12 +5,10 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/root.h"
 #include "platform/tessel/task_names.h"
-#include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/tessel_imports.h"
-#include "wud_platform/bl/wildcard.h"
 
 namespace bl {
 
@@ -80,14 +78,6 @@ std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseco
 bool IsOrdinaryProfile(const tessel::cProfileBase& profile) {
   return profile.flags == 0 && profile.name != tessel::profile::kProduct &&
          profile.name != tessel::profile::kProtection;
-}
-
-bool WildcardMatch(std::u16string_view text, std::u16string_view mask) {
-  return MatchMask(text, mask, [](char16_t a, char16_t b) {
-    const auto isSeparator = [](char16_t c) { return c == u'\\' || c == u'/'; };
-    return a == b || (isSeparator(a) && isSeparator(b)) ||
-           windows::ToUpper(a) == windows::ToUpper(b);
-  });
 }
 
 }  // namespace bl

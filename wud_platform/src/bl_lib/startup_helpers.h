@@ -20,7 +20,5 @@ const char* PreprocessStateName(std::uint32_t reason);
 std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseconds);
 // Tasks of the product, other than the two profiles that stand for the product and its protection.
 bool IsOrdinaryProfile(const tessel::cProfileBase& profile);
-// "*" stands for any run of characters and "?" for one. Case and kind of separator do not matter.
-bool WildcardMatch(std::u16string_view text, std::u16string_view mask);
 
 }  // namespace bl

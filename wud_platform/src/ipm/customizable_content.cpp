@@ -1,14 +1,13 @@
 #include "customizable_content.h"
 
 #include "common/recursive_directory_walk.h"
+#include "common/wildcard.h"
 #include "content_folders.h"
-#include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
-#include "wud_platform/bl/wildcard.h"
 
 namespace bl::ipm {
 namespace {
@@ -21,9 +20,7 @@ constexpr const char* kTag = "bl\tipm.content.source ";
 constexpr std::uint32_t kSearchDepth = 3;
 
 bool IsMetaFile(const qon::FindData& entry) {
-  return entry.IsFile() && MatchMask(entry.name, u"meta*.xml", [](char16_t a, char16_t b) {
-           return windows::ToUpper(a) == windows::ToUpper(b);
-         });
+  return entry.IsFile() && WildcardMatch(entry.name, u"meta*.xml");
 }
 
 std::u16string_view LastName(std::u16string_view path) {

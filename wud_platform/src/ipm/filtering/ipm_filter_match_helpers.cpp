@@ -5,9 +5,9 @@
 #include <limits>
 #include <optional>
 
+#include "common/wildcard.h"
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
-#include "wud_platform/bl/wildcard.h"
 
 namespace bl::ipm {
 namespace {

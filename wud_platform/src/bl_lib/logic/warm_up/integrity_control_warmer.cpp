@@ -2,11 +2,11 @@
 
 #include <set>
 
+#include "common/wildcard.h"
 #include "platform/windows/folders.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 

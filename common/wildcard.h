@@ -1,4 +1,4 @@
-// Masks in which "*" stands for any run of characters and "?" for one.
+// Masks in which "*" stands for any run of characters and "?" for one: "*.msp".
 #pragma once
 
 #include <string_view>
@@ -25,5 +25,11 @@ bool MatchMask(std::u16string_view text, std::u16string_view mask, const Same& s
   }
   return mask.find_first_not_of(u'*', m) == mask.npos;
 }
+
+// Whether a path or a bare name fits a mask; neither case nor the kind of separator matters. A
+// folder in the mask is the one that the file lies in, from its drive on or by its last names;
+// without one, the file may lie anywhere. A wildcard in a folder of a full path lets all folders
+// below it through.
+bool WildcardMatch(std::u16string_view path, std::u16string_view mask);
 
 }  // namespace bl

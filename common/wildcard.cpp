@@ -1,0 +1,54 @@
+#include "common/wildcard.h"
+
+#include <algorithm>
+
+#include "platform/windows/text_case.h"
+
+namespace bl {
+namespace {
+
+bool IsSeparator(char16_t unit) { return unit == u'\\' || unit == u'/'; }
+
+bool PathCharsEqual(char16_t a, char16_t b) {
+  return a == b || (IsSeparator(a) && IsSeparator(b)) || windows::ToUpper(a) == windows::ToUpper(b);
+}
+
+bool PathsEqual(std::u16string_view a, std::u16string_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), PathCharsEqual);
+}
+
+// With its last separator, or the drive of "C:name".
+std::u16string_view GetFolder(std::u16string_view path) {
+  const std::size_t separator = path.find_last_of(u"\\/");
+  if (separator != path.npos) return path.substr(0, separator + 1);
+  return path.substr(0, path.size() >= 2 && path[1] == u':' ? 2 : 0);
+}
+
+bool IsFullyQualified(std::u16string_view path) {
+  return path.starts_with(u"\\\\") || (path.size() >= 3 && path[1] == u':' && IsSeparator(path[2]));
+}
+
+bool IsInFolder(std::u16string_view folder, std::u16string_view mask, std::u16string_view masked) {
+  if (masked.empty()) return true;
+  if (folder.size() < masked.size()) return false;
+  if (IsFullyQualified(mask)) {
+    const std::size_t wildcard = masked.find_first_of(u"*?");
+    if (wildcard == masked.npos) return PathsEqual(folder, masked);
+    return PathsEqual(folder.substr(0, wildcard - 1), masked.substr(0, wildcard - 1));
+  }
+  const std::size_t begin = folder.size() - masked.size();
+  return PathsEqual(folder.substr(begin), masked) && (begin == 0 || IsSeparator(folder[begin - 1]));
+}
+
+}  // namespace
+
+bool WildcardMatch(std::u16string_view path, std::u16string_view mask) {
+  const std::u16string_view folder = GetFolder(path), masked = GetFolder(mask);
+  if (path.empty() || !IsInFolder(folder, mask, masked)) return false;
+  const std::u16string_view name = path.substr(folder.size());
+  const std::u16string_view maskedName = mask.substr(masked.size());
+  if (maskedName.empty() || maskedName == u"*" || maskedName == u"*.*") return !name.empty();
+  return MatchMask(name, maskedName, PathCharsEqual);
+}
+
+}  // namespace bl
