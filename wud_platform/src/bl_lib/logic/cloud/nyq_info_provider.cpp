@@ -16,11 +16,12 @@ const LogicConstructor kConstructor =
 NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
                                  const qon::objptr_t<IPersistentStorage>& storage,
                                  qon::objptr_t<IEula> eula,
-                                 const qon::objptr_t<IProductHotfix>& productHotfix)
+                                 qon::objptr_t<IProductHotfix> productHotfix)
     : Logic(environment, "NyqInfoProvider"),
       m_useNyq(OpenPersistentValue<bool>(storage, "", "UseNYQ", true)),
       m_isParticipant(GetPersistentValue<bool>(m_useNyq)),
-      m_eula(std::move(eula)) {
+      m_eula(std::move(eula)),
+      m_productHotfix(std::move(productHotfix)) {
   const auto turnOnIfAccepted = [this](auto...) { TurnOnIfEulaAccepted(); };
   Connect(Signals().OnStartup, &NyqInfoProvider::OnStartup);
   AddConnection(Signals().OnPostInstall.Connect(GetTrackingPtr(), turnOnIfAccepted));
@@ -29,9 +30,6 @@ NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
   Connect(Signals().OnEulaAccepted, &NyqInfoProvider::TurnOn);
   Connect(Signals().OnStop, &NyqInfoProvider::ReleaseEula);
   Connect(Signals().OnConfigureService, &NyqInfoProvider::FillClientSettings);
-  AddConnection(
-      productHotfix->SubscribeHotfixApplied(MakeTrackedHandler(&NyqInfoProvider::StoreHotfix)));
-  StoreHotfix(productHotfix->GetProductHotfix());
 }
 
 void NyqInfoProvider::OnStartup(bool) {
@@ -105,14 +103,7 @@ void NyqInfoProvider::ResumeBackgroundActivity() {
 void NyqInfoProvider::FillClientSettings(const std::string& service, qon::anyptr_t& settings) {
   if (service != "NYQ-client") return;
   auto* client = settings.As<product::NyqClientSettings>();
-  if (!client) return;
-  std::scoped_lock lock(Lock());
-  client->productHotfix = m_hotfix;
-}
-
-void NyqInfoProvider::StoreHotfix(const std::u16string& hotfix) {
-  std::scoped_lock lock(Lock());
-  m_hotfix = hotfix;
+  if (client) client->productHotfix = m_productHotfix->GetProductHotfix();
 }
 
 }  // namespace bl

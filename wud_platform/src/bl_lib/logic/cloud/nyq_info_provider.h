@@ -18,7 +18,7 @@ class NyqInfoProvider final
                    INyqBackgroundActivityControl> {
  public:
   NyqInfoProvider(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage,
-                  qon::objptr_t<IEula> eula, const qon::objptr_t<IProductHotfix>& productHotfix);
+                  qon::objptr_t<IEula> eula, qon::objptr_t<IProductHotfix> productHotfix);
 
   result_t SetParticipant(bool isParticipant) override;
   result_t CheckMembership() override { return m_isParticipant ? qon::sOk : qon::sFalse; }
@@ -34,7 +34,6 @@ class NyqInfoProvider final
   void TurnOn();
   void ReleaseEula();
   void FillClientSettings(const std::string& service, qon::anyptr_t& settings);
-  void StoreHotfix(const std::u16string& hotfix);
   void LogParticipation(const std::u16string& prefix);
 
   const qon::objptr_t<IPersistentValue> m_useNyq;
@@ -42,9 +41,8 @@ class NyqInfoProvider final
   std::atomic<std::int32_t> m_suspendCount{0};
   ProductEventLog m_eventLog;
 
-  // Guarded by the component's lock.
-  qon::objptr_t<IEula> m_eula;  // until the product stops
-  std::u16string m_hotfix;
+  qon::objptr_t<IEula> m_eula;  // until the product stops; guarded by the component's lock
+  const qon::objptr_t<IProductHotfix> m_productHotfix;
 };
 
 }  // namespace bl

@@ -23,11 +23,8 @@ struct Agreement final : qon::Object<IEula> {
 };
 
 struct Hotfix final : qon::Object<IProductHotfix> {
-  std::u16string GetProductHotfix() override { return u"a"; }
-  Connection SubscribeHotfixApplied(std::function<void(const std::u16string&)> handler) override {
-    return applied.Connect(std::move(handler));
-  }
-  Signal<void(const std::u16string&)> applied;
+  std::u16string GetProductHotfix() override { return list; }
+  std::u16string list = u"a";
 };
 
 struct Listener final : qon::Object<INyqParticipationEvents> {
@@ -132,8 +129,8 @@ TEST_F(NyqInfoProviderTest, TellsTheClientOfTheProductsFixes) {
   };
   EXPECT_EQ(configure("NYQ-client"), u"a");
   EXPECT_EQ(configure("nyq-client"), u"");
-  hotfix->applied(u"b");
-  EXPECT_EQ(configure("NYQ-client"), u"b");
+  hotfix->list = u"a.b";
+  EXPECT_EQ(configure("NYQ-client"), u"a.b");
   qon::anyptr_t other{product::NyqPermissionSettings()};
   core.Signals().OnConfigureService("NYQ-client", other);
 }

@@ -1,0 +1,21 @@
+// The patches that the Windows Installer has installed, and what it answers:
+//
+//   machine->Part<fake::Msi>().installed[u"{…}"] = u"C:\\Windows\\Installer\\1.msp";
+//
+// What is applied stands among the machine's calls: "MsiApplyPatch C:\\a.msp EXTERNAL_UI=1".
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace fake {
+
+struct Msi {
+  std::map<std::u16string, std::u16string> installed;  // the local package, by the patch's code
+  std::uint32_t uiLevel = 5;
+  std::uint32_t uiError = 0;
+  std::uint32_t applyError = 0;
+};
+
+}  // namespace fake

@@ -1,0 +1,232 @@
+#include "msp_watcher.h"
+
+#include <algorithm>
+
+#include "apply_patch_package.h"
+#include "common/wildcard.h"
+#include "platform/tessel/crypto_helper.h"
+#include "platform/tessel/records/profile.h"
+#include "platform/tessel/task_manager.h"
+#include "platform/tessel/task_names.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/msi.h"
+#include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
+#include "qon/utf.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/module_tracer.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\patches\\msp_watcher";
+constexpr std::size_t kCodeLength = 38;  // "{…}"
+
+// Missing digits are 0.
+std::vector<long> ParseSequence(const std::u16string& text) {
+  std::vector<long> numbers;
+  if (text.empty()) return numbers;
+  for (std::size_t begin = 0, end = 0; end != text.npos; begin = end + 1) {
+    end = text.find(u'.', begin);
+    numbers.push_back(std::atol(qon::ToUtf8(text.substr(begin, end - begin)).c_str()));
+  }
+  return numbers;
+}
+
+void CheckMsi(std::uint32_t error, const std::u16string& message) {
+  if (error != windows::ERROR_SUCCESS) {
+    throw qon::SystemException("logic\\patches\\msi_helpers", 0, MapMsiError(error), message);
+  }
+}
+
+std::u16string ReadPatchSequence(const windows::MsiDatabase& package,
+                                 const std::u16string& productCode) {
+  std::u16string sequence;
+  const std::uint32_t error = package.FetchFirst(
+      "SELECT Sequence FROM MsiPatchSequence WHERE ProductCode=?", productCode, sequence);
+  if (error != windows::ERROR_NO_MORE_ITEMS) CheckMsi(error, u"");
+  if (sequence.empty()) {
+    throw qon::CheckFailedException(
+        kSource, 263, u"There is no patchSequence defined for product code " + productCode);
+  }
+  return sequence;
+}
+
+// Empty for a patch that is not installed.
+std::u16string GetLocalPackage(const std::u16string& patchCode) {
+  std::u16string path;
+  const std::uint32_t error = windows::MsiGetPatchInfo(patchCode, u"LocalPackage", path);
+  if (error == windows::ERROR_UNKNOWN_PRODUCT) {
+    QON_TRACE(ModuleTracer(), 700) << "Patch " << patchCode << " is not installed.";
+    return {};
+  }
+  CheckMsi(error, u"Failed to read patch info property LocalPackage for patch " + patchCode);
+  return path;
+}
+
+// Removes what fits and all that comes before it.
+template <class Fits>
+void DropUpToLast(std::vector<PatchPackageRecord>& packages, const Fits& fits) {
+  const auto last = std::find_if(packages.rbegin(), packages.rend(), fits);
+  packages.erase(packages.begin(), last.base());
+}
+
+}  // namespace
+
+bool IsSequenceLess(const PatchPackageRecord& a, const PatchPackageRecord& b) {
+  return ParseSequence(a.Sequence) < ParseSequence(b.Sequence);
+}
+
+const LogicConstructor kConstructor = Constructs<MspWatcher, IPersistentStorage>(0x760D4E11);
+
+MspWatcher::MspWatcher(LogicEnvironment& environment,
+                       const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "MspWatcher"),
+      m_excludePatches(OpenPersistentValue<std::u16string>(storage, "", "ExcludePatches", u"")) {
+  Connect(Signals().OnStartupDelayed, &MspWatcher::TriggerPatchJob);
+  Connect(Signals().OnTaskStateChanged, &MspWatcher::OnTaskStateChanged);
+  Connect(Signals().OnStop, &MspWatcher::OnGoingToStop);
+}
+
+void MspWatcher::OnTaskStateChanged(const tessel::cProfileBase& task) {
+  const bool isUpdater = windows::EqualNoCase(task.name, tessel::profile::kUpdater);
+  if (isUpdater && task.state == tessel::kTaskCompleted) TriggerPatchJob();
+}
+
+void MspWatcher::TriggerPatchJob() {
+  if (m_isQueued.exchange(true)) return;
+  FireAsync([this] {
+    Guard([this] { return InstallPendingPatches(); });
+    m_isQueued = false;
+  });
+}
+
+void MspWatcher::CheckStopping() const {
+  if (m_isStopping) throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
+}
+
+result_t MspWatcher::InstallPendingPatches() {
+  Packages packages = FindPatchPackages();
+  if (packages.empty()) {
+    QON_TRACE(Tracer(), 700) << "No msp files found";
+    return qon::sOk;
+  }
+  CheckStopping();
+  ApplyExclusions(packages);
+  DropUpToLast(packages, [](const PatchPackageRecord& p) { return !p.LocalPackage.empty(); });
+  if (!packages.empty()) DropUntrusted(packages);
+  if (packages.empty()) {
+    QON_TRACE(Tracer(), 700) << "No pending patches found";
+    return qon::sOk;
+  }
+  CheckStopping();
+  for (const PatchPackageRecord& package : packages) {
+    QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
+    const result_t result = ApplyPatchPackage(package.PackagePath, u"EXTERNAL_UI=1");
+    QON_TRACE(Tracer(), 700) << "Installation result: " << qon::Hex(result)
+                             << "(msi:" << qon::Hex(GetLastMsiError()) << ")";
+    if (result < 0) return result;
+  }
+  return qon::sOk;
+}
+
+MspWatcher::Packages MspWatcher::FindPatchPackages() {
+  const std::u16string program = windows::GetModuleFileName(windows::GetModuleHandle(u""));
+  qon::Check(!program.empty(), kSource, 185);
+  const std::u16string folder(qon::filesystem::GetParentPath(program));
+  Packages packages;
+  qon::FileFind search;
+  result_t more = search.Open(folder);
+  qon::CheckResult(more, kSource, 191);
+  for (; more == qon::sOk; more = search.Next()) {
+    if (!WildcardMatch(search.GetName(), u"*.msp")) continue;
+    const auto& package =
+        packages.emplace_back(ReadPatchPackage(qon::filesystem::Join(folder, search.GetName())));
+    QON_TRACE(Tracer(), 700) << "Found msp " << package.PatchCode << ", " << package.Sequence
+                             << ", " << package.PackagePath << ", " << package.LocalPackage;
+  }
+  std::sort(packages.begin(), packages.end(), IsSequenceLess);
+  return packages;
+}
+
+PatchPackageRecord MspWatcher::ReadPatchPackage(const std::u16string& path) {
+  windows::MsiDatabase database;
+  CheckMsi(database.Open(path), u"Failed to open msi image " + path);
+  std::u16string revision;
+  CheckMsi(database.GetSummaryProperty(windows::PID_REVNUMBER, revision),
+           u"Failed to read string property 9 from SummaryInformation stream");
+  if (revision.size() < kCodeLength || revision.front() != u'{' ||
+      revision[kCodeLength - 1] != u'}') {
+    throw qon::CheckFailedException(kSource, 242,
+                                    u"Invalid RevisionNumber \"" + revision + u"\" for " + path);
+  }
+  PatchPackageRecord package;
+  package.PatchCode = revision.substr(0, kCodeLength);
+  package.PackagePath = path;
+  package.LocalPackage = GetLocalPackage(package.PatchCode);
+  package.Sequence = ReadPatchSequence(database, GetProductCode());
+  return package;
+}
+
+std::u16string MspWatcher::GetProductCode() {
+  if (m_productCode.empty()) m_productCode = GetEnvironmentString(u"ProductCode");
+  return m_productCode;
+}
+
+// The codes stand one behind the other.
+void MspWatcher::ApplyExclusions(Packages& packages) const {
+  const auto excluded = GetPersistentValue<std::u16string>(m_excludePatches);
+  if (excluded.empty()) QON_TRACE(Tracer(), 800) << "ExcludePatches list is empty";
+  for (std::size_t at = 0; at < excluded.size(); at += kCodeLength) {
+    const std::u16string code = excluded.substr(at, kCodeLength);
+    const auto found =
+        std::find_if(packages.begin(), packages.end(),
+                     [&](const PatchPackageRecord& package) { return package.PatchCode == code; });
+    if (found == packages.end()) continue;
+    QON_TRACE(Tracer(), 700) << "Excluding patch " << code;
+    packages.erase(found);
+  }
+}
+
+void MspWatcher::DropUntrusted(Packages& packages) const {
+  const auto core = Environment().Core();
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  qon::Check(core && tasks, kSource, 132);
+  tessel::Object* service = nullptr;
+  qon::CheckResult(tasks->GetService(core.get(), tessel::task_service::kCryptoHelper, &service),
+                   kSource, 133);
+  const std::shared_ptr<tessel::Object> release(
+      service, [tasks](tessel::Object* held) { tasks->ReleaseService(held); });
+  auto* crypto = dynamic_cast<tessel::ICryptoHelper*>(service);
+  qon::Check(crypto, kSource, 134);
+
+  std::vector<const PatchPackageRecord*> refused;
+  for (const PatchPackageRecord& package : packages) {
+    if (!VerifyPackageSignature(*crypto, package.PackagePath)) refused.push_back(&package);
+    CheckStopping();
+  }
+  if (refused.empty()) return;
+  DropUpToLast(packages, [&](const PatchPackageRecord& p) { return &p == refused.back(); });
+}
+
+bool MspWatcher::VerifyPackageSignature(tessel::ICryptoHelper& crypto,
+                                        const std::u16string& path) const {
+  tessel::FileSignatureCheckRequest request;
+  request.target.path = path;
+  tessel::FileSignatureCheckResult checked;
+  const result_t result = crypto.CheckFileSignature(request, checked);
+  if (result < 0) {
+    QON_TRACE(Tracer(), 300) << "Error " << qon::Hex(result) << " verifing signature of package "
+                             << path;
+    return false;
+  }
+  if (checked.trust == 0) return true;
+  QON_TRACE(Tracer(), 300) << "Failed to verify signature of package \"" << path
+                           << "\", wvtResult: " << qon::Hex(checked.trust);
+  return false;
+}
+
+}  // namespace bl

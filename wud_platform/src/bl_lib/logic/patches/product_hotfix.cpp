@@ -1,0 +1,102 @@
+#include "product_hotfix.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/tessel/records/statistics.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+std::set<std::u16string> SplitHotfixList(const std::u16string& list) {
+  std::set<std::u16string> names;
+  for (std::size_t begin = 0, end = 0; end != list.npos; begin = end + 1) {
+    end = list.find(u'.', begin);
+    names.insert(list.substr(begin, end - begin));
+  }
+  names.erase(u"");
+  return names;
+}
+
+}  // namespace
+
+std::u16string NormalizeHotfixList(const std::u16string& list) {
+  std::u16string normalized;
+  for (const std::u16string& name : SplitHotfixList(list)) {
+    if (!normalized.empty()) normalized += u'.';
+    normalized += name;
+  }
+  return normalized;
+}
+
+const LogicConstructor kConstructor = Constructs<ProductHotfix, IPersistentStorage>(0xCF4DD8DE);
+
+ProductHotfix::ProductHotfix(LogicEnvironment& environment,
+                             const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "ProductHotfix"),
+      m_usesLatestBinaries(
+          OpenPersistentValue<std::uint32_t>(storage, "", "IsServiceUsingLatestBinaries", 0)),
+      m_active(OpenPersistentValue<std::u16string>(storage, "", "ProductHotfix", u"")),
+      m_pending(OpenPersistentValue<std::u16string>(storage, "", "ProductHotfixNew", u"")) {
+  Connect(Signals().OnObjectInitDone, &ProductHotfix::OnServiceUsingLatestBinaries);
+  Connect(Signals().OnStartup, &ProductHotfix::OnHotfixStartup);
+  Connect(Signals().OnComponentsPendingInstall, &ProductHotfix::OnHotfixUpdateStarted);
+  Connect(Signals().OnComponentsInstalled, &ProductHotfix::OnNewHotfixArrived);
+  Connect(Signals().CollectStatistics, &ProductHotfix::OnCollectHotfixStatistics);
+}
+
+std::u16string ProductHotfix::GetProductHotfix() {
+  return GetPersistentValue<std::u16string>(m_active);
+}
+std::u16string ProductHotfix::GetProductHotfixNew() {
+  return GetPersistentValue<std::u16string>(m_pending);
+}
+bool ProductHotfix::IsServiceUsingLatestBinaries() {
+  return GetPersistentValue<std::uint32_t>(m_usesLatestBinaries) != 0;
+}
+Connection ProductHotfix::SubscribeHotfixApplied(
+    std::function<void(const std::u16string& name)> handler) {
+  return m_onHotfixApplied.Connect(std::move(handler));
+}
+
+// The service has just been started from what is installed.
+result_t ProductHotfix::OnServiceUsingLatestBinaries() {
+  QON_TRACE(Tracer(), 700) << "Service using latest binaries";
+  SetPersistentValue(m_usesLatestBinaries, std::uint32_t{1});
+  return qon::sOk;
+}
+
+void ProductHotfix::OnHotfixUpdateStarted() {
+  QON_TRACE(Tracer(), 700) << "Hotfix update started: service binaries may be modified";
+  SetPersistentValue(m_usesLatestBinaries, std::uint32_t{0});
+}
+
+void ProductHotfix::OnNewHotfixArrived(const std::u16string& names) {
+  QON_TRACE(Tracer(), 700) << "New hotfix arrived: " << names;
+  PersistentLockGuard lock(*m_pending);
+  const std::u16string active = GetProductHotfix(), pending = GetProductHotfixNew();
+  const std::u16string list =
+      NormalizeHotfixList((pending.empty() ? active : pending) + u'.' + names);
+  if (list != active) SetPersistentValue(m_pending, list);
+}
+
+void ProductHotfix::OnHotfixStartup(bool isFirstStart) {
+  if (!isFirstStart) return;
+  const std::u16string list = GetProductHotfixNew(), old = GetProductHotfix();
+  if (list.empty()) return;
+  SetPersistentValue(m_active, list);
+  SetPersistentValue(m_pending, std::u16string());
+  QON_TRACE(Tracer(), 700) << "New hotfix applied and active: " << list;
+
+  const auto oldNames = SplitHotfixList(old);
+  for (const std::u16string& name : SplitHotfixList(list)) {
+    if (!oldNames.contains(name)) m_onHotfixApplied(name);
+  }
+}
+
+void ProductHotfix::OnCollectHotfixStatistics(qon::RecordRef statistics) {
+  if (auto* base = statistics.As<tessel::cBLBaseStatistics>()) base->hotfix = GetProductHotfix();
+}
+
+}  // namespace bl
