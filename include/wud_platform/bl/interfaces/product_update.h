@@ -71,4 +71,11 @@ struct IProductUpdateBlockSubscription : IEventsSubscription<IProductUpdateBlock
   static constexpr qon::InterfaceId iid = 0xB2D479B3;
 };
 
+// Goes with the balloon that tells how an installation ended.
+struct InstallResultBalloonData {
+  static constexpr qon::SerialId serid = 0x00040028;
+  std::uint32_t errorCategory = 0;
+  QON_FIELDS(InstallResultBalloonData, errorCategory)
+};
+
 }  // namespace bl

@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "platform/testing/web.h"
+#include "qon/utf.h"
 #include "signature/tool/test_authority.h"
 #include "wud_platform/bl/interfaces/param_resolver.h"
 
@@ -38,7 +39,10 @@ SetupServer::SetupServer(fake::Host& host, fake::DriveRoot& drives)
   host.Register<IParamResolver>(qon::MakeObject<NoParameters>());
   host.Get<fake::Web>().Put(kUrl, {.body = Program()});
   ::setenv("TOY_SETUP", m_script.c_str(), 1);
-  m_go.Create(u"ToySetup");
+  // Other tests run beside this one.
+  const std::string event = "ToySetup" + std::to_string(::getpid());
+  ::setenv("TOY_SETUP_EVENT", event.c_str(), 1);
+  m_go.Create(qon::FromUtf8(event));
 }
 
 SetupServer::~SetupServer() { ::unsetenv("TOY_SETUP"); }

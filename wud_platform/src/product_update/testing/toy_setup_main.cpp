@@ -4,7 +4,8 @@
 //
 //   1 agreement 0 en C:\nyq.txt, result 0
 //   3 crash
-//   install driver, hold        (replaces drivers; then ends when the event "ToySetup" is set)
+//   install driver, hold        (replaces drivers; then ends when the event of the variable
+//                                TOY_SETUP_EVENT is set)
 #include <unistd.h>
 
 #include <cstdio>
@@ -87,7 +88,7 @@ void Perform(const std::string& line) {
       ::pause();
     } else if (verb == "hold") {
       windows::NamedEvent go;
-      if (go.Open(u"ToySetup")) go.Wait();
+      if (go.Open(qon::FromUtf8(std::getenv("TOY_SETUP_EVENT")))) go.Wait();
     }
   }
 }

@@ -1,0 +1,3 @@
+#include "wud_platform/bl/interfaces/product_update.h"
+
+QON_RECORD(bl::InstallResultBalloonData)

@@ -1,0 +1,759 @@
+#include "wud_platform/src/product_update/product_update.h"
+
+#include <boost/core/demangle.hpp>
+#include <limits>
+
+#include "platform/qon/service_hooks.h"
+#include "platform/tessel/records/profile.h"
+#include "platform/tessel/task_names.h"
+#include "qon/datetime.h"
+#include "qon/filesystem.h"
+#include "qon/utf.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/product_sync_data.h"
+
+namespace bl::product_update {
+namespace {
+
+constexpr const char* kSource = "product_update";
+constexpr std::uint32_t kUnknownCategory = 9;
+constexpr std::uint32_t kLastCategory = 12;
+constexpr std::uint32_t kInstallationBlocks = 1, kNothingBlocks = 0;
+
+// For the user, who knows only the declared ones.
+std::uint32_t ErrorCategoryFromValue(qon::ITracer* tracer, std::uint32_t value) {
+  if (value <= kLastCategory) return value;
+  QON_TRACE(tracer, 300) << "Unknown setup::ErrorCategory: " << value;
+  return kUnknownCategory;
+}
+
+std::int32_t GetUnixTime() {
+  const auto now = static_cast<std::int64_t>(qon::GetCurrentUtcTime());
+  const std::int64_t seconds = (now - 116444736000000000) / 10000000;
+  constexpr std::int64_t kLast = std::numeric_limits<std::int32_t>::max();
+  return static_cast<std::int32_t>(seconds < 0 ? kLast : std::min(seconds, kLast));
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ProductUpdate, ipm::IContentService, IPersistentStorage, ICustomBuildInfo,
+               ICostAwareNetworking, IBalloonQueue, IBalloonSilentMode, IMachineIdService,
+               IAgreementFiles, IUpdatePatchesSwitch, IForceUpdateSettingsExporter,
+               ISelfProtectedProcesses, IBlLoc, IRebootManager>(0xD5976219);
+
+ProductUpdate::ProductUpdate(
+    LogicEnvironment& environment, qon::objptr_t<ipm::IContentService> content,
+    const qon::objptr_t<IPersistentStorage>& storage, qon::objptr_t<ICustomBuildInfo> build,
+    qon::objptr_t<ICostAwareNetworking> networking, qon::objptr_t<IBalloonQueue> balloons,
+    qon::objptr_t<IBalloonSilentMode> silentMode, qon::objptr_t<IMachineIdService> machineId,
+    qon::objptr_t<IAgreementFiles> installedAgreements, qon::objptr_t<IUpdatePatchesSwitch> patches,
+    qon::objptr_t<IForceUpdateSettingsExporter> settingsExporter,
+    qon::objptr_t<ISelfProtectedProcesses> selfProtection, qon::objptr_t<IBlLoc> localization,
+    qon::objptr_t<IRebootManager> rebootManager)
+    : Logic(environment, "ProductUpdate"),
+      m_content(std::move(content)),
+      m_networking(std::move(networking)),
+      m_balloons(std::move(balloons)),
+      m_silentMode(std::move(silentMode)),
+      m_patches(std::move(patches)),
+      m_settingsExporter(std::move(settingsExporter)),
+      m_selfProtection(std::move(selfProtection)),
+      m_localization(localization),
+      m_rebootManager(std::move(rebootManager)),
+      m_record(GetServiceLocator(), storage),
+      m_schedules(environment, Tracer()),
+      m_conditions(GetServiceLocator(), Tracer()),
+      m_agreements(GetServiceLocator(), Tracer(), m_record, std::move(installedAgreements)),
+      m_statistics(environment, Tracer(), m_record,
+                   {std::move(build), std::move(machineId), std::move(localization)}),
+      m_pipeline(CreatePipeline()) {
+  BuildInitMachine();
+}
+
+result_t ProductUpdate::FinalConstruct() {
+  const auto state = static_cast<State>(m_record.state.Get());
+  if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
+    m_patches->EnableAp(false);
+  }
+  Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
+  Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
+  Connect(Signals().OnStartupDelayed, &ProductUpdate::OnStartupDelayed);
+  Connect(Signals().OnStop, &ProductUpdate::OnStop);
+  Connect(Signals().OnTaskStart, &ProductUpdate::OnTaskStart);
+  Connect(Signals().OnTaskFinished, &ProductUpdate::OnTaskFinished);
+  AddConnection(m_networking->SubscribePaidConnection(
+      MakeTrackedHandler(&ProductUpdate::OnPaidNetworkChanged)));
+  if (m_silentMode->IsSilent()) {
+    m_silentBalloonMode = true;
+    AddConnection(
+        m_silentMode->ConnectModeOffHandler(MakeTrackedHandler(&ProductUpdate::OnSilentModeOff)));
+  }
+  // The import may begin with the end of this start.
+  if (SubscribeEvents<IPostponedConfigurationsEventsSubscription>(this) < 0) {
+    QON_TRACE(Tracer(), 700) << "Import cfg subscription not found";
+    EndImportWait(true);
+  }
+  return qon::sOk;
+}
+
+void ProductUpdate::Run(std::function<void()> action) {
+  const auto task = LogicPipelineTask::Create(action, u"ProductUpdate");
+  if (m_pipeline->Enqueue(task.Get()) < 0) Guard(action);
+}
+
+void ProductUpdate::PostEvent(std::any event) {
+  QON_TRACE(Tracer(), 700) << "Event: " << boost::core::demangle(event.type().name());
+  if (!m_isMainMachineBuilt) return;
+  Run([this, event = std::move(event)] { m_mainMachine->Post(event); });
+}
+
+void ProductUpdate::OnStartup(bool) {
+  const bool wasStartup = IsFirstStart();
+  QON_TRACE(Tracer(), 700) << "On startup, was startup: " << wasStartup;
+  m_initMachine.Post(Event::OnStartup{wasStartup});
+}
+
+bool ProductUpdate::IsFirstStart() const {
+  return GetStateProvider()->GetStartKind() != StartKind::kOrdinary;
+}
+
+result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
+  QON_TRACE(Tracer(), 700) << "On new subscriber, has subscr: " << m_subscriberSeen.load();
+  const result_t result = UpdateEvents::Subscribe(sink);
+  if (qon::QON_SUCCEEDED(result)) m_initMachine.Post(Event::OnNewSubscriber{});
+  return result;
+}
+
+void ProductUpdate::RecordFirstStartup() {
+  if (m_record.firstStartupTime.Get() == 0) m_record.firstStartupTime.Set(GetUnixTime());
+}
+
+void ProductUpdate::Initialize() {
+  const State state = GetStoredState();
+  DeleteForeignSchedules(state);
+  SetNewVersionAvailable(m_record.isNewVersionAvailable.Get());
+  m_conditions.CheckWindowsRebootPending();
+
+  BuildMainMachine(state);
+  m_isMainMachineBuilt = true;
+  m_mainMachine->Post(Event::OnStartup{IsFirstStart()});
+  m_mainMachine->Post(Event::SettingsChanged{});
+
+  Run([this] { SubscribeToVersionContent(); });
+  Connect(Signals().OnScheduledEvent, &ProductUpdate::OnScheduledEvent);
+  Connect(Signals().OnSettingsChanged, &ProductUpdate::OnSettingsChanged);
+  ReadVersionContent();
+  QON_TRACE(Tracer(), 700) << "Initialize done";
+}
+
+// A state that nothing leads out of begins anew. An installation that is finished is one of these
+// as soon as the new version runs.
+State ProductUpdate::GetStoredState() {
+  const auto state = static_cast<State>(m_record.state.Get());
+  const bool isInstalled = state == State::Stage1Finished &&
+                           GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall;
+  if (state < State::Stopped && !isInstalled) return state;
+  m_record.ResetOffer();
+  m_record.state.Reset();
+  return State::WaitForNewVersion;
+}
+
+void ProductUpdate::DeleteForeignSchedules(State state) {
+  const std::pair<ScheduleId, State> waitedFor[] = {
+      {kFirstNotification, State::WaitFirstNtfSchedule},
+      {kReloadDistributive, State::WaitReloadDistrSchedule},
+      {kRemindLater, State::WaitRemindLaterSchedule},
+      {kStartInstall, State::WaitStartInstall}};
+  for (const auto& [schedule, waits] : waitedFor) {
+    if (state != waits) m_schedules.DeleteSchedule(schedule);
+  }
+}
+
+void ProductUpdate::OnPostInstall(PostInstallReason) {
+  DecideUpgradeScreen();
+  bool show = false;
+  ShouldShowUpgradeSuccess(show);
+  if (!show) return;
+  const auto import = qon::TryGetInterface<IPostponedConfigurationsImport>(GetServiceLocator());
+  if (import) import->StartImport();
+}
+
+// Only what was installed without the user is news to him.
+void ProductUpdate::DecideUpgradeScreen() {
+  const auto decided = static_cast<UpgradeScreen>(m_record.shouldShowUpgradeSuccess.Get());
+  if (decided != UpgradeScreen::kUndecided) return;
+  const RegistryLocation key = GetUnprotectedKeyLocation(GetServiceLocator());
+  std::uint32_t category = 0, wasSilent = 0;
+  const bool isNews = key.ReadDwordValue(GetServiceLocator(), "ErrorCategory", category) >= 0 &&
+                      key.ReadDwordValue(GetServiceLocator(), "WasSilent", wasSilent) >= 0 &&
+                      category == 0 && wasSilent != 0 &&
+                      ShouldShowNewAgreements(GetServiceLocator());
+  const auto screen = isNews ? UpgradeScreen::kShow : UpgradeScreen::kDoNotShow;
+  m_record.shouldShowUpgradeSuccess.Set(static_cast<std::uint32_t>(screen));
+}
+
+void ProductUpdate::OnStartupDelayed() {
+  Run([this] { m_statistics.OnStatisticsReady(); });
+}
+
+void ProductUpdate::OnStop() {
+  QON_TRACE(Tracer(), 700) << "OnGoingToStop";
+  std::vector<std::shared_ptr<windows::ProcessEndWatch>> watches;
+  {
+    std::scoped_lock lock(Lock());
+    m_isStopping = true;
+    watches = m_setupWatches;
+  }
+  for (const auto& watch : watches) watch->Cancel();
+  EndImportWait(false);
+  if (m_isMainMachineBuilt) m_mainMachine->Post(Event::OnGoingToStop{});
+}
+
+void ProductUpdate::OnTaskFinished(const tessel::cProfileBase& task) {
+  if (tessel::profile::kUpdater == task.name) m_initMachine.Post(Event::UpdaterFinished{});
+}
+
+result_t ProductUpdate::OnTaskStart(const tessel::cProfileBase& task, qon::RecordRef) {
+  if (!(tessel::profile::kUpdater == task.name)) return qon::sOk;
+  return Ask<UpdaterTryStartData>("UpdaterTryStart", "updater") ? qon::sOk : qon::eCancelled;
+}
+
+template <class Question>
+bool ProductUpdate::Ask(const char* event, const char* who) {
+  auto question = std::make_shared<Question>();
+  auto answer = question->get_future();
+  m_initMachine.Post(std::move(question));
+  QON_TRACE(Tracer(), 700) << "Wait for " << event << " event processing";
+  bool canStart = false;
+  try {
+    canStart = answer.get();
+  } catch (const std::future_error&) {
+    // Nobody is left who could answer.
+  }
+  QON_TRACE(Tracer(), 700) << "Can start " << who << ": " << canStart;
+  return canStart;
+}
+
+void ProductUpdate::AllowUpdater(UpdaterTryStartData& question) {
+  m_updaterRunning = true;
+  question.set_value(true);
+}
+void ProductUpdate::AllowMigration(MigrationTryStartData& question) {
+  m_migrationRunning = true;
+  question.set_value(true);
+}
+
+void ProductUpdate::OnPaidNetworkChanged(bool isPaid) {
+  m_initMachine.Post(Event::PaidNetwork{isPaid});
+}
+void ProductUpdate::OnSilentModeOff() { m_initMachine.Post(Event::SilentBalloonMode{false}); }
+
+void ProductUpdate::OnScheduledEvent(std::uint32_t id) {
+  const auto schedule = std::find(std::begin(kSchedules), std::end(kSchedules), id);
+  if (schedule == std::end(kSchedules)) return;
+  if (id != kUpdateSystemState) m_schedules.DeleteSchedule(*schedule);
+  PostEvent(Event::NtfSchedule{id});
+}
+
+void ProductUpdate::OnSettingsChanged(qon::RecordRef, qon::RecordRef) {
+  PostEvent(Event::SettingsChanged{});
+}
+
+// --- The offer ---
+
+void ProductUpdate::SubscribeToVersionContent() {
+  const auto subscribe = [this] {
+    return m_content->SubscribeToContentUpdates(ipm::VerCheck::serid, nullptr, this);
+  };
+  const auto unsubscribe = [this] { return m_content->UnsubscribeFromContentUpdates(this); };
+  qon::TraceFailedResult(
+      Tracer(), kSource, 650,
+      "m_ipmService->SubscribeToContentUpdates(ipm::VerCheck::eIID, nullptr, p)",
+      SubscribeEvents(subscribe, unsubscribe, ipm::IContentUpdatesSubscriber::iid));
+}
+
+void ProductUpdate::ReadVersionContent() {
+  qon::anyptr_t content;
+  const result_t result = m_content->GetContent(ipm::VerCheck::serid, nullptr, content);
+  if (result == qon::sFalse) {
+    QON_TRACE(Tracer(), 700) << "no content";
+    PostEvent(ipm::VerCheck());
+  } else if (result != qon::sOk) {
+    QON_TRACE(Tracer(), 700) << "Failed to get content, err: " << std::hex << result;
+  } else if (const auto* version = content.As<ipm::VerCheck>()) {
+    PostEvent(*version);
+  }
+}
+
+result_t ProductUpdate::OnContentUpdated(const qon::anyptr_t& content, bool) {
+  QON_TRACE(Tracer(), 700) << "OnContentUpdated";
+  const auto* version = content.As<ipm::VerCheck>();
+  return Guard([&] { PostEvent(version ? *version : ipm::VerCheck()); });
+}
+
+result_t ProductUpdate::OnContentArrayUpdated(const std::vector<qon::anyptr_t>&) {
+  QON_TRACE(Tracer(), 700) << "OnContentArrayUpdated";
+  return qon::sOk;
+}
+
+bool ProductUpdate::IsNewVersionAcceptable(const ipm::VerCheck& content) const {
+  if (content.version.empty()) {
+    QON_TRACE(Tracer(), 700) << "New version is empty";
+    return false;
+  }
+  if (m_record.contentId.Get() == qon::FromUtf8(content.contentId)) {
+    QON_TRACE(Tracer(), 700) << "New version has same content id - ignore";
+    return false;
+  }
+  const auto present = ExpandVariableOrThrow(GetServiceLocator(), u"%ProductVersion%");
+  QON_TRACE(Tracer(), 700) << "Checking version " << present << " < " << content.version;
+  if (IsVersionLower(present, content.version)) return true;
+  QON_TRACE(Tracer(), 300) << "New version not greater, ignoring content " << content.version;
+  return false;
+}
+
+void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {
+  QON_TRACE(Tracer(), 700) << "Content added/replaced";
+  RemoveOffer("content replaced");
+  const std::u16string contentId = qon::FromUtf8(content.contentId);
+  QON_TRACE(Tracer(), 700) << "Content id: " << contentId;
+  try {
+    m_record.newVersion.Set(content.version);
+    m_record.contentId.Set(contentId);
+    m_record.loadBalance.Set(content.loadBalance);
+    m_record.remindInDays.Set(content.remindInDays == 0 ? 7 : content.remindInDays);
+    m_record.distributiveUrl.Set(content.distributiveUrl);
+    m_record.skipEulaAcceptance.Set(content.skipEulaAcceptance);
+    ScheduleFirstNotification();
+  } catch (...) {
+    // Else the same content would never be looked at again.
+    m_record.ResetOffer();
+    throw;
+  }
+  m_statistics.SendFullStat(UpdateEventType::kOffered, 0, content.statisticsValue);
+}
+
+void ProductUpdate::ScheduleFirstNotification() {
+  m_schedules.ScheduleFirstNotification(m_record.loadBalance.Get(),
+                                        m_record.firstStartupTime.Get());
+}
+
+void ProductUpdate::RemoveOffer(const char* reason) {
+  if (m_record.contentId.Get().empty()) return;
+  QON_TRACE(Tracer(), 700) << "Content removed, reason: " << reason;
+  SetNewVersionAvailable(false);
+  m_schedules.DeleteAllSchedules();
+  m_record.ResetOffer();
+  ReleaseDownloader();
+  RemoveDistributive();
+}
+
+void ProductUpdate::RemoveDistributive() {
+  const std::u16string folder = GetSetupFolder(GetServiceLocator());
+  if (qon::filesystem::CheckExists(folder) != qon::sOk) return;
+  const result_t result = qon::filesystem::RemoveAll(folder);
+  QON_TRACE(Tracer(), 700) << "Removed distr, path: " << folder << ", res: " << std::hex << result;
+}
+
+bool ProductUpdate::UpdateNotificationsEnabled() const {
+  constexpr std::uint32_t kOff = 2;
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().NewVersionNotifications != kOff;
+}
+
+// --- The download ---
+
+bool ProductUpdate::CanStartDownload() const {
+  return !m_isPaidNetwork && !m_silentBalloonMode && m_conditions.HasFreeSpace();
+}
+
+void ProductUpdate::StartDownload() {
+  GetDownloader()->StartDownload(m_record.distributiveUrl.Get(), m_record.isSetupDownloaded.Get());
+}
+
+std::shared_ptr<ProductUpdateTask> ProductUpdate::GetDownloader() {
+  std::scoped_lock lock(Lock());
+  if (!m_downloader) {
+    const auto onSetupDownloaded = [this] {
+      Run([this] { m_mainMachine->Post(Event::SetupDownloaded{}); });
+    };
+    const auto onFinished = [this](DownloadOutcome outcome, const SetupInfo& setup) {
+      Run([=, this] { OnDownloadDistributiveFinished(outcome, setup); });
+    };
+    m_downloader = std::make_shared<ProductUpdateTask>(
+        GetServiceLocator(), Tracer(), ProductUpdateTask::Observer{onSetupDownloaded, onFinished});
+  }
+  return m_downloader;
+}
+
+std::shared_ptr<ProductUpdateTask> ProductUpdate::FindDownloader() {
+  std::scoped_lock lock(Lock());
+  return m_downloader;
+}
+void ProductUpdate::CancelDownloading() {
+  if (const auto downloader = FindDownloader()) downloader->CancelDownloading();
+}
+void ProductUpdate::StopDownloader() {
+  if (const auto downloader = FindDownloader()) downloader->Stop();
+}
+
+// Its end waits for its thread, so no lock is held then.
+void ProductUpdate::ReleaseDownloader() {
+  std::shared_ptr<ProductUpdateTask> downloader;
+  qon::objptr_t<qon::IStream> setup;
+  std::scoped_lock lock(Lock());
+  downloader.swap(m_downloader);
+  std::swap(setup, m_setupForUser);
+}
+
+void ProductUpdate::OnDownloadDistributiveFinished(DownloadOutcome outcome,
+                                                   const SetupInfo& setup) {
+  QON_TRACE(Tracer(), 700) << "OnDownloadDistributiveFinished, result: "
+                           << static_cast<std::int32_t>(outcome);
+  bool isDone = outcome == DownloadOutcome::kDone;
+  const result_t kept = Guard([&] {
+    if (!isDone) return;
+    m_record.isDistributiveDownloaded.Set(true);
+    m_agreements.Read(setup);
+    m_record.setupPath.Set(setup.setupPath);
+    m_record.setupSize.Set(setup.setupSize);
+  });
+  // A version whose agreements nobody can read is fetched again.
+  isDone = isDone && qon::QON_SUCCEEDED(kept);
+  PostEvent(Event::DownloadFinished{isDone});
+}
+
+// --- The installation ---
+
+bool ProductUpdate::CanStartInstall() const {
+  const bool isRebootScheduled =
+      m_rebootManager->IsOsRebootRequested() || m_rebootManager->IsServiceRestartScheduled();
+  QON_TRACE(Tracer(), 700) << "Reboot scheduled: " << isRebootScheduled;
+  return !m_updaterRunning && !m_migrationRunning && !m_conditions.IsBatteryLow() &&
+         !m_conditions.IsWindowsRebootPending() && !isRebootScheduled &&
+         m_conditions.HasFreeSpace();
+}
+
+void ProductUpdate::StartInstall() {
+  SendGuiBlockReason(kInstallationBlocks);
+  m_patches->EnableAp(false);
+  m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
+  ReleaseDownloader();
+  m_settingsExporter->RequestExport();
+
+  const bool showAfter = m_agreements.ShowAfter();
+  std::uint32_t processId = 0;
+  if (GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId) != qon::sOk) {
+    PostEvent(Event::InstallFinished{kUnknownCategory, false});
+    return;
+  }
+  StartSetupWait(processId, GetProtectedKeyLocation());
+  m_record.isForceUpdateInProgress.Set(u"1");
+}
+
+// The program that the user interface starts has the same right to be trusted as ours: it stays as
+// it was verified until the download is given up.
+result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& parameters) {
+  return Guard([&]() -> result_t {
+    auto setup = HoldTrustedSetup(GetServiceLocator(), Tracer());
+    if (!setup) {
+      // In the order of the user's steps: the one before may still be on its way.
+      Run([this] {
+        const auto state = static_cast<State>(m_record.state.Get());
+        if (state != State::WaitInteractInstRes) return;
+        m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
+      });
+      return qon::eAccessDenied;
+    }
+    {
+      std::scoped_lock lock(Lock());
+      std::swap(m_setupForUser, setup);
+    }
+    const bool knowsEula = m_record.notAcceptedEula.Get().empty();
+    const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
+    path = m_record.setupPath.Get();
+    parameters = u" /u";
+    if (knowsEula) parameters += u'e';
+    if (knowsNyq) parameters += u'k';
+    if (knowsEula) parameters += u" /pAGREETOEULA=1";
+    if (knowsNyq && m_agreements.IsNyqMember()) parameters += u" /pJOINNYQ=1";
+    parameters += GetUnprotectedKeyLocation(GetServiceLocator()).MakeResultKeySwitch();
+    QON_TRACE(Tracer(), 700) << "path: " << path << ", params: " << parameters;
+    return qon::sOk;
+  });
+}
+
+result_t ProductUpdate::WatchSetupProcess(std::uint32_t processId) {
+  return Guard([&] { StartSetupWait(processId, GetUnprotectedKeyLocation(GetServiceLocator())); });
+}
+
+void ProductUpdate::StartSetupWait(std::uint32_t processId, const RegistryLocation& key) {
+  FireAsync([=, this] { WaitSetupProcess(processId, key); });
+}
+
+// A program that has ended already has told how it went, too.
+void ProductUpdate::WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key) {
+  QON_TRACE(Tracer(), 700) << "Setup pid: " << processId;
+  const auto watch = std::make_shared<windows::ProcessEndWatch>();
+  if (watch->Open(processId)) {
+    {
+      std::scoped_lock lock(Lock());
+      if (m_isStopping) return;
+      m_setupWatches.push_back(watch);
+    }
+    const auto result = watch->Wait();
+    {
+      std::scoped_lock lock(Lock());
+      std::erase(m_setupWatches, watch);
+    }
+    if (result == windows::ProcessEndWatch::kCancelled) {
+      QON_TRACE(Tracer(), 700) << "Stop event";
+      return;
+    }
+  } else {
+    QON_TRACE(Tracer(), 300) << "Failed to open process pid " << processId;
+  }
+  QON_TRACE(Tracer(), 700) << "Process finished, pid: " << processId;
+  if (!ProcessSetupResult(key)) PostEvent(Event::InstallFinished{kUnknownCategory, false});
+}
+
+bool ProductUpdate::ProcessSetupResult(const RegistryLocation& key) {
+  std::uint32_t category = 0, wasSilent = 0, retriable = 0;
+  if (key.ReadDwordValue(GetServiceLocator(), "ErrorCategory", category) < 0) return false;
+  if (key.ReadDwordValue(GetServiceLocator(), "WasSilent", wasSilent) < 0) return false;
+  key.ReadDwordValue(GetServiceLocator(), "IsErrorRetriable", retriable);
+  QON_TRACE(Tracer(), 700) << "Err cat: " << category << ", was silent: " << (wasSilent != 0)
+                           << ", is retriable: " << (retriable != 0);
+  if (retriable == 0) {
+    m_statistics.SendMinStat(category == 0 ? UpdateEventType::kInstalled : UpdateEventType::kFailed,
+                             category);
+    {
+      std::scoped_lock lock(Lock());
+      m_record.lastUpdateErrorCategory.Set(category);
+      m_record.lastErrorTimeUtc.Set({qon::GetCurrentUtcTime()});
+    }
+    if (wasSilent != 0 && (category != 0 || m_agreements.ShowBefore())) {
+      ShowInstallResultBalloon(category);
+    }
+  }
+  PostEvent(Event::InstallFinished{category, retriable != 0});
+  return true;
+}
+
+void ProductUpdate::ProcessAndDelete(const RegistryLocation& key) {
+  ProcessSetupResult(key);
+  key.Delete(GetServiceLocator());
+}
+void ProductUpdate::ProcessUsersResult() {
+  ProcessAndDelete(GetUnprotectedKeyLocation(GetServiceLocator()));
+}
+
+void ProductUpdate::ProcessLeftoverResults() {
+  ProcessUsersResult();
+  ProcessAndDelete(GetUntypedKeyLocation());
+  m_record.isForceUpdateInProgress.Set(u"0");
+}
+
+// The service was only restarted: the setup program may still run.
+void ProductUpdate::LookForResult() {
+  SendGuiBlockReason(kInstallationBlocks);
+  ProcessSetupResult(GetProtectedKeyLocation());
+}
+
+void ProductUpdate::TakeResultAfterReboot() {
+  SetNewVersionAvailable(true);
+  m_selfProtection->Resume();
+  if (!ProcessSetupResult(GetProtectedKeyLocation())) {
+    PostEvent(Event::InstallFinished{kUnknownCategory, false});
+  }
+}
+
+void ProductUpdate::AbortInstall(bool showAsAvailable) {
+  m_selfProtection->Resume();
+  m_record.isForceUpdateInProgress.Set(u"0");
+  m_patches->EnableAp(true);
+  if (showAsAvailable) SetNewVersionAvailable(true);
+  GetUnprotectedKeyLocation(GetServiceLocator()).Delete(GetServiceLocator());
+  GetProtectedKeyLocation().Delete(GetServiceLocator());
+}
+
+void ProductUpdate::FinishInstall() {
+  m_selfProtection->Resume();
+  const auto catalogs = qon::TryGetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
+  const result_t result = catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound;
+  QON_TRACE(Tracer(), 700) << "Unregister cats res: " << std::hex << result;
+  SetNeedReboot();
+}
+
+void ProductUpdate::RemindLater() {
+  m_statistics.SendMinStat(UpdateEventType::kPostponed, 0);
+  ReleaseDownloader();
+  m_schedules.ScheduleRemindLater(m_record.remindInDays.Get());
+  ReadVersionContent();
+}
+
+void ProductUpdate::PrepareInteractiveInstall() {
+  m_schedules.DeleteAllSchedules();
+  ReleaseDownloader();
+  m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
+}
+
+// --- What the user sees and says ---
+
+void ProductUpdate::SetNewVersionAvailable(bool available) {
+  constexpr const char* kItem = "NewVersionAvailable";
+  {
+    ProductSyncDataAccessor data(Environment().Core(), true);
+    if (available) {
+      data.GetData().items.Add(kItem, NotifyNone);
+    } else {
+      data.GetData().items.Remove(kItem);
+    }
+  }
+  m_record.isNewVersionAvailable.Set(available);
+}
+
+void ProductUpdate::SetNeedReboot() {
+  ProductSyncDataAccessor data(Environment().Core(), true);
+  data.GetData().items.Add("ProductForceUpdateNeedReboot", NotifyNone);
+}
+
+void ProductUpdate::SendGuiNotification() {
+  constexpr std::uint32_t kNewVersion = 1;
+  QON_TRACE(Tracer(), 700) << "Send GUI notification id: " << kNewVersion;
+  UpdateEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                                 &IProductUpdateEvents::OnNotification, kNewVersion);
+}
+
+void ProductUpdate::SendGuiBlockReason(std::uint32_t reason) {
+  QON_TRACE(Tracer(), 700) << "Send GUI block reason: " << reason;
+  BlockEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                                &IProductUpdateBlockEvents::OnBlockReasonChanged, reason);
+}
+
+void ProductUpdate::ShowInstallResultBalloon(std::uint32_t category) {
+  const InstallResultBalloonData data{ErrorCategoryFromValue(Tracer(), category)};
+  QON_TRACE(Tracer(), 700) << "Show balloon, id: " << std::hex
+                           << std::uint32_t{eNtfNewVersionInstallResult} << std::dec
+                           << ", err cat: " << data.errorCategory;
+  m_balloons->ShowBalloon(eNtfNewVersionInstallResult, qon::anyptr_t(data));
+}
+
+result_t ProductUpdate::HandleGuiCommand(ProductUpdateCommand command) {
+  return Guard([&]() -> result_t {
+    qon::Check(m_isMainMachineBuilt, kSource, 560);
+    switch (command) {
+      case ProductUpdateCommand::kUpdateFromProblemList:
+        PostEvent(Event::ProblemListUpdBtn{});
+        QON_TRACE(Tracer(), 700) << "Wait for ProblemListUpdBtn event processing";
+        return qon::sOk;
+      case ProductUpdateCommand::kUpdateFromNewVersionScreen:
+        PostEvent(Event::NewVerScreenUpdBtn{});
+        return qon::sOk;
+      case ProductUpdateCommand::kRemindLater:
+        PostEvent(Event::RemindMeLater{});
+        return qon::sOk;
+    }
+    return qon::eInvalidArgument;
+  });
+}
+
+result_t ProductUpdate::IsNewVersionAvailable(bool& available) {
+  return Guard([&] { available = m_record.isNewVersionAvailable.Get(); });
+}
+
+result_t ProductUpdate::AcceptNyq() {
+  QON_TRACE(Tracer(), 700) << "AcceptNyq";
+  return Guard([&] {
+    if (!m_record.notAcceptedNyq.Get().empty()) m_record.isNyqAccepted.Set(true);
+  });
+}
+
+result_t ProductUpdate::GetEulaCollection(std::vector<AgreementInfo>& agreements) {
+  return GetCollection("GetEulaCollection", m_record.notAcceptedEula, agreements);
+}
+result_t ProductUpdate::GetNyqCollection(std::vector<AgreementInfo>& agreements) {
+  return GetCollection("GetNyqCollection", m_record.notAcceptedNyq, agreements);
+}
+result_t ProductUpdate::GetCollection(const char* name,
+                                      PersistentStruct<std::vector<AgreementInfo>>& stored,
+                                      std::vector<AgreementInfo>& agreements) const {
+  return Guard([&] {
+    agreements = stored.Get();
+    QON_TRACE(Tracer(), 700) << name << ", count: " << agreements.size();
+    for (const AgreementInfo& agreement : agreements) {
+      QON_TRACE(Tracer(), 700) << "Loc: " << agreement.locale << ", path: " << agreement.path;
+    }
+  });
+}
+
+result_t ProductUpdate::GetLastUpdateResult(std::uint32_t& category, qon::FileTime& time) {
+  return Guard([&]() -> result_t {
+    std::scoped_lock lock(Lock());
+    category = m_record.lastUpdateErrorCategory.Get();
+    const qon::datetime_t stored = m_record.lastErrorTimeUtc.Get();
+    if (stored == kNoTime) return qon::sFalse;
+    time = stored.value;
+    QON_TRACE(Tracer(), 700) << "GetLastUpdateResult, err cat: " << category
+                             << ", time: " << stored;
+    return qon::sOk;
+  });
+}
+
+result_t ProductUpdate::CheckPrevVersionUninstall() {
+  return Guard([&]() -> result_t {
+    std::scoped_lock lock(Lock());
+    if (m_record.isNotifiedAlready.Get()) return qon::sFalse;
+    if (!m_record.isPrevVersionUninstallFailed.Get()) return qon::sFalse;
+    m_record.isNotifiedAlready.Set(true);
+    return qon::sOk;
+  });
+}
+
+result_t ProductUpdate::CanStartMigration(bool& allowed) {
+  return Guard([&] { allowed = Ask<MigrationTryStartData>("MigrationTryStart", "migration"); });
+}
+
+result_t ProductUpdate::DisableAutoInstall() {
+  m_autoInstallAllowed = false;
+  return qon::sOk;
+}
+
+result_t ProductUpdate::ShouldShowUpgradeSuccess(bool& show) {
+  return Guard([&] {
+    const auto screen = static_cast<UpgradeScreen>(m_record.shouldShowUpgradeSuccess.Get());
+    show = screen == UpgradeScreen::kShow;
+  });
+}
+result_t ProductUpdate::UpgradeSuccessShown() {
+  return Guard([&] {
+    m_record.shouldShowUpgradeSuccess.Set(static_cast<std::uint32_t>(UpgradeScreen::kDoNotShow));
+  });
+}
+
+result_t ProductUpdate::OnImportFinished() {
+  QON_TRACE(Tracer(), 700) << "OnImportPostponedCfgFinished";
+  EndImportWait(true);
+  return qon::sOk;
+}
+
+void ProductUpdate::EndImportWait(bool isImported) {
+  std::call_once(m_importEnded, [&] { m_importResult.set_value(isImported); });
+}
+
+result_t ProductUpdate::GetOnSuccessAgreements(std::vector<AgreementInfo>& eula, AgreementInfo& nyq,
+                                               bool& showSeparately) {
+  return Guard([&]() -> result_t {
+    QON_TRACE(Tracer(), 700) << "Wait import cfg";
+    if (!m_isImported.get()) return qon::eCancelled;
+    QON_TRACE(Tracer(), 700) << "Import cfg done";
+    std::string locale;
+    m_localization->GetLocalization(locale);
+    m_agreements.GetOnSuccess(locale, eula, nyq, showSeparately);
+    return qon::sOk;
+  });
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,248 @@
+// Offers a new version of the product to the user and installs it: silently where nothing speaks
+// against it, with the user where he has to agree. What happens when stands in the tables of
+// product_update_machines.cpp.
+#pragma once
+
+#include <any>
+#include <atomic>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/windows/child_process.h"
+#include "qon/enum_names.h"
+#include "wud_platform/bl/interfaces/balloon_queue.h"
+#include "wud_platform/bl/interfaces/balloon_silent_mode.h"
+#include "wud_platform/bl/interfaces/content_records.h"
+#include "wud_platform/bl/interfaces/content_service.h"
+#include "wud_platform/bl/interfaces/cost_aware_networking.h"
+#include "wud_platform/bl/interfaces/force_update_settings_exporter.h"
+#include "wud_platform/bl/interfaces/postponed_configurations_import.h"
+#include "wud_platform/bl/interfaces/product_update.h"
+#include "wud_platform/bl/interfaces/reboot_manager.h"
+#include "wud_platform/bl/interfaces/self_protected_processes.h"
+#include "wud_platform/bl/interfaces/updater_control.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/common/state_machine.h"
+#include "wud_platform/src/product_update/new_agreements.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
+#include "wud_platform/src/product_update/product_update_task.h"
+#include "wud_platform/src/product_update/system_conditions.h"
+#include "wud_platform/src/product_update/update_schedules.h"
+#include "wud_platform/src/product_update/update_statistics.h"
+
+namespace bl::product_update {
+
+QON_ENUM(InitState, std::uint32_t, NotInitialized = 0, Initializing = 1, Initialized = 2)
+
+// Kept from one start to the next, by its number.
+QON_ENUM(State, std::uint32_t, WaitForNewVersion = 0, WaitFirstNtfSchedule = 1,
+         WaitRemindLaterSchedule = 2, DownloadDistrSilent = 3, ShowNewVersion = 4,
+         WaitSilentInstRes = 5, Disabled = 6, WaitReloadDistrSchedule = 7, WaitInteractInstRes = 8,
+         Stage1Finished = 9, Stage1Failed = 10, WaitConflictTasks = 11, WaitStartInstall = 12,
+         WaitStartDownload = 13, Stopped = 14)
+
+using UpdateEvents = EventsSubscriptionImpl<IProductUpdateEventsSubscription>;
+using BlockEvents = EventsSubscriptionImpl<IProductUpdateBlockSubscription>;
+
+class ProductUpdate final
+    : public Logic<IProductUpdate, UpdateEvents, BlockEvents, ipm::IContentUpdatesSubscriber,
+                   IPostponedConfigurationsEvents> {
+ public:
+  ProductUpdate(LogicEnvironment& environment, qon::objptr_t<ipm::IContentService> content,
+                const qon::objptr_t<IPersistentStorage>& storage,
+                qon::objptr_t<ICustomBuildInfo> build,
+                qon::objptr_t<ICostAwareNetworking> networking,
+                qon::objptr_t<IBalloonQueue> balloons, qon::objptr_t<IBalloonSilentMode> silentMode,
+                qon::objptr_t<IMachineIdService> machineId,
+                qon::objptr_t<IAgreementFiles> installedAgreements,
+                qon::objptr_t<IUpdatePatchesSwitch> patches,
+                qon::objptr_t<IForceUpdateSettingsExporter> settingsExporter,
+                qon::objptr_t<ISelfProtectedProcesses> selfProtection,
+                qon::objptr_t<IBlLoc> localization, qon::objptr_t<IRebootManager> rebootManager);
+  result_t FinalConstruct() override;
+
+  result_t HandleGuiCommand(ProductUpdateCommand command) override;
+  result_t GetSetupCommand(std::u16string& path, std::u16string& parameters) override;
+  result_t IsNewVersionAvailable(bool& available) override;
+  result_t WatchSetupProcess(std::uint32_t processId) override;
+  result_t AcceptNyq() override;
+  result_t GetEulaCollection(std::vector<AgreementInfo>& agreements) override;
+  result_t GetNyqCollection(std::vector<AgreementInfo>& agreements) override;
+  result_t GetLastUpdateResult(std::uint32_t& category, qon::FileTime& time) override;
+  result_t CheckPrevVersionUninstall() override;
+  result_t CanStartMigration(bool& allowed) override;
+  result_t DisableAutoInstall() override;
+  result_t ShouldShowUpgradeSuccess(bool& show) override;
+  result_t UpgradeSuccessShown() override;
+  result_t GetOnSuccessAgreements(std::vector<AgreementInfo>& eula, AgreementInfo& nyq,
+                                  bool& showSeparately) override;
+
+  // A user interface that listens makes the product begin to look for new versions.
+  result_t Subscribe(IProductUpdateEvents* sink) override;
+  using BlockEvents::Subscribe;
+
+  result_t OnContentUpdated(const qon::anyptr_t& content, bool isDefault) override;
+  result_t OnContentArrayUpdated(const std::vector<qon::anyptr_t>& items) override;
+  result_t OnImportFinished() override;
+
+ private:
+  // What drives the machines, besides ipm::VerCheck and the two questions below.
+  struct Event {
+    struct OnStartup {
+      bool flag;  // the first start after a reboot or an installation
+    };
+    struct OnNewSubscriber {};
+    struct OnGoingToStop {};
+    struct SettingsChanged {};
+    struct PaidNetwork {
+      bool flag;
+    };
+    struct SilentBalloonMode {
+      bool flag;
+    };
+    struct UpdaterFinished {};
+    struct SetupDownloaded {};
+    struct DownloadFinished {
+      bool success;
+    };
+    struct InstallFinished {
+      std::uint32_t category;
+      bool retriable;
+    };
+    struct NtfSchedule {
+      std::uint32_t id;
+    };
+    struct ProblemListUpdBtn {};
+    struct NewVerScreenUpdBtn {};
+    struct RemindMeLater {};
+  };
+
+  // Whether the updater, or a migration of settings, may start. The answer is "no" when the
+  // question gets lost.
+  struct UpdaterTryStartData : std::promise<bool> {};
+  struct MigrationTryStartData : std::promise<bool> {};
+
+  void BuildInitMachine();
+  void BuildMainMachine(State state);
+
+  void OnStartup(bool);
+  bool IsFirstStart() const;
+  void OnPostInstall(PostInstallReason reason);
+  void OnStartupDelayed();
+  void OnStop();
+  void OnTaskFinished(const tessel::cProfileBase& task);
+  result_t OnTaskStart(const tessel::cProfileBase& task, qon::RecordRef parameters);
+  void OnPaidNetworkChanged(bool isPaid);
+  void OnSilentModeOff();
+  void OnScheduledEvent(std::uint32_t id);
+  void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
+
+  // Runs after what was given before, away from the caller.
+  void Run(std::function<void()> action);
+  // To the main machine.
+  void PostEvent(std::any event);
+  template <class Question>
+  bool Ask(const char* event, const char* who);
+  void AllowUpdater(UpdaterTryStartData& question);
+  void AllowMigration(MigrationTryStartData& question);
+
+  void RecordFirstStartup();
+  void Initialize();
+  State GetStoredState();
+  void DeleteForeignSchedules(State state);
+  void DecideUpgradeScreen();
+
+  // Content that offers a version.
+  void ReadVersionContent();
+  void SubscribeToVersionContent();
+  bool IsNewVersionAcceptable(const ipm::VerCheck& content) const;
+  void ApplyNewVersionContent(const ipm::VerCheck& content);
+  void ScheduleFirstNotification();
+  void RemoveOffer(const char* reason);
+  void RemoveDistributive();
+  bool UpdateNotificationsEnabled() const;
+
+  // Download.
+  bool CanStartDownload() const;
+  void StartDownload();
+  std::shared_ptr<ProductUpdateTask> GetDownloader();
+  std::shared_ptr<ProductUpdateTask> FindDownloader();
+  void CancelDownloading();
+  void StopDownloader();
+  void ReleaseDownloader();
+  void OnDownloadDistributiveFinished(DownloadOutcome outcome, const SetupInfo& setup);
+
+  // Installation.
+  void UpdateSystemState() { m_conditions.Update(m_record.setupSize.Get()); }
+  void CheckFreeSpace() { m_conditions.CheckFreeSpace(m_record.setupSize.Get()); }
+  bool CanStartInstall() const;
+  void StartInstall();
+  void StartSetupWait(std::uint32_t processId, const RegistryLocation& key);
+  void WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key);
+  bool ProcessSetupResult(const RegistryLocation& key);
+  void ProcessAndDelete(const RegistryLocation& key);
+  void ProcessUsersResult();
+  void ProcessLeftoverResults();
+  void LookForResult();
+  void TakeResultAfterReboot();
+  void AbortInstall(bool showAsAvailable);
+  void FinishInstall();
+  void RemindLater();
+  void PrepareInteractiveInstall();
+
+  // What the user sees.
+  void SetNewVersionAvailable(bool available);
+  void SetNeedReboot();
+  void SendGuiNotification();
+  void SendGuiBlockReason(std::uint32_t reason);
+  void ShowInstallResultBalloon(std::uint32_t category);
+
+  result_t GetCollection(const char* name, PersistentStruct<std::vector<AgreementInfo>>& stored,
+                         std::vector<AgreementInfo>& agreements) const;
+  void EndImportWait(bool isImported);
+
+  const qon::objptr_t<ipm::IContentService> m_content;
+  const qon::objptr_t<ICostAwareNetworking> m_networking;
+  const qon::objptr_t<IBalloonQueue> m_balloons;
+  const qon::objptr_t<IBalloonSilentMode> m_silentMode;
+  const qon::objptr_t<IUpdatePatchesSwitch> m_patches;
+  const qon::objptr_t<IForceUpdateSettingsExporter> m_settingsExporter;
+  const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
+  const qon::objptr_t<IBlLoc> m_localization;
+  const qon::objptr_t<IRebootManager> m_rebootManager;
+
+  UpdateRecord m_record;
+  UpdateSchedules m_schedules;
+  SystemConditions m_conditions;
+  const NewAgreements m_agreements;
+  UpdateStatistics m_statistics;
+
+  std::atomic<bool> m_startupSeen{false};
+  std::atomic<bool> m_subscriberSeen{false};
+  std::atomic<bool> m_remindLaterDue{false};
+  std::atomic<bool> m_isPaidNetwork{false};
+  std::atomic<bool> m_silentBalloonMode{false};
+  std::atomic<bool> m_updaterRunning{false};
+  std::atomic<bool> m_migrationRunning{false};
+  std::atomic<bool> m_autoInstallAllowed{true};
+
+  std::once_flag m_importEnded;
+  std::promise<bool> m_importResult;  // false when the product stops before
+  const std::shared_future<bool> m_isImported = m_importResult.get_future().share();
+
+  // The component's lock guards the next four.
+  std::shared_ptr<ProductUpdateTask> m_downloader;
+  qon::objptr_t<qon::IStream> m_setupForUser;  // keeps the program as it was verified
+  std::vector<std::shared_ptr<windows::ProcessEndWatch>> m_setupWatches;
+  bool m_isStopping = false;
+
+  StateMachine<InitState> m_initMachine;
+  std::unique_ptr<StateMachine<State>> m_mainMachine;
+  std::atomic<bool> m_isMainMachineBuilt{false};
+  const qon::objptr_t<ILogicPipeline> m_pipeline;
+};
+
+}  // namespace bl::product_update

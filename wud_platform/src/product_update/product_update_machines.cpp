@@ -1,0 +1,186 @@
+#include "wud_platform/src/product_update/product_update.h"
+
+namespace bl::product_update {
+
+// The product looks for new versions once it has started and somebody can tell the user of them.
+void ProductUpdate::BuildInitMachine() {
+  using enum InitState;
+  using Updater = std::shared_ptr<UpdaterTryStartData>;
+  using Migration = std::shared_ptr<MigrationTryStartData>;
+
+  // clang-format off
+  m_initMachine.AddTransitions({
+      // from              when                           does                                                 to
+      {{NotInitialized},   On<Event::OnStartup>(),        [this] { m_startupSeen = true; },                    {}},
+      {{NotInitialized},   On<Event::OnNewSubscriber>(),  [this] { m_subscriberSeen = true; },                 {}},
+      {{Initialized},      On<Event::PaidNetwork>(),      [this](const Event::PaidNetwork& e) { PostEvent(e); },    {}},
+      {{Initialized},      On<Event::SilentBalloonMode>(),[this](const Event::SilentBalloonMode& e) { PostEvent(e); }, {}},
+      {{Initialized},      On<Updater>(),                 [this](const Updater& e) { PostEvent(e); },               {}},
+      {{Initialized},      On<Event::UpdaterFinished>(),  [this](const Event::UpdaterFinished& e) { PostEvent(e); },{}},
+      {{Initialized},      On<Migration>(),               [this](const Migration& e) { PostEvent(e); },             {}},
+      {{},                 On<Event::PaidNetwork>(),      [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; }, {}},
+      {{},                 On<Event::SilentBalloonMode>(),[this](const Event::SilentBalloonMode& e) { m_silentBalloonMode = e.flag; }, {}},
+      {{},                 On<Updater>(),                 [this](const Updater& e) { AllowUpdater(*e); },      {}},
+      {{},                 On<Event::UpdaterFinished>(),  [this] { m_updaterRunning = false; },                {}},
+      {{},                 On<Migration>(),               [this](const Migration& e) { AllowMigration(*e); },  {}},
+  });
+  m_initMachine.AddCompletionTransitions({
+      {{NotInitialized},   When([this] { return m_startupSeen && m_subscriberSeen; }),
+                                                          [this] { RecordFirstStartup(); },                    {Initializing}},
+      {{Initializing},     {},                            [this] { Initialize(); },                            {Initialized}},
+  });
+  // clang-format on
+  m_initMachine.OnTransition = [this](InitState from, InitState to) {
+    QON_TRACE(Tracer(), 700) << "Init state machine transition " << qon::NameOf(from) << " -> "
+                             << qon::NameOf(to);
+  };
+}
+
+void ProductUpdate::BuildMainMachine(State state) {
+  using enum State;
+  using ipm::VerCheck;
+  using DownloadFinished = Event::DownloadFinished;
+  using InstallFinished = Event::InstallFinished;
+  using OnStartup = Event::OnStartup;
+  using Updater = std::shared_ptr<UpdaterTryStartData>;
+  using Migration = std::shared_ptr<MigrationTryStartData>;
+
+  const std::vector<State> withOffer = {
+      WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule, WaitConflictTasks,
+      WaitStartInstall,     WaitStartDownload,       Stage1Failed,            DownloadDistrSilent};
+  std::vector<State> withOrWithoutOffer = withOffer;
+  withOrWithoutOffer.push_back(WaitForNewVersion);
+
+  const auto isAcceptable = [this](const VerCheck& e) { return IsNewVersionAcceptable(e); };
+  const auto isEmpty = [](const VerCheck& e) { return e.version.empty(); };
+  const auto isSet = [](const auto& e) { return e.flag; };
+  const auto fires = [](ScheduleId id) {
+    return On<Event::NtfSchedule>([id](const Event::NtfSchedule& e) { return e.id == id; });
+  };
+  const auto lacks = [this](ScheduleId id) {
+    return On<OnStartup>([this, id] { return !m_schedules.ScheduleExists(id); });
+  };
+  const auto forTheUser = [this](const DownloadFinished& e) {
+    return e.success && !m_autoInstallAllowed;
+  };
+  const auto toBeAgreed = [this](const DownloadFinished& e) {
+    return e.success && m_autoInstallAllowed && m_agreements.ShowBefore();
+  };
+  const auto succeeded = [](const DownloadFinished& e) { return e.success; };
+  const auto installed = [](const InstallFinished& e) { return e.category == 0; };
+  const auto retriable = [](const InstallFinished& e) { return e.retriable; };
+  const auto failed = [](const InstallFinished& e) { return e.category != 0; };
+  const auto failedOnItsWay = [this](const InstallFinished& e) {
+    return e.category != 0 && m_autoInstallAllowed;
+  };
+  const auto isAutomatic = [this](const OnStartup& e) { return e.flag && m_autoInstallAllowed; };
+  const auto isWanted = [this] { return UpdateNotificationsEnabled(); };
+  const auto setPaid = [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; };
+  const auto remindAgain = [this] { m_schedules.ScheduleRemindLater(m_record.remindInDays.Get()); };
+  const auto loadAgain = [this] { m_schedules.ScheduleReloadDistributive(); };
+
+  m_mainMachine = std::make_unique<StateMachine<State>>(state);
+  // clang-format off
+  m_mainMachine->AddTransitions({
+      // from                      when                                does                                                 to
+      {withOrWithoutOffer,         On<VerCheck>(isAcceptable),         [this](const VerCheck& e) { ApplyNewVersionContent(e); }, {WaitFirstNtfSchedule}},
+      {withOffer,                  On<VerCheck>(isEmpty),              [this] { RemoveOffer("empty content"); },            {WaitForNewVersion}},
+
+      {{WaitFirstNtfSchedule},     fires(kFirstNotification),          {},                                                  {WaitStartDownload}},
+      {{WaitReloadDistrSchedule},  fires(kReloadDistributive),         {},                                                  {WaitStartDownload}},
+      {{WaitRemindLaterSchedule},  fires(kRemindLater),                [this] { m_remindLaterDue = true; },                 {}},
+      {{WaitStartInstall},         fires(kStartInstall),               {},                                                  {WaitConflictTasks}},
+      {{WaitConflictTasks},        fires(kUpdateSystemState),          [this] { UpdateSystemState(); },                     {}},
+      {{WaitStartDownload},        fires(kUpdateSystemState),          [this] { CheckFreeSpace(); },                        {}},
+
+      {{DownloadDistrSilent},      On<Event::PaidNetwork>(isSet),      setPaid,                                             {WaitStartDownload}},
+      {{},                         On<Event::PaidNetwork>(),           setPaid,                                             {}},
+      {{},                         On<Event::SilentBalloonMode>(),     [this](const Event::SilentBalloonMode& e) { m_silentBalloonMode = e.flag; }, {}},
+
+      {{DownloadDistrSilent},      On<DownloadFinished>(forTheUser),   [this] { SetNewVersionAvailable(true); },            {Stage1Failed}},
+      {{DownloadDistrSilent},      On<DownloadFinished>(toBeAgreed),   {},                                                  {ShowNewVersion}},
+      {{DownloadDistrSilent},      On<DownloadFinished>(succeeded),    {},                                                  {WaitConflictTasks}},
+      {{DownloadDistrSilent},      On<DownloadFinished>(),             loadAgain,                                           {WaitReloadDistrSchedule}},
+
+      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
+      {{ShowNewVersion},           On<Event::RemindMeLater>(),         [this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
+      {{WaitRemindLaterSchedule,
+        Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
+
+      {{WaitSilentInstRes},        On<InstallFinished>(installed),     [this] { FinishInstall(); },                         {Stage1Finished}},
+      {{WaitSilentInstRes},        On<InstallFinished>(retriable),     [this] { AbortInstall(false); },                     {WaitStartInstall}},
+      {{WaitSilentInstRes},        On<InstallFinished>(),              [this] { AbortInstall(true); },                      {Stage1Failed}},
+      {{WaitInteractInstRes},      On<InstallFinished>(failedOnItsWay),[this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
+      {{WaitInteractInstRes},      On<InstallFinished>(failed),        {},                                                  {Stage1Failed}},
+
+      {{Disabled},                 On<Event::SettingsChanged>(isWanted), [this] { ReadVersionContent(); },                  {WaitForNewVersion}},
+
+      // The databases stay as they are while an installation runs, and the settings until it is over.
+      {{WaitSilentInstRes,
+        WaitInteractInstRes},      On<Updater>(),                      [](const Updater& e) { e->set_value(false); },       {}},
+      {{Stage1Finished, WaitSilentInstRes,
+        WaitInteractInstRes},      On<Migration>(),                    [](const Migration& e) { e->set_value(false); },     {}},
+      {{},                         On<Updater>(),                      [this](const Updater& e) { AllowUpdater(*e); },      {}},
+      {{},                         On<Migration>(),                    [this](const Migration& e) { AllowMigration(*e); },  {}},
+      {{},                         On<Event::UpdaterFinished>(),       [this] { m_updaterRunning = false; },                {}},
+
+      {{},                         On<Event::OnGoingToStop>(),         [this] { StopDownloader(); },                        {Stopped}},
+      {{},                         On<Event::SetupDownloaded>(),       [this] { m_record.isSetupDownloaded.Set(true); },    {}},
+
+      // What the last run of the product has left.
+      {{WaitFirstNtfSchedule},     lacks(kFirstNotification),          [this] { ScheduleFirstNotification(); },             {}},
+      {{WaitRemindLaterSchedule},  lacks(kRemindLater),                remindAgain,                                         {}},
+      {{WaitReloadDistrSchedule},  lacks(kReloadDistributive),         loadAgain,                                           {}},
+      {{WaitStartInstall},         On<OnStartup>(isSet),               [this] { m_schedules.ScheduleStartInstall(); },      {}},
+      {{WaitStartDownload},        On<OnStartup>(),                    loadAgain,                                           {WaitReloadDistrSchedule}},
+      {{DownloadDistrSilent},      On<OnStartup>(),                    loadAgain,                                           {WaitReloadDistrSchedule}},
+      {{ShowNewVersion},           On<OnStartup>(),                    remindAgain,                                         {WaitRemindLaterSchedule}},
+      {{WaitForNewVersion},        On<OnStartup>(),                    [this] { ProcessLeftoverResults(); },                {}},
+      {{WaitInteractInstRes},      On<OnStartup>(isAutomatic),         [this] { ProcessUsersResult(); RemindLater(); },     {WaitRemindLaterSchedule}},
+      {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { ProcessUsersResult(); },                    {}},
+      {{WaitConflictTasks},        On<OnStartup>(),                    [this] { m_schedules.ScheduleStartInstall(); },      {WaitStartInstall}},
+      {{WaitSilentInstRes},        On<OnStartup>(isSet),               [this] { TakeResultAfterReboot(); },                 {}},
+      {{WaitSilentInstRes},        On<OnStartup>(),                    [this] { LookForResult(); },                         {}},
+      {{Stage1Failed},             On<OnStartup>(isSet),               [this] { SetNewVersionAvailable(true); },            {}},
+      {{Stage1Finished},           On<OnStartup>(),                    [this] { SetNeedReboot(); },                         {}},
+  });
+  m_mainMachine->AddCompletionTransitions({
+      {{WaitRemindLaterSchedule},  When([this] { return m_remindLaterDue && !m_silentBalloonMode; }), {},                   {ShowNewVersion}},
+      {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { StartDownload(); },                {DownloadDistrSilent}},
+      {{WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule,
+        Stage1Failed, WaitStartDownload, DownloadDistrSilent},
+                                   When([this] { return !UpdateNotificationsEnabled(); }),
+                                                                       [this] { RemoveOffer("Update notifications disabled"); }, {Disabled}},
+      {{WaitConflictTasks},        When([this] { return CanStartInstall(); }), [this] { StartInstall(); },                  {WaitSilentInstRes}},
+  });
+  // clang-format on
+
+  m_mainMachine->SetEnterHook(ShowNewVersion, [this] { SendGuiNotification(); });
+  m_mainMachine->SetEnterHook(WaitRemindLaterSchedule, [this] { SetNewVersionAvailable(true); });
+  m_mainMachine->SetEnterHook(WaitStartDownload, [this] {
+    CheckFreeSpace();
+    if (!CanStartDownload()) m_schedules.ScheduleUpdSysState();
+  });
+  m_mainMachine->SetEnterHook(WaitConflictTasks, [this] {
+    UpdateSystemState();
+    if (!CanStartInstall()) m_schedules.ScheduleUpdSysState();
+  });
+  const auto stopLooking = [this] { m_schedules.DeleteSchedule(kUpdateSystemState); };
+  m_mainMachine->SetExitHook(WaitStartDownload, stopLooking);
+  m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
+  m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
+  m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { CancelDownloading(); });
+  m_mainMachine->SetExitHook(WaitSilentInstRes, [this] { SendGuiBlockReason(0); });
+
+  m_mainMachine->OnTransition = [this](State from, State to) {
+    QON_TRACE(Tracer(), 700) << "Main state machine transition " << qon::NameOf(from) << " -> "
+                             << qon::NameOf(to);
+  };
+  // The stop ends this run of the product, not what the next one has to go on with.
+  m_mainMachine->OnStateChanged = [this](State, State to) {
+    QON_TRACE(Tracer(), 700) << "state set to " << qon::NameOf(to);
+    if (to != Stopped) m_record.state.Set(static_cast<std::uint32_t>(to));
+  };
+}
+
+}  // namespace bl::product_update

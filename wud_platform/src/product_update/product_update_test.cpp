@@ -1,0 +1,589 @@
+#include "wud_platform/src/product_update/product_update.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
+
+#include "platform/tessel/task_names.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/power_status.h"
+#include "platform/testing/statistics_send_policy.h"
+#include "platform/testing/statistics_transport.h"
+#include "platform/testing/web.h"
+#include "platform/windows/registry.h"
+#include "qon/filesystem.h"
+#include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/logic/host/scheduler.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
+#include "wud_platform/src/product_update/testing/setup_server.h"
+
+namespace bl::product_update {
+namespace {
+
+using qon::result_t;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+
+constexpr std::uint64_t kMinute = 60'000, kDay = 24 * 60 * kMinute;
+
+struct Content final : qon::Object<ipm::IContentService> {
+  result_t GetContent(qon::SerialId, const ipm::ContentLocale*, qon::anyptr_t& content,
+                      bool*) override {
+    if (!offer) return qon::sFalse;
+    return content = qon::anyptr_t(*offer), qon::sOk;
+  }
+  result_t SubscribeToContentUpdates(qon::SerialId, const ipm::ContentLocale*,
+                                     ipm::IContentUpdatesSubscriber* sink) override {
+    return subscriber = sink, qon::sOk;
+  }
+  result_t UnsubscribeFromContentUpdates(ipm::IContentUpdatesSubscriber*) override {
+    return subscriber = nullptr, qon::sOk;
+  }
+  std::optional<ipm::VerCheck> offer;
+  ipm::IContentUpdatesSubscriber* subscriber = nullptr;
+};
+
+struct Build final : qon::Object<ICustomBuildInfo> {
+  result_t GetApplicationId(std::uint32_t& id) override { return id = 4242, qon::sOk; }
+};
+struct Networking final : qon::Object<ICostAwareNetworking> {
+  Connection SubscribePaidConnection(std::function<void(bool)> handler) override {
+    return changed.Connect(std::move(handler));
+  }
+  Signal<void(bool)> changed;
+};
+struct SilentMode final : qon::Object<IBalloonSilentMode> {
+  bool IsSilent() override { return isSilent; }
+  Connection ConnectModeOffHandler(std::function<void()> handler) override {
+    return off.Connect(std::move(handler));
+  }
+  bool isSilent = false;
+  Signal<void()> off;
+};
+struct MachineId final : qon::Object<IMachineIdService> {
+  result_t GetMachineId(std::u16string& id, bool) override { return id = u"{machine}", qon::sOk; }
+};
+struct InstalledAgreements final : qon::Object<IAgreementFiles> {
+  result_t GetAgreementFiles(std::vector<AgreementInfo>& list) override { return Add(eula, list); }
+  result_t GetSecondAgreementFiles(std::vector<AgreementInfo>& list) override {
+    return Add(nyq, list);
+  }
+  static result_t Add(const std::vector<AgreementInfo>& files, std::vector<AgreementInfo>& list) {
+    list.insert(list.end(), files.begin(), files.end());
+    return list.empty() ? qon::eNotFound : qon::sOk;
+  }
+  std::vector<AgreementInfo> eula, nyq;
+};
+struct Machinery final
+    : qon::Object<IUpdatePatchesSwitch, IForceUpdateSettingsExporter, ISelfProtectedProcesses> {
+  explicit Machinery(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t EnableAp(bool on) override { return calls->Add("EnableAp", on), qon::sOk; }
+  result_t RequestExport() override { return calls->Add("RequestExport"), qon::sOk; }
+  result_t Pause() override { return calls->Add("Pause"), qon::sOk; }
+  result_t Resume() override { return calls->Add("Resume"), qon::sOk; }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+struct Loc final : qon::Object<IBlLoc> {
+  result_t GetLocalization(std::string& name) override { return name = "de-custom1", qon::sOk; }
+};
+struct Reboots final : qon::Object<IRebootManager> {
+  bool IsServiceRestartScheduled() override { return isScheduled; }
+  std::atomic<bool> isScheduled{false};
+};
+struct Member final : qon::Object<INyqMembershipCheck> {
+  result_t CheckMembership() override { return isMember ? qon::sOk : qon::sFalse; }
+  std::atomic<bool> isMember{true};
+};
+
+struct Gui final : qon::Object<IProductUpdateEvents, IProductUpdateBlockEvents> {
+  explicit Gui(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t OnNotification(std::uint32_t id) override { return calls->Add("Gui", id), qon::sOk; }
+  result_t OnBlockReasonChanged(std::uint32_t reason) override {
+    return calls->Add("Block", reason), qon::sOk;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
+class ProductUpdateThreads : public ::testing::Test {
+ protected:
+  ProductUpdateThreads() {
+    core.environment->Set(u"ProductVersion", u"16.0.0.100");
+    core.environment->Set(u"PCID", u"{03000000-0000-0000-0000-000000000000}");
+    core.environment->Set(u"WodkID", u"77");
+    core.Provide<IScheduler>(MakeLogic<Scheduler>(core.Environment()));
+    core.Register<ISelfProtectedProcesses>(machinery);
+    core.Register<INyqMembershipCheck>(member);
+    core.Get<fake::StatisticsSendPolicy>().GiveConsent();
+    drives.SetFreeSpace(10'000'000'000);
+  }
+  ~ProductUpdateThreads() override { StopProduct(); }
+
+  // A start of the product, with a user interface.
+  void StartProduct(StartKind kind = StartKind::kOrdinary) {
+    core.lifeCycle->startKind = kind;
+    storage = MakeLogic<PersistentStorage>(core.Environment());
+    update = MakeLogic<ProductUpdate>(core.Environment(), content, storage, build, networking,
+                                      balloons, silentMode, machineId, agreements, machinery,
+                                      machinery, machinery, localization, reboots);
+    if (kind == StartKind::kFirstSinceInstall) {
+      core.Signals().OnPostInstall(PostInstallReason::kUpgrade);
+    }
+    core.Signals().OnStartup(kind != StartKind::kOrdinary);
+    EXPECT_EQ(update->Subscribe(static_cast<IProductUpdateEvents*>(gui.Get())), qon::sOk);
+    EXPECT_EQ(update->Subscribe(static_cast<IProductUpdateBlockEvents*>(gui.Get())), qon::sOk);
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
+  }
+  void StopProduct() {
+    if (!update) return;
+    core.Signals().OnStop();
+    core.WaitForTasks();
+    update = nullptr;
+  }
+  void RestartProduct(StartKind kind = StartKind::kOrdinary) {
+    StopProduct();
+    StartProduct(kind);
+  }
+
+  State GetState() {
+    core.WaitForTasks();
+    return StoredState();
+  }
+  State StoredState() {
+    return static_cast<State>(GetPersistentValue<std::uint32_t>(
+        OpenPersistentValue<std::uint32_t>(storage, "ProductUpdate", "State", 0)));
+  }
+  // As an earlier run of the product has left it, with the offer "a".
+  void StoreState(State state) {
+    storage = MakeLogic<PersistentStorage>(core.Environment());
+    UpdateRecord record(core.Locator(), storage);
+    record.state.Set(static_cast<std::uint32_t>(state));
+    record.contentId.Set(u"a");
+    record.remindInDays.Set(2);
+    content->offer = Offer("a");
+  }
+  // From the start of an installation on, a task waits for its drivers.
+  bool Reaches(State state) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while (StoredState() != state && std::chrono::steady_clock::now() < end) {
+      std::this_thread::yield();
+    }
+    return StoredState() == state;
+  }
+  State After(std::uint64_t milliseconds) {
+    clock.Advance(milliseconds);
+    return GetState();
+  }
+  State Say(ProductUpdateCommand command) {
+    EXPECT_EQ(update->HandleGuiCommand(command), qon::sOk);
+    return GetState();
+  }
+
+  static ipm::VerCheck Offer(std::string id, std::u16string version = u"17.0.0.1") {
+    ipm::VerCheck offer;
+    offer.contentId = std::move(id);
+    offer.version = std::move(version);
+    offer.distributiveUrl = SetupServer::kUrl;
+    offer.statisticsValue = 5;
+    offer.remindInDays = 2;
+    return offer;
+  }
+  State Publish(std::optional<ipm::VerCheck> offer) {
+    content->offer = std::move(offer);
+    content->subscriber->OnContentUpdated(
+        content->offer ? qon::anyptr_t(*content->offer) : qon::anyptr_t(), false);
+    return GetState();
+  }
+  bool IsTold(std::string_view item) {
+    return ProductSyncDataAccessor(core.Core(), false).GetData().items.Contains(item);
+  }
+  // As a setup program leaves it, in the key of those that the user starts or of ours.
+  void WriteResult(std::u16string key, std::uint32_t category, bool wasSilent, bool isRetriable) {
+    const RegistryLocation location =
+        key.empty() ? GetProtectedKeyLocation() : GetUnprotectedKeyLocation(core.Locator());
+    windows::RegistryKey values;
+    ASSERT_EQ(values.Create(windows::HKEY_LOCAL_MACHINE, location.KeyPath()), 0u);
+    values.SetValue(u"ErrorCategory", windows::RegistryValue::Dword(category));
+    values.SetValue(u"WasSilent", windows::RegistryValue::Dword(wasSilent));
+    values.SetValue(u"IsErrorRetriable", windows::RegistryValue::Dword(isRetriable));
+  }
+  bool AskForUpdater() {
+    tessel::cProfileBase task;
+    task.name = tessel::profile::kUpdater;
+    return core.Signals().OnTaskStart(task, {}) == qon::sOk;
+  }
+  bool AskForMigration() {
+    bool allowed = false;
+    EXPECT_EQ(update->CanStartMigration(allowed), qon::sOk);
+    return allowed;
+  }
+  // As "type category".
+  std::vector<std::string> TakeStatistics() {
+    std::vector<std::string> events;
+    for (const auto& sent : core.Get<fake::StatisticsTransport>().Take()) {
+      const auto event = sent.As<ProductUpdateEvent>();
+      events.push_back(std::to_string(event.eventType) + ' ' + std::to_string(event.errorCategory));
+    }
+    return events;
+  }
+  // From the offer to the installation that runs.
+  void BeginInstallation() {
+    server.SetScript("1 result 0\n3 result 0\ninstall hold\n");
+    Publish(Offer("a"));
+    clock.Advance(kDay);
+    ASSERT_TRUE(Reaches(State::WaitSilentInstRes));
+  }
+
+  fake::StoppedClock clock;
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  TestCore core;
+  SetupServer server{core, drives};
+  const qon::objptr_t<Content> content = qon::MakeObject<Content>();
+  const qon::objptr_t<Build> build = qon::MakeObject<Build>();
+  const qon::objptr_t<Networking> networking = qon::MakeObject<Networking>();
+  const qon::objptr_t<FakeBalloonQueue> balloons = qon::MakeObject<FakeBalloonQueue>(core.calls);
+  const qon::objptr_t<SilentMode> silentMode = qon::MakeObject<SilentMode>();
+  const qon::objptr_t<MachineId> machineId = qon::MakeObject<MachineId>();
+  const qon::objptr_t<InstalledAgreements> agreements = qon::MakeObject<InstalledAgreements>();
+  const qon::objptr_t<Machinery> machinery = qon::MakeObject<Machinery>(core.calls);
+  const qon::objptr_t<Loc> localization = qon::MakeObject<Loc>();
+  const qon::objptr_t<Reboots> reboots = qon::MakeObject<Reboots>();
+  const qon::objptr_t<Member> member = qon::MakeObject<Member>();
+  const qon::objptr_t<Gui> gui = qon::MakeObject<Gui>(core.calls);
+  qon::objptr_t<IPersistentStorage> storage;
+  qon::objptr_t<ProductUpdate> update;
+};
+
+TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
+  drives.Write(u"C:\\old.txt", "old");
+  drives.Write(u"C:\\new.txt", "new");
+  agreements->eula = {{u"de", u"C:\\old.txt", u""}};
+  server.SetScript("1 agreement 1 de C:\\new.txt, result 0\n3 result 0\ninstall hold\n");
+  StartProduct();
+  EXPECT_EQ(GetState(), State::WaitForNewVersion);
+
+  // Not on the first day, and not over a connection that breaks.
+  core.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 500});
+  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(After(kDay - 1), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(After(1), State::WaitReloadDistrSchedule);
+  core.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program()});
+  core.calls->Take();
+  EXPECT_EQ(After(180 * kMinute), State::ShowNewVersion);
+  EXPECT_THAT(core.calls->Take(), Contains("Gui 1"));
+
+  std::vector<AgreementInfo> toAccept;
+  EXPECT_EQ(update->GetEulaCollection(toAccept), qon::sOk);
+  ASSERT_THAT(toAccept, SizeIs(1));
+  EXPECT_EQ(toAccept[0].path, u"C:\\new.txt");
+
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Say(ProductUpdateCommand::kRemindLater), State::WaitRemindLaterSchedule);
+    EXPECT_TRUE(IsTold("NewVersionAvailable"));
+    EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+  }
+
+  // Something else goes first.
+  reboots->isScheduled = true;
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromNewVersionScreen), State::WaitConflictTasks);
+  EXPECT_FALSE(IsTold("NewVersionAvailable"));
+  core.calls->Take();
+  reboots->isScheduled = false;
+  clock.Advance(60 * kMinute);
+  ASSERT_TRUE(Reaches(State::WaitSilentInstRes));
+  WriteResult(u"", 0, /*wasSilent=*/true, /*isRetriable=*/false);
+  server.EndInstallation();
+  EXPECT_TRUE(Reaches(State::Stage1Finished));
+  EXPECT_TRUE(IsTold("ProductForceUpdateNeedReboot"));
+  StopProduct();
+  EXPECT_THAT(core.calls->Take(),
+              ::testing::IsSupersetOf({"Block 1", "EnableAp 0", "RequestExport", "Resume",
+                                       "Block 0", "ShowBalloon eNtfNewVersionInstallResult"}));
+  EXPECT_THAT(TakeStatistics(), ElementsAre("1 0", "3 0", "3 0", "2 0", "4 0"));
+
+  // The new version.
+  core.environment->Set(u"ProductVersion", u"17.0.0.1");
+  StartProduct(StartKind::kFirstSinceInstall);
+  EXPECT_EQ(GetState(), State::WaitForNewVersion);
+}
+
+TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
+  using enum State;
+  const struct {
+    State before, afterRestart, afterReboot;
+  } cases[] = {{WaitForNewVersion, WaitForNewVersion, WaitForNewVersion},
+               {WaitFirstNtfSchedule, WaitFirstNtfSchedule, WaitFirstNtfSchedule},
+               {WaitRemindLaterSchedule, WaitRemindLaterSchedule, WaitRemindLaterSchedule},
+               {DownloadDistrSilent, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
+               {ShowNewVersion, WaitRemindLaterSchedule, WaitRemindLaterSchedule},
+               {WaitSilentInstRes, WaitSilentInstRes, Stage1Failed},
+               {WaitReloadDistrSchedule, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
+               {WaitInteractInstRes, WaitInteractInstRes, WaitRemindLaterSchedule},
+               {Stage1Finished, Stage1Finished, Stage1Finished},
+               {Stage1Failed, Stage1Failed, Stage1Failed},
+               {WaitConflictTasks, WaitStartInstall, WaitStartInstall},
+               {WaitStartInstall, WaitStartInstall, WaitStartInstall},
+               {WaitStartDownload, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
+               {Stopped, WaitForNewVersion, WaitForNewVersion},
+               {State{99}, WaitForNewVersion, WaitForNewVersion}};
+  for (const auto& c : cases) {
+    for (const StartKind kind : {StartKind::kOrdinary, StartKind::kAfterReboot}) {
+      StoreState(c.before);
+      // A state that leads nowhere takes the offer anew.
+      const bool isLost = c.before >= Stopped;
+      StartProduct(kind);
+      EXPECT_EQ(GetState(), isLost                         ? WaitFirstNtfSchedule
+                            : kind == StartKind::kOrdinary ? c.afterRestart
+                                                           : c.afterReboot)
+          << qon::NameOf(c.before) << ' ' << static_cast<int>(kind);
+      // Whatever waits, waits for something that comes.
+      if (GetState() == WaitStartInstall && kind == StartKind::kAfterReboot) {
+        reboots->isScheduled = true;
+        EXPECT_EQ(After(30 * kMinute), WaitConflictTasks);
+        reboots->isScheduled = false;
+      }
+      StopProduct();
+      EXPECT_NE(StoredState(), Stopped);
+    }
+  }
+}
+
+TEST_F(ProductUpdateThreads, KeepsUpdatesAndMigrationsAwayFromAnInstallation) {
+  StartProduct();
+  EXPECT_TRUE(AskForUpdater());
+  EXPECT_TRUE(AskForMigration());
+  RestartProduct();
+
+  BeginInstallation();
+  EXPECT_FALSE(AskForUpdater());
+  EXPECT_FALSE(AskForMigration());
+  WriteResult(u"", 0, true, false);
+  server.EndInstallation();
+  EXPECT_TRUE(Reaches(State::Stage1Finished));
+  EXPECT_TRUE(AskForUpdater());
+  EXPECT_FALSE(AskForMigration());
+}
+
+TEST_F(ProductUpdateThreads, WaitsForTheUpdaterThatRuns) {
+  server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
+  StartProduct();
+  EXPECT_TRUE(AskForUpdater());
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  tessel::cProfileBase task;
+  task.name = tessel::profile::kUpdater;
+  core.Signals().OnTaskFinished(task);
+  EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
+}
+
+TEST_F(ProductUpdateThreads, TakesFailuresAsTheyAreMeant) {
+  const struct {
+    std::uint32_t category;
+    bool isRetriable;
+    State state;
+    std::vector<std::string> statistics;
+  } cases[] = {{3, true, State::WaitStartInstall, {"1 0", "2 0"}},
+               {3, false, State::Stage1Failed, {"1 0", "2 0", "5 3"}}};
+  for (const auto& c : cases) {
+    StartProduct();
+    BeginInstallation();
+    WriteResult(u"", c.category, true, c.isRetriable);
+    server.EndInstallation();
+    EXPECT_TRUE(Reaches(c.state));
+    EXPECT_EQ(TakeStatistics(), c.statistics);
+    std::uint32_t category = 0;
+    qon::FileTime time = 0;
+    EXPECT_EQ(update->GetLastUpdateResult(category, time), c.isRetriable ? qon::sFalse : qon::sOk);
+    EXPECT_EQ(category, c.isRetriable ? 0 : c.category);
+    EXPECT_EQ(balloons->Take().size(), c.isRetriable ? 0u : 1u);
+    Publish(std::nullopt);
+    StopProduct();
+  }
+}
+
+// Attempts to have something else run as the service.
+TEST_F(ProductUpdateThreads, RunsNothingThatWasChanged) {
+  const auto replaceSetup = [this] {
+    qon::filesystem::DeleteFile(GetSetupPath(core.Locator()));  // which may still run
+    drives.Write(GetSetupPath(core.Locator()), "#!/bin/sh\n");
+  };
+  server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
+  reboots->isScheduled = true;
+  StartProduct();
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  replaceSetup();
+  std::u16string path, parameters;
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::eAccessDenied);
+  EXPECT_THAT(path, IsEmpty());
+  EXPECT_EQ(GetState(), State::WaitConflictTasks);
+
+  replaceSetup();
+  reboots->isScheduled = false;
+  EXPECT_EQ(After(60 * kMinute), State::Stage1Failed);
+
+  // The user's own attempt ends, too, and does not keep the databases from their updates.
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
+  EXPECT_FALSE(AskForUpdater());
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::eAccessDenied);
+  EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
+  EXPECT_TRUE(AskForUpdater());
+}
+
+TEST_F(ProductUpdateThreads, LetsTheUserInterfaceInstall) {
+  server.SetScript("1 result 0\n3 result 0\n");
+  StartProduct();
+  update->DisableAutoInstall();
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::Stage1Failed);
+  EXPECT_TRUE(IsTold("NewVersionAvailable"));
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
+
+  std::u16string path, parameters;
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  EXPECT_EQ(path, GetSetupPath(core.Locator()));
+  EXPECT_EQ(parameters, u" /uek /pAGREETOEULA=1 /pJOINNYQ=1" +
+                            GetUnprotectedKeyLocation(core.Locator()).MakeResultKeySwitch());
+  // A program that has ended before anybody watched it.
+  WriteResult(u"user", 4, false, false);
+  EXPECT_EQ(update->WatchSetupProcess(4'000'000), qon::sOk);
+  EXPECT_EQ(GetState(), State::Stage1Failed);
+  EXPECT_THAT(balloons->Take(), IsEmpty());
+}
+
+TEST_F(ProductUpdateThreads, LooksAtWhatContentOffers) {
+  StartProduct();
+  EXPECT_EQ(Publish(Offer("a", u"16.0.0.100")), State::WaitForNewVersion);
+  EXPECT_EQ(Publish(Offer("b", u"16.0.1")), State::WaitFirstNtfSchedule);
+  EXPECT_THAT(TakeStatistics(), SizeIs(1));
+  EXPECT_EQ(Publish(Offer("b", u"16.0.2")), State::WaitFirstNtfSchedule);
+  EXPECT_THAT(TakeStatistics(), IsEmpty());
+  EXPECT_EQ(Publish(Offer("c", u"16.0.2")), State::WaitFirstNtfSchedule);
+  EXPECT_THAT(TakeStatistics(), SizeIs(1));
+  EXPECT_EQ(Publish(std::nullopt), State::WaitForNewVersion);
+  EXPECT_EQ(After(10 * kDay), State::WaitForNewVersion);
+}
+
+TEST_F(ProductUpdateThreads, OffersAVersionAgainThatCouldNotBeScheduled) {
+  StartProduct();
+  core.environment->Set(u"PCID", u"none");
+  ipm::VerCheck offer = Offer("a");
+  offer.loadBalance = 4;
+  EXPECT_EQ(Publish(offer), State::WaitForNewVersion);
+  core.environment->Set(u"PCID", u"{03000000-0000-0000-0000-000000000000}");
+  EXPECT_EQ(Publish(offer), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(After(kDay), State::WaitFirstNtfSchedule) << "this machine waits three days";
+}
+
+TEST_F(ProductUpdateThreads, OffersNothingToAUserWhoWantsNoNewVersions) {
+  const auto setNotifications = [this](std::uint32_t value) {
+    ProductSyncDataAccessor(core.Core(), true)
+        .GetData()
+        .GetStateData()
+        .Set(&tessel::cProductSettings::NewVersionNotifications, value);
+    core.Signals().OnSettingsChanged({}, {});
+    return GetState();
+  };
+  StartProduct();
+  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(setNotifications(2), State::Disabled);
+  EXPECT_EQ(After(10 * kDay), State::Disabled);
+  EXPECT_EQ(setNotifications(0), State::WaitFirstNtfSchedule);
+}
+
+TEST_F(ProductUpdateThreads, DownloadsOnlyWhereThatCostsNobodyAnything) {
+  StartProduct();
+  Publish(Offer("a"));
+  networking->changed(true);
+  drives.SetFreeSpace(480ull * 1024 * 1024 - 1);
+  EXPECT_EQ(After(kDay), State::WaitStartDownload);
+  networking->changed(false);
+  EXPECT_EQ(GetState(), State::WaitStartDownload);
+  drives.SetFreeSpace(480ull * 1024 * 1024);
+  core.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program(), .isHeld = true});
+  clock.Advance(60 * kMinute);
+  ASSERT_TRUE(Reaches(State::DownloadDistrSilent));
+  networking->changed(true);
+  EXPECT_EQ(GetState(), State::WaitStartDownload);
+}
+
+TEST_F(ProductUpdateThreads, InstallsOnlyWhenTheMachineCanTakeIt) {
+  server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
+  StartProduct();
+  machine->Part<fake::PowerStatus>().batteryFlag = windows::kBatteryLow;
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  machine->Part<fake::PowerStatus>().batteryFlag = windows::kBatteryUnknown;
+  clock.Advance(60 * kMinute);
+  EXPECT_TRUE(Reaches(State::Stage1Failed));
+}
+
+TEST_F(ProductUpdateThreads, KeepsQuietWhileBalloonsAreSilent) {
+  silentMode->isSilent = true;
+  StoreState(State::WaitRemindLaterSchedule);
+  StartProduct();
+  EXPECT_EQ(After(7 * kDay), State::WaitRemindLaterSchedule);
+  silentMode->off();
+  EXPECT_EQ(GetState(), State::ShowNewVersion);
+}
+
+TEST_F(ProductUpdateThreads, TellsTheWholeStoryOfTheMachineOnce) {
+  core.environment->Set(u"PcType", u"2");
+  StartProduct();
+  Publish(Offer("a"));
+  const auto sent = core.Get<fake::StatisticsTransport>().Take();
+  ASSERT_THAT(sent, SizeIs(1));
+  EXPECT_EQ(sent[0].name, u"0x701e6b9a");
+  const auto event = sent[0].As<ProductUpdateEvent>();
+  EXPECT_EQ(event.machineId, "{machine}");
+  EXPECT_EQ(event.newProductFullVersion, "17.0.0.1");
+  EXPECT_EQ(event.wodkId, 77u);
+  EXPECT_EQ(event.localization, "de");
+  EXPECT_EQ(event.localizationCustomization, "custom1");
+  EXPECT_EQ(event.osMajorVer, 10u);
+  EXPECT_EQ(event.osBits, 32u);
+  EXPECT_EQ(event.applicationId, 4242u);
+  EXPECT_EQ(event.applicationIdTo, 5u);
+  EXPECT_EQ(event.pcType, 2u);
+}
+
+TEST_F(ProductUpdateThreads, AnswersWhatTheUserInterfaceAsksAfterAnUpgrade) {
+  WriteResult(u"user", 0, /*wasSilent=*/true, false);
+  core.environment->Set(u"ShouldShowNewAgreements", u"1");
+  agreements->eula = {{u"en", u"C:\\en.txt", u""}, {u"de-DE", u"C:\\de.txt", u""}};
+  agreements->nyq = {{u"en", u"C:\\nyq.txt", u""}};
+  StoreState(State::WaitForNewVersion);
+  SetPersistentValue(OpenPersistentValue<bool>(storage, "PreviousVersionUninstallFailedNotifier",
+                                               "IsPrevVerUninstFailed", false),
+                     true);
+  StartProduct(StartKind::kFirstSinceInstall);
+
+  EXPECT_EQ(update->CheckPrevVersionUninstall(), qon::sOk);
+  EXPECT_EQ(update->CheckPrevVersionUninstall(), qon::sFalse);
+  std::vector<AgreementInfo> eula;
+  AgreementInfo nyq;
+  bool show = false, showSeparately = true;
+  EXPECT_EQ(update->GetOnSuccessAgreements(eula, nyq, showSeparately), qon::sOk);
+  ASSERT_THAT(eula, SizeIs(1));
+  EXPECT_EQ(eula[0].path, u"C:\\de.txt");
+  EXPECT_EQ(nyq.path, u"C:\\nyq.txt");
+  EXPECT_FALSE(showSeparately);
+
+  update->ShouldShowUpgradeSuccess(show);
+  EXPECT_TRUE(show);
+  update->UpgradeSuccessShown();
+  update->ShouldShowUpgradeSuccess(show);
+  EXPECT_FALSE(show);
+}
+
+}  // namespace
+}  // namespace bl::product_update

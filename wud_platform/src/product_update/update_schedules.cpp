@@ -1,0 +1,116 @@
+#include "wud_platform/src/product_update/update_schedules.h"
+
+#include "platform/tessel/records/schedule.h"
+#include "qon/exception.h"
+#include "qon/utf.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
+
+namespace bl::product_update {
+namespace {
+
+constexpr std::uint64_t kSecond = 100'000'000;
+constexpr std::uint64_t kMinute = 60 * kSecond;
+constexpr std::uint64_t kDay = 24 * 60 * kMinute;
+constexpr std::int64_t kSecondsFromYear1To1970 = 62135596800;
+
+qon::DateTime After(std::uint64_t span) {
+  return {qon::FileTimeToDatetime(qon::GetCurrentUtcTime()).value + span};
+}
+
+qon::DateTime FromUnixSeconds(std::int32_t seconds) {
+  return {static_cast<std::uint64_t>(seconds + kSecondsFromYear1To1970) * kSecond};
+}
+
+tessel::cSimpleSchedule MakeSchedule(const char* name, qon::DateTime firstRun) {
+  tessel::cSimpleSchedule schedule;
+  schedule.name = qon::FromUtf8(name);
+  schedule.flag = 1;
+  schedule.firstRunTime = firstRun.value;
+  schedule.minutes = 1;
+  return schedule;
+}
+
+}  // namespace
+
+UpdateSchedules::UpdateSchedules(LogicEnvironment& environment, qon::objptr_t<qon::ITracer> tracer)
+    : m_environment(environment), m_tracer(std::move(tracer)) {}
+
+bool UpdateSchedules::IsTest() {
+  if (!m_isTest) m_isTest = IsProductUpdateTest(m_environment.GetServiceLocator());
+  return *m_isTest;
+}
+
+void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
+                                                std::int32_t firstStartupTime) {
+  DeleteAllSchedules();
+  const std::uint32_t days = CalculateShiftDays(loadBalance);
+  qon::DateTime time = After(days * kDay);
+
+  const qon::DateTime firstStart = FromUnixSeconds(firstStartupTime);
+  QON_TRACE(m_tracer, 700) << "First start time: " << qon::FormatDatetimeUtc(firstStart)
+                           << ", first ntf time: " << qon::FormatDatetimeUtc(time);
+  const qon::DateTime earliest{firstStart.value + kDay};
+  if (earliest > time) {
+    time = earliest;
+    QON_TRACE(m_tracer, 700) << "Shifted due to first start time, new time: "
+                             << qon::FormatDatetimeUtc(time);
+  }
+  QON_TRACE(m_tracer, 700) << "load balance: " << loadBalance
+                           << ", calculated shift days: " << days;
+  SetOnce(kFirstNotification, "ProductUpdateFirstNotificationSchedule", time, 1581);
+}
+
+std::uint32_t UpdateSchedules::CalculateShiftDays(std::uint32_t loadBalance) const {
+  if (loadBalance <= 1) return 0;
+  return GetPcidHash(m_environment.GetServiceLocator()) % loadBalance;
+}
+
+void UpdateSchedules::ScheduleRemindLater(std::uint32_t days) {
+  DeleteAllSchedules();
+  SetOnce(kRemindLater, "ProductUpdateRemindMeLaterSchedule",
+          After(IsTest() ? kMinute : days * kDay), 1612);
+}
+
+void UpdateSchedules::ScheduleReloadDistributive() {
+  SetOnce(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule",
+          After((IsTest() ? 1 : 180) * kMinute), 1624);
+}
+
+void UpdateSchedules::ScheduleStartInstall() {
+  DeleteAllSchedules();
+  SetOnce(kStartInstall, "ProductUpdateStartInstallScheduleName", After(30 * kMinute), 1655);
+}
+
+void UpdateSchedules::ScheduleUpdSysState() {
+  const std::uint32_t minutes = IsTest() ? 1 : 60;
+  tessel::cSimpleSchedule schedule =
+      MakeSchedule("ProductUpdateUpdSysStateSchedule", After(minutes * kMinute));
+  schedule.minutes = minutes;
+  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(kUpdateSystemState, schedule),
+                   "product_update", 1639);
+}
+
+void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time,
+                              std::uint32_t line) {
+  tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
+  schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
+  schedule.once = 1;
+  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(id, schedule), "product_update", line);
+}
+
+bool UpdateSchedules::ScheduleExists(ScheduleId id) const {
+  const bool exists = qon::QON_SUCCEEDED(m_environment.GetScheduler()->GetSchedule(id));
+  QON_TRACE(m_tracer, 700) << "Schedule " << std::hex << id << " exists: " << exists;
+  return exists;
+}
+
+void UpdateSchedules::DeleteSchedule(ScheduleId id) const {
+  m_environment.GetScheduler()->DeleteSchedule(id);
+}
+
+void UpdateSchedules::DeleteAllSchedules() const {
+  for (const ScheduleId id : kSchedules) DeleteSchedule(id);
+}
+
+}  // namespace bl::product_update

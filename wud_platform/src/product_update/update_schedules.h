@@ -1,0 +1,49 @@
+// When the update of the product takes its next step.
+#pragma once
+
+#include <optional>
+
+#include "platform/qon/tracer.h"
+#include "qon/datetime.h"
+#include "wud_platform/bl/logic_environment.h"
+
+namespace bl::product_update {
+
+enum ScheduleId : std::uint32_t {
+  kFirstNotification = 0xF46C0B9C,
+  kRemindLater = 0x7858E01B,
+  kReloadDistributive = 0x073F0574,
+  kStartInstall = 0x32B57E41,
+  kUpdateSystemState = 0x111F36DD,  // the only one that fires again and again
+};
+inline constexpr ScheduleId kSchedules[] = {kFirstNotification, kRemindLater, kReloadDistributive,
+                                            kStartInstall, kUpdateSystemState};
+
+// What cannot be scheduled is thrown.
+class UpdateSchedules {
+ public:
+  UpdateSchedules(LogicEnvironment& environment, qon::objptr_t<qon::ITracer> tracer);
+
+  // The machines are spread over as many days. Never within a day of the product's first start
+  // (seconds since 1970).
+  void ScheduleFirstNotification(std::uint32_t loadBalance, std::int32_t firstStartupTime);
+  void ScheduleRemindLater(std::uint32_t days);
+  void ScheduleReloadDistributive();
+  void ScheduleStartInstall();
+  void ScheduleUpdSysState();
+
+  bool ScheduleExists(ScheduleId id) const;
+  void DeleteSchedule(ScheduleId id) const;
+  void DeleteAllSchedules() const;
+
+ private:
+  std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
+  void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
+  bool IsTest();
+
+  LogicEnvironment& m_environment;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+  std::optional<bool> m_isTest;
+};
+
+}  // namespace bl::product_update
