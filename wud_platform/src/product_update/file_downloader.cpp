@@ -94,10 +94,11 @@ void KeepFrom(qon::IStream& file, std::uint64_t begin) {
 
 }  // namespace
 
-DownloadOutcome FileDownloader::Download(const std::u16string& url, const std::u16string& path) {
+DownloadOutcome FileDownloader::Download(const std::u16string& url, const std::u16string& path,
+                                         const std::function<bool()>& isWanted) {
   QON_TRACE(m_tracer, 500) << "product update\tStart downloading " << url << " to " << path;
   const auto file = OpenTarget(path);
-  const DownloadOutcome outcome = DownloadInto(url, *file);
+  const DownloadOutcome outcome = DownloadInto(url, *file, isWanted);
   qon::CheckResult(file->Flush(), kSource, 83);
   return outcome;
 }
@@ -120,7 +121,8 @@ qon::objptr_t<qon::IStream> FileDownloader::OpenTarget(const std::u16string& pat
   return file;
 }
 
-DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::IStream& file) {
+DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::IStream& file,
+                                             const std::function<bool()>& isWanted) {
   std::uint64_t present = 0;
   qon::CheckResult(file.GetSize(&present), kSource, 182);
   qon::HttpRequestParams params;
@@ -130,7 +132,7 @@ DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::ISt
 
   const auto answer = qon::MakeObject<Answer>();
   const auto body = qon::MakeObject<RestOfFile>(file, present);
-  const auto request = Send(url, params, body.Get(), answer.Get());
+  const auto request = Send(url, params, body.Get(), answer.Get(), isWanted);
   if (!request) return DownloadOutcome::kNone;
   const result_t waited = request->Wait();
   QON_TRACE(m_tracer, 500) << "product update\tWait result: " << std::hex << waited;
@@ -162,9 +164,10 @@ DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::ISt
 qon::objptr_t<qon::IHttpRequest> FileDownloader::Send(const std::u16string& url,
                                                       const qon::HttpRequestParams& params,
                                                       qon::IStream* body,
-                                                      qon::IHttpRequestCallback* answer) {
+                                                      qon::IHttpRequestCallback* answer,
+                                                      const std::function<bool()>& isWanted) {
   std::scoped_lock lock(m_lock);
-  if (m_stopped) return nullptr;
+  if (m_stopped || !isWanted()) return nullptr;
   if (!m_client) {
     qon::objptr_t<qon::IDefaultHttpClientFactory> clients;
     qon::CheckResult(

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -24,8 +25,10 @@ class FileDownloader {
       : m_locator(locator), m_tracer(std::move(tracer)) {}
   ~FileDownloader() { Stop(); }
 
-  // Returns when the file is there or cannot be had; throws when it cannot be written.
-  DownloadOutcome Download(const std::u16string& url, const std::u16string& path);
+  // Returns when the file is there or cannot be had; throws when it cannot be written. Whoever
+  // cancels sees to it first that the download is no longer wanted: it may not have begun yet.
+  DownloadOutcome Download(const std::u16string& url, const std::u16string& path,
+                           const std::function<bool()>& isWanted);
   // These may come from other threads. A download that is cancelled can be taken up again.
   void CancelDownloading();
   // For good. Returns when the running download has ended.
@@ -33,11 +36,13 @@ class FileDownloader {
 
  private:
   qon::objptr_t<qon::IStream> OpenTarget(const std::u16string& path) const;
-  DownloadOutcome DownloadInto(const std::u16string& url, qon::IStream& file);
-  // Null when the downloader has stopped.
+  DownloadOutcome DownloadInto(const std::u16string& url, qon::IStream& file,
+                               const std::function<bool()>& isWanted);
+  // Null when the downloader has stopped or the download is no longer wanted.
   qon::objptr_t<qon::IHttpRequest> Send(const std::u16string& url,
                                         const qon::HttpRequestParams& params, qon::IStream* body,
-                                        qon::IHttpRequestCallback* answer);
+                                        qon::IHttpRequestCallback* answer,
+                                        const std::function<bool()>& isWanted);
   bool IsStopped() const;
   void TraceHeaders(const qon::HttpResponse& response) const;
 

@@ -32,7 +32,7 @@ result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetu
 
 void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded) {
   const auto setup = GetWrapper();
-  setup->SetUrl(url);
+  setup->PrepareDownload(url, [this, number] { return number == m_download; });
   const DownloadOutcome outcome = DownloadItems(number, *setup, isSetupDownloaded);
   if (number != m_download) return;
   m_observer.OnDownloadFinished(outcome, setup->GetSetupInfo());

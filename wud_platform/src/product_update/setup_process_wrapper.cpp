@@ -94,8 +94,10 @@ SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
 
 SetupProcessWrapper::~SetupProcessWrapper() { StopDownloading(); }
 
-void SetupProcessWrapper::SetUrl(const std::u16string& url) {
+void SetupProcessWrapper::PrepareDownload(const std::u16string& url,
+                                          std::function<bool()> isWanted) {
   std::scoped_lock lock(m_lock);
+  m_isWanted = std::move(isWanted);
   if (!m_urlResolver) m_urlResolver = CreateTagParamResolver(m_locator);
   m_url.clear();
   m_urlResolver->ResolveUrl(url, m_url);
@@ -124,15 +126,17 @@ void SetupProcessWrapper::PrepareFolder() const {
 
 DownloadOutcome SetupProcessWrapper::DownloadSetup() {
   std::u16string url;
+  std::function<bool()> isWanted;
   {
     std::scoped_lock lock(m_lock);
     url = m_url;
+    isWanted = m_isWanted;
   }
   qon::Check(!url.empty(), kSource, 135);
   FileDownloader& downloader = CreateDownloader();
   PrepareFolder();
   const std::u16string path = GetSetupPath(m_locator);
-  const DownloadOutcome outcome = downloader.Download(url, path);
+  const DownloadOutcome outcome = downloader.Download(url, path, isWanted);
   if (outcome == DownloadOutcome::kDone) {
     std::scoped_lock lock(m_lock);
     qon::filesystem::GetFileSize(path, m_info.setupSize);
@@ -171,7 +175,9 @@ SetupInfo SetupProcessWrapper::GetSetupInfo() const {
 std::shared_ptr<CmdPipes> SetupProcessWrapper::StartDownloaderProcess() {
   std::scoped_lock lock(m_lock);
   if (m_isDownloaderRunning) return m_mainCmdPipes;
-  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in StartDownloaderProcess");
+  if (m_stopped || !m_isWanted()) {
+    throw qon::RuntimeError(kSource, 0, u"Stopped in StartDownloaderProcess");
+  }
   std::uint32_t processId = 0;
   const auto pipes = StartChild(u"/c", processId);
   m_isDownloaderRunning = true;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -39,8 +40,9 @@ class SetupProcessWrapper {
   ~SetupProcessWrapper();
   SetupProcessWrapper(const SetupProcessWrapper&) = delete;
 
-  // These throw what does not come from the server or the program.
-  void SetUrl(const std::u16string& url);
+  // These throw what does not come from the server or the program. Before each download the first
+  // says what is to be fetched, and for how long.
+  void PrepareDownload(const std::u16string& url, std::function<bool()> isWanted);
   DownloadOutcome DownloadVerInfo(bool isSetupDownloaded);
   DownloadOutcome DownloadRemainingDistributive();
   SetupInfo GetSetupInfo() const;
@@ -75,6 +77,7 @@ class SetupProcessWrapper {
   mutable std::recursive_mutex m_lock;  // guards the members below; held while a program is started
   std::atomic<bool> m_stopped{false};
   std::u16string m_url;
+  std::function<bool()> m_isWanted = [] { return true; };
   qon::objptr_t<ITagParamResolver> m_urlResolver;
   std::unique_ptr<FileDownloader> m_fileDownloader;
   std::shared_ptr<CmdPipes> m_mainCmdPipes;
