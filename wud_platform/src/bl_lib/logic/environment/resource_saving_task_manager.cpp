@@ -285,8 +285,27 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   }
 }
 
+// Runs that a mode may object to or has ended. All others stay as they are, and there are many: this
+// happens at every change of a task's state.
+std::vector<ResourceSavingTaskManager::Task> ResourceSavingTaskManager::RunsToJudge() const {
+  std::set<std::string_view> types, names;
+  for (const auto& [id, mode] : m_modes) {
+    if (!mode.isEnabled) continue;
+    types.insert(mode.manualTypes.begin(), mode.manualTypes.end());
+    types.insert(mode.scheduledTypes.begin(), mode.scheduledTypes.end());
+    names.insert(mode.taskNames.begin(), mode.taskNames.end());
+  }
+  std::vector<Task> tasks;
+  for (const auto& [task, run] : m_runs) {
+    if (run.isStoppedHere || types.contains(task.type) || names.contains(task.name)) {
+      tasks.push_back(task);
+    }
+  }
+  return tasks;
+}
+
 void ResourceSavingTaskManager::ApplyModes(TaskLaunch launch) {
-  for (const Task& task : TasksOf(m_runs)) ApplyModesTo(task, launch);
+  for (const Task& task : RunsToJudge()) ApplyModesTo(task, launch);
   for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
 }
 

@@ -74,6 +74,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t GetTypes(const std::string& mode, Names Mode::* kind,
                     std::vector<std::string>& types) const;
 
+  std::vector<Task> RunsToJudge() const;
   void ApplyModes(TaskLaunch launch);
   void ApplyModesTo(const Task& task, TaskLaunch launch);
   void Stop(const Task& task);
