@@ -96,7 +96,7 @@ result_t RootLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void**
   bool isRenamed = false;
   std::vector<objptr_t<qon::IServiceLocator>> locators;
   {
-    std::scoped_lock lock(m_lock);
+    std::shared_lock lock(m_lock);
     service = Find(m_registered.ownServices, id, clsid);
     if (!service && id != 0 && clsid == 0 && QueryInterface(id, out) == qon::sOk) return qon::sOk;
     if (!service) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <vector>
 
 #include "platform/qon/service_locator.h"
@@ -61,7 +62,7 @@ class RootLocator final
   qon::result_t CreateInModule(qon::InterfaceId id, qon::ClassId clsid, void** out);
 
   const std::shared_ptr<CallLog> m_calls;
-  std::mutex m_lock;
+  std::shared_mutex m_lock;
   Contents m_registered;
 };
 

@@ -77,7 +77,7 @@ std::optional<std::u16string> Environment::Find(const std::u16string& name) {
 }
 
 qon::result_t Environment::Expand(const std::u16string& text, std::u16string& out) {
-  std::scoped_lock lock(m_lock);
+  std::shared_lock lock(m_lock);
   std::u16string result;
   std::size_t at = 0;
   for (;;) {

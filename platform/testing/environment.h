@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <shared_mutex>
 #include <optional>
 #include <string>
 
@@ -27,7 +28,7 @@ class Environment final : public qon::Object<qon::IEnvironment> {
  private:
   std::optional<std::u16string> Find(const std::u16string& name);
 
-  std::mutex m_lock;
+  std::shared_mutex m_lock;
   std::map<std::u16string, std::optional<std::u16string>, windows::LessNoCase> m_values;
 };
 

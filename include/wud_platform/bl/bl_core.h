@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
 
 #include "platform/tessel/root.h"
@@ -111,7 +112,7 @@ class BlCore : public tessel::Object {
   std::shared_ptr<ISubscriptionHolder> m_lifeCycleMessages;
   qon::objptr_t<LogicEnvironment> m_environment;
 
-  std::mutex m_lock;  // guards the next two
+  std::shared_mutex m_lock;  // guards the next two; every call of the host reads them
   std::shared_ptr<LogicFactory> m_factory;
   qon::objptr_t<IBlImpl> m_blImpl;
 

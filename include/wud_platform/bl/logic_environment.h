@@ -4,7 +4,7 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
+#include <shared_mutex>
 
 #include "platform/qon/service_locator.h"
 #include "platform/qon/thread_pool.h"
@@ -61,7 +61,7 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   const std::shared_ptr<IMessageDispatcher> m_dispatcher;
   // Shared with those who hold the core, who may outlive this.
   const std::shared_ptr<std::atomic<bool>> m_isCoreUsed = std::make_shared<std::atomic<bool>>(true);
-  mutable std::mutex m_lock;  // guards the next
+  mutable std::shared_mutex m_lock;  // guards the next, which everybody reads
   std::shared_ptr<BlCore> m_core;
 };
 

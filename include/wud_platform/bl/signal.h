@@ -18,10 +18,6 @@
 #include "qon/result.h"
 #include "wud_platform/bl/module_tracer.h"
 
-namespace boost::signals2 {
-class connection;
-}
-
 namespace bl {
 
 using qon::result_t;
@@ -66,8 +62,12 @@ class Connection {
 
  private:
   friend class HandlerList;
-  std::shared_ptr<boost::signals2::connection> m_connection;
+  struct Parts;
+  std::shared_ptr<const Parts> m_parts;
 };
+
+// How many threads may fire a signal without waiting for one another. Each costs a list of its own.
+inline constexpr std::size_t kOneThread = 1, kManyThreads = 16;
 
 // The handlers of a signal, whatever they take and answer.
 class HandlerList {
@@ -75,7 +75,7 @@ class HandlerList {
   // Answers whether the firing ends with this handler.
   using Handler = std::function<bool(void* firing)>;
 
-  HandlerList();
+  explicit HandlerList(std::size_t threads);
   ~HandlerList();
 
   Connection Connect(Handler handler, const std::weak_ptr<void>* tracked = nullptr);
@@ -96,6 +96,8 @@ class Signal<Result(Arguments...), Rule> {
   using Handler = std::function<Result(Arguments...)>;
 
   using Component = std::weak_ptr<logic_impl::LogicBase>;
+
+  explicit Signal(std::size_t threads = kOneThread) : m_handlers(threads) {}
 
   Connection Connect(Handler handler) {
     return m_handlers.Connect(Untyped(std::move(handler), {}));

@@ -28,6 +28,11 @@ struct SignalHub {
   using Record = qon::RecordRef;
   template <class... Arguments>
   using Event = Signal<void(Arguments...)>;
+  // Scanners ask from all their threads, and none waits for another.
+  template <class Signature, class Rule = CallAll>
+  struct Question : Signal<Signature, Rule> {
+    Question() : Signal<Signature, Rule>(kManyThreads) {}
+  };
 
   // Life cycle.
   Signal<result_t(), FirstFailure> OnObjectInitDone;  // 0
@@ -85,13 +90,15 @@ struct SignalHub {
   Event<tessel::cProfileBase&> OnCustomizeProfile;  // 43 (ProfileCustomization)
 
   // Questions to the user, in the order in which they are routed (by action id and its data).
-  Signal<result_t(std::uint32_t, Record), FirstAnswer> LegacyAskAction;  // 46 (structure query)
-  Event<std::uint32_t, Record> AlertNotification;                        // 47
-  Signal<bool(std::uint32_t, Record), AnyTrue> DefaultActionChange;      // 49
-  Signal<std::optional<bool>(std::uint32_t, Record), LastValue> ShouldShowAlert;              // 44
-  Signal<std::optional<bool>(Profile, const qon::anyptr_t&), LastValue> ShouldShowTaskAlert;  // 45
-  Signal<bool(std::uint32_t, Record), AnyTrue> AutomaticAnswer;            // 48 (AskActionQuery)
-  Event<Record, std::uint32_t, std::uint64_t*, bool*> AlertCustomization;  // 50 (AskActionRouting)
+  Question<result_t(std::uint32_t, Record), FirstAnswer> LegacyAskAction;  // 46 (structure query)
+  Question<void(std::uint32_t, Record)> AlertNotification;                 // 47
+  Question<bool(std::uint32_t, Record), AnyTrue> DefaultActionChange;      // 49
+  Question<std::optional<bool>(std::uint32_t, Record), LastValue> ShouldShowAlert;  // 44
+  Question<std::optional<bool>(Profile, const qon::anyptr_t&), LastValue>
+      ShouldShowTaskAlert;                                         // 45
+  Question<bool(std::uint32_t, Record), AnyTrue> AutomaticAnswer;  // 48 (AskActionQuery)
+  Question<void(Record, std::uint32_t, std::uint64_t*, bool*)>
+      AlertCustomization;  // 50 (AskActionRouting)
 
   // State of the product.
   Event<const std::string&, const qon::anyptr_t&> OnServiceSettingsChanged;  // 51

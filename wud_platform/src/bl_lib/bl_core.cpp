@@ -257,7 +257,7 @@ std::shared_ptr<LogicFactory> BlCore::GetLogicFactory() {
 }
 
 qon::objptr_t<IBlImpl> BlCore::GetBlImpl() {
-  std::scoped_lock lock(m_lock);
+  std::shared_lock lock(m_lock);
   return m_blImpl;
 }
 

@@ -23,7 +23,7 @@ LogicEnvironment::LogicEnvironment(qon::IServiceLocator* locator,
 LogicEnvironment::~LogicEnvironment() = default;
 
 std::shared_ptr<BlCore> LogicEnvironment::Core() const {
-  std::scoped_lock lock(m_lock);
+  std::shared_lock lock(m_lock);
   return m_core;
 }
 

@@ -1,6 +1,9 @@
 #include "wud_platform/bl/signal.h"
 
+#include <atomic>
 #include <boost/signals2.hpp>
+#include <mutex>
+#include <vector>
 
 namespace bl {
 namespace {
@@ -15,30 +18,55 @@ struct UntilOneEnds {
   }
 };
 
+std::size_t ThisThread() {
+  static std::atomic<std::size_t> threads{0};
+  thread_local const std::size_t number = threads++;
+  return number;
+}
+
 }  // namespace
 
+// Firing a signal of the library locks the signal, and each of its connections as well.
 struct HandlerList::Impl {
-  boost::signals2::signal<bool(void*), UntilOneEnds> signal;
+  explicit Impl(std::size_t threads) : copies(threads) {}
+
+  using Copy = boost::signals2::signal<bool(void*), UntilOneEnds>;
+  const Copy& OfThisThread() const { return copies[ThisThread() % copies.size()]; }
+
+  std::vector<Copy> copies;
+  std::mutex connecting;  // keeps the handlers in the same order everywhere
 };
 
-HandlerList::HandlerList() : m_impl(std::make_unique<Impl>()) {}
+struct Connection::Parts {
+  std::vector<boost::signals2::connection> connections;
+};
+
+HandlerList::HandlerList(std::size_t threads) : m_impl(std::make_unique<Impl>(threads)) {}
 HandlerList::~HandlerList() = default;
 
 Connection HandlerList::Connect(Handler handler, const std::weak_ptr<void>* tracked) {
-  boost::signals2::slot<bool(void*)> slot(std::move(handler));
+  // The copies call one handler, which may have a state of its own.
+  boost::signals2::slot<bool(void*)> slot(
+      [shared = std::make_shared<const Handler>(std::move(handler))](void* firing) {
+        return (*shared)(firing);
+      });
   if (tracked) slot.track_foreign(*tracked);
+  const auto parts = std::make_shared<Connection::Parts>();
+  parts->connections.reserve(m_impl->copies.size());
+  std::scoped_lock lock(m_impl->connecting);
+  for (Impl::Copy& copy : m_impl->copies) parts->connections.push_back(copy.connect(slot));
   Connection connection;
-  connection.m_connection =
-      std::make_shared<boost::signals2::connection>(m_impl->signal.connect(slot));
+  connection.m_parts = parts;
   return connection;
 }
 
-void HandlerList::Fire(void* firing) const { m_impl->signal(firing); }
-bool HandlerList::IsEmpty() const { return m_impl->signal.empty(); }
+void HandlerList::Fire(void* firing) const { m_impl->OfThisThread()(firing); }
+bool HandlerList::IsEmpty() const { return m_impl->OfThisThread().empty(); }
 
 void Connection::disconnect() const {
-  if (m_connection) m_connection->disconnect();
+  if (!m_parts) return;
+  for (const auto& connection : m_parts->connections) connection.disconnect();
 }
-bool Connection::connected() const { return m_connection && m_connection->connected(); }
+bool Connection::connected() const { return m_parts && m_parts->connections.front().connected(); }
 
 }  // namespace bl

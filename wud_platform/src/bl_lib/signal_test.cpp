@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace bl {
 namespace {
 
@@ -69,6 +71,26 @@ TEST(Signal, SkipsHandlersWhoseObjectIsGone) {
   object.reset();
   signal();
   EXPECT_EQ(calls, 3);
+}
+
+TEST(SignalThreads, CallTheSameHandlersFromEveryThread) {
+  Signal<void(std::string&)> signal(kManyThreads);
+  std::atomic<int> calls{0};
+  const Connection first = signal.Connect([&, count = 0](std::string& text) mutable {
+    text += 'a';
+    calls = ++count;
+  });
+  signal.Connect([](std::string& text) { text += 'b'; });
+  const auto fire = [&] {
+    std::string text;
+    std::thread([&] { signal(text); }).join();
+    return text;
+  };
+  constexpr int kThreads = 2 * kManyThreads;
+  for (int i = 0; i < kThreads; ++i) EXPECT_EQ(fire(), "ab");
+  EXPECT_EQ(calls, kThreads);
+  first.disconnect();
+  for (int i = 0; i < kThreads; ++i) EXPECT_EQ(fire(), "b");
 }
 
 }  // namespace
