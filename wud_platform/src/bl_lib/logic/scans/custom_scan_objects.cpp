@@ -32,7 +32,8 @@ qon::result_t OpenFile(qon::IServiceLocator* locator, const std::u16string& path
 
 }  // namespace
 
-CustomScanObjects::Objects CustomScanObjects::FromProfile(const tessel::cProfileBase& task) {
+CustomScanObjects::Objects CustomScanObjects::GetCustomScanObjectsFromProfile(
+    const tessel::cProfileBase& task) {
   if (task.m_nRuntimeId == tessel::kNoTask) {
     QON_TRACE(m_tracer, 300) << "Can't get custom scan objects from profile, invalid runtime id";
     return {};
@@ -116,7 +117,8 @@ qon::objptr_t<product::IIoRecognizer> CustomScanObjects::GetRecognizer() {
   return m_recognizer = recognizer;
 }
 
-CustomScanObjects::Objects CustomScanObjects::FromReports(const tessel::cProfileBase& task) const {
+CustomScanObjects::Objects CustomScanObjects::GetCustomScanObjectsFromReports(
+    const tessel::cProfileBase& task) const {
   Objects objects;
   if (task.m_nRuntimeId == tessel::kNoTask) {
     QON_TRACE(m_tracer, 300) << "Can't get custom scan objects from reports, invalid runtime id";

@@ -23,8 +23,8 @@ class CustomScanObjects {
       : m_locator(locator), m_tracer(tracer), m_reports(std::move(reports)) {}
 
   // Looks into files to tell archives from others.
-  Objects FromProfile(const tessel::cProfileBase& task);
-  Objects FromReports(const tessel::cProfileBase& task) const;
+  Objects GetCustomScanObjectsFromProfile(const tessel::cProfileBase& task);
+  Objects GetCustomScanObjectsFromReports(const tessel::cProfileBase& task) const;
 
  private:
   std::optional<CustomScanObjectType> MapType(const tessel::cScanObject& object);

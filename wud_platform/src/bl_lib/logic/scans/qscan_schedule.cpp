@@ -43,8 +43,8 @@ const LogicConstructor kConstructor = Constructs<QscanSchedule>(0x7178F69B);
 QscanSchedule::QscanSchedule(LogicEnvironment& environment) : Logic(environment, "QscanSchedule") {
   Connect(Signals().OnSettingsApplied, &QscanSchedule::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &QscanSchedule::OnSettingsChanged);
-  Connect(Signals().OnTaskStart, &QscanSchedule::OnTaskStart);
-  Connect(Signals().OnScheduledTaskStart, &QscanSchedule::OnScheduledTaskStart);
+  Connect(Signals().OnTaskStart, &QscanSchedule::OnPreprocessStartTask);
+  Connect(Signals().OnScheduledTaskStart, &QscanSchedule::OnCheckSchedule);
   Connect(Signals().OnTaskStateChanged, &QscanSchedule::OnTaskStateChanged);
   Connect(Signals().OnCustomizeSettings, &QscanSchedule::OnCustomizeSettings);
 }
@@ -64,7 +64,7 @@ void QscanSchedule::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   if (ShouldNotStart()) StopQscan();
 }
 
-result_t QscanSchedule::OnTaskStart(Profile task, qon::RecordRef parameters) {
+result_t QscanSchedule::OnPreprocessStartTask(Profile task, qon::RecordRef parameters) {
   if (task.name == profile::kQuickScan && IsFromCommandLine(parameters)) {
     QON_TRACE(Tracer(), 700) << "Qscan started from command line";
     m_isStartedFromCommandLine = true;
@@ -72,7 +72,7 @@ result_t QscanSchedule::OnTaskStart(Profile task, qon::RecordRef parameters) {
   return qon::sOk;
 }
 
-bool QscanSchedule::OnScheduledTaskStart(Profile task, qon::RecordRef) {
+bool QscanSchedule::OnCheckSchedule(Profile task, qon::RecordRef) {
   if (task.name != profile::kQuickScan) return true;
   {
     std::scoped_lock lock(Lock());

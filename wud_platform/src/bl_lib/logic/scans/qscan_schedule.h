@@ -21,8 +21,8 @@ class QscanSchedule final : public Logic<> {
 
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
-  result_t OnTaskStart(Profile task, qon::RecordRef parameters);
-  bool OnScheduledTaskStart(Profile task, qon::RecordRef schedule);
+  result_t OnPreprocessStartTask(Profile task, qon::RecordRef parameters);
+  bool OnCheckSchedule(Profile task, qon::RecordRef schedule);
   void OnTaskStateChanged(Profile task);
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);

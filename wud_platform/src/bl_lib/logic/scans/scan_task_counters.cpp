@@ -43,8 +43,8 @@ void ScanTaskCounters::SetThreats(const ThreatStatistics& threats,
   counters.threatsTreated = detected - untreated;
 }
 
-qon::result_t ScanTaskCounters::ReadReports(std::uint32_t taskId,
-                                            ScanTaskThreatCounters& counters) const {
+qon::result_t ScanTaskCounters::GetStatisticsFromReports(std::uint32_t taskId,
+                                                         ScanTaskThreatCounters& counters) const {
   try {
     std::shared_ptr<sqlite_wrappers::SqliteDb> db;
     m_reports->OpenExternalConnection(db);

@@ -21,7 +21,8 @@ class ScanTaskCounters {
   static void SetThreats(const ThreatStatistics& threats, ScanTaskThreatCounters& counters);
 
   // "Not found" for a scan that is not in the reports. After a failure nothing has changed.
-  qon::result_t ReadReports(std::uint32_t taskId, ScanTaskThreatCounters& counters) const;
+  qon::result_t GetStatisticsFromReports(std::uint32_t taskId,
+                                         ScanTaskThreatCounters& counters) const;
 
  private:
   qon::IServiceLocator* const m_locator;

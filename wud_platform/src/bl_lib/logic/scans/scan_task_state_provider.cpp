@@ -58,7 +58,7 @@ ScanTaskStateProvider::ScanTaskStateProvider(
       m_counters(GetServiceLocator(), Tracer(), reports),
       m_customObjects(GetServiceLocator(), Tracer(), reports) {
   Connect(Signals().OnTaskStateChanged, &ScanTaskStateProvider::OnTaskStateChanged);
-  Connect(Signals().OnTaskPreprocessed, &ScanTaskStateProvider::OnTaskPreprocessed);
+  Connect(Signals().OnTaskPreprocessed, &ScanTaskStateProvider::OnPrepareTask);
 }
 
 result_t ScanTaskStateProvider::FinalConstruct() {
@@ -103,8 +103,8 @@ tessel::cProfileBase ScanTaskStateProvider::GetTaskInfo(std::uint32_t taskId) co
   return info;
 }
 
-void ScanTaskStateProvider::OnTaskPreprocessed(Profile task, qon::RecordRef parameters,
-                                               result_t result) {
+void ScanTaskStateProvider::OnPrepareTask(Profile task, qon::RecordRef parameters,
+                                          result_t result) {
   const auto* start = parameters.As<tessel::cPreprocessStartTaskParams>();
   if (result != qon::sOk || !start || !IsScanTask(task.name)) return;
   const bool isScheduled = start->isScheduled != 0;
@@ -131,7 +131,7 @@ void ScanTaskStateProvider::StartTask(Profile task) {
   const tessel::cProfileBase info = GetTaskInfo(task.m_nRuntimeId);
   ScanTaskState scan = BuildScanTaskState(task, info);
   if (scan.type == ScanTaskType::kObjects) {
-    scan.customScanObjects = m_customObjects.FromProfile(info);
+    scan.customScanObjects = m_customObjects.GetCustomScanObjectsFromProfile(info);
   }
   std::scoped_lock lock(m_dataLock);
   m_states[task.m_nRuntimeId] = std::move(scan);
@@ -162,7 +162,7 @@ void ScanTaskStateProvider::UpdateTask(Profile task, bool isFollowed) {
     PostTask([this] { m_balloons->RemoveBalloonsByToastTag(ScanFinishedBalloon::kToastTag); });
   }
   const tessel::cProfileBase info = GetTaskInfo(task.m_nRuntimeId);
-  RefreshCounters(info, kAlways);
+  FillStatisticsFromThreatsInfoProvider(info, kAlways);
   const tessel::cODSStatistics& statistics = GetStatistics(info);
 
   std::unique_lock lock(m_dataLock);
@@ -189,7 +189,7 @@ ScanTaskStateValue ScanTaskStateProvider::ChangeState(Profile task) {
   return std::exchange(scan.state, changed.state);
 }
 
-void ScanTaskStateProvider::RefreshCounters(Profile info, Refresh refresh) {
+void ScanTaskStateProvider::FillStatisticsFromThreatsInfoProvider(Profile info, Refresh refresh) {
   ScanTaskCounters::ThreatStatistics threats;
   if (!qon::QON_SUCCEEDED(m_counters.ReadThreats(info.m_nRuntimeId, threats))) {
     QON_TRACE(Tracer(), 300) << "Getting statistics from threats info provider failed";
@@ -244,7 +244,7 @@ result_t ScanTaskStateProvider::GetScanTaskStateById(std::uint32_t taskId, ScanT
       state = RecallTask(info);
       return;
     }
-    if (IsAlive(info.state)) RefreshCounters(info, kWhileActive);
+    if (IsAlive(info.state)) FillStatisticsFromThreatsInfoProvider(info, kWhileActive);
     std::scoped_lock lock(m_dataLock);
     state = m_states.at(taskId);
   });
@@ -253,7 +253,7 @@ result_t ScanTaskStateProvider::GetScanTaskStateById(std::uint32_t taskId, ScanT
 // Of a task that was not followed.
 ScanTaskState ScanTaskStateProvider::RecallTask(Profile info) {
   ScanTaskState scan = BuildScanTaskState(info, info);
-  if (!qon::QON_SUCCEEDED(m_counters.ReadReports(info.m_nRuntimeId, scan.counters))) {
+  if (!qon::QON_SUCCEEDED(m_counters.GetStatisticsFromReports(info.m_nRuntimeId, scan.counters))) {
     QON_TRACE(Tracer(), 300) << "Can't get statistics from reports";
   }
   if (scan.type == ScanTaskType::kObjects) scan.customScanObjects = FindCustomObjects(info);
@@ -325,8 +325,8 @@ result_t ScanTaskStateProvider::GetCustomScanObjects(std::uint32_t taskId,
 }
 
 std::vector<CustomScanObject> ScanTaskStateProvider::FindCustomObjects(Profile info) {
-  return IsAlive(info.state) ? m_customObjects.FromProfile(info)
-                             : m_customObjects.FromReports(info);
+  return IsAlive(info.state) ? m_customObjects.GetCustomScanObjectsFromProfile(info)
+                             : m_customObjects.GetCustomScanObjectsFromReports(info);
 }
 
 result_t ScanTaskStateProvider::OnThreatsChanged(

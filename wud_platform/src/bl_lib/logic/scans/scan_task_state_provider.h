@@ -48,7 +48,7 @@ class ScanTaskStateProvider final
  private:
   using Profile = const tessel::cProfileBase&;
 
-  void OnTaskPreprocessed(Profile task, qon::RecordRef parameters, result_t result);
+  void OnPrepareTask(Profile task, qon::RecordRef parameters, result_t result);
   void OnTaskStateChanged(Profile task);
 
   bool IsScanTask(const std::u16string& name) const;
@@ -64,7 +64,7 @@ class ScanTaskStateProvider final
   void UpdateTask(Profile task, bool isFollowed);
   // What was found out for somebody who asked may come when the end of the scan has told more.
   enum Refresh { kAlways, kWhileActive };
-  void RefreshCounters(Profile info, Refresh refresh);
+  void FillStatisticsFromThreatsInfoProvider(Profile info, Refresh refresh);
   void NotifyStateChanged(std::uint32_t taskId);
 
   void ShowScanFinishedBalloon(const tessel::cODSStatistics& statistics, const ScanTaskState& scan,

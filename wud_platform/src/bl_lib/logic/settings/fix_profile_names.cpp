@@ -12,7 +12,7 @@ namespace bl {
 const LogicConstructor kConstructor = Constructs<FixProfileNames>(0xC5C22A44);
 
 FixProfileNames::FixProfileNames(LogicEnvironment& environment) : Logic(environment, nullptr) {
-  Connect(Signals().OnCustomizeProfile, &FixProfileNames::OnCustomizeProfile);
+  Connect(Signals().OnCustomizeProfile, &FixProfileNames::OnProfileCustomization);
 }
 
 void FixProfileNames::AddProfileNames(const std::vector<std::string>& names) {
@@ -20,7 +20,7 @@ void FixProfileNames::AddProfileNames(const std::vector<std::string>& names) {
   for (const std::string& name : names) m_names.insert(qon::FromUtf8(name));
 }
 
-void FixProfileNames::OnCustomizeProfile(tessel::cProfileBase& profile) {
+void FixProfileNames::OnProfileCustomization(tessel::cProfileBase& profile) {
   if (profile.name == tessel::profile::kProduct) return;
   std::scoped_lock lock(m_namesLock);
   const auto found = std::ranges::find_if(m_names, [&](const std::u16string& name) {

@@ -18,7 +18,7 @@ class FixProfileNames final : public Logic<IFixProfileNames> {
   void AddProfileNames(const std::vector<std::string>& names) override;
 
  private:
-  void OnCustomizeProfile(tessel::cProfileBase& profile);
+  void OnProfileCustomization(tessel::cProfileBase& profile);
 
   std::mutex m_namesLock;  // guards the next
   std::set<std::u16string> m_names;

@@ -48,7 +48,7 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
   Connect(Signals().OnStartup, &ActiveDisinfectionManager::OnStartup);
   Connect(Signals().DefaultActionChange, &ActiveDisinfectionManager::OnDefaultActionChange);
   Connect(Signals().AlertCustomization, &ActiveDisinfectionManager::OnAlertCustomization);
-  Connect(Signals().CollectStatistics, &ActiveDisinfectionManager::OnCollectStatistics);
+  Connect(Signals().CollectStatistics, &ActiveDisinfectionManager::OnStatisticsCollection);
   AddConnection(m_taskModes->SubscribeForceRun(&IsAdvancedDisinfectionTask));
 }
 
@@ -115,7 +115,7 @@ void ActiveDisinfectionManager::OnAlertCustomization(qon::RecordRef, std::uint32
   if (actionId == kAskAdvancedDisinfection && waitForUserInterface) *waitForUserInterface = true;
 }
 
-void ActiveDisinfectionManager::OnCollectStatistics(qon::RecordRef statistics) {
+void ActiveDisinfectionManager::OnStatisticsCollection(qon::RecordRef statistics) {
   auto* product = statistics.As<cBLBaseStatistics>();
   if (!product) return;
   product->fullScanIsDue = IsFullScanAfterADNeeded();

@@ -44,7 +44,7 @@ class ActiveDisinfectionManager final
   bool OnDefaultActionChange(std::uint32_t actionId, qon::RecordRef question);
   void OnAlertCustomization(qon::RecordRef question, std::uint32_t actionId,
                             std::uint64_t* userInterface, bool* waitForUserInterface);
-  void OnCollectStatistics(qon::RecordRef statistics);
+  void OnStatisticsCollection(qon::RecordRef statistics);
 
   void OnAdvancedDisinfectionStarted();
   void StartFullScanAfterAD();
