@@ -4,6 +4,7 @@
 
 #include "platform/qon/document.h"
 #include "platform/qon/record_content.h"
+#include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/task_settings.h"
@@ -58,6 +59,7 @@ const std::vector<Installed>& InstalledProfiles() {
   static cODSSettings scan;
   static cVulnerabilitiesScanSettings vulnerabilities;
   static cUpdaterTaskSettings updater;
+  static CHipsSettings hips;
   static cParCtlSettings parentalControl;
   static cWebToolBarSettings webToolBar;
   constexpr auto kGuard = Installed::kGuard;
@@ -72,8 +74,8 @@ const std::vector<Installed>& InstalledProfiles() {
       {profile::kAntiSpam, task_type::kAntiSpam, profile::kProtection, kGuard, antiSpam},
       {profile::kFirewallGroup, task_type::kGroup, profile::kProtection, kGuard},
       {profile::kFirewall, task_type::kFirewall, profile::kFirewallGroup, kGuard},
-      {profile::kHips, task_type::kHips, profile::kProtection, kGuard},
       {profile::kHipsTask, task_type::kHipsTask, profile::kProtection, kGuard},
+      {profile::kHips, task_type::kHips, profile::kProduct, kGuard, hips},
       {profile::kSystemWatcher, task_type::kSystemWatcher, profile::kProtection, kGuard},
       {profile::kParentalControl, task_type::kParentalControl, profile::kProduct, kOnDemand,
        parentalControl},

@@ -1,11 +1,15 @@
 #include "upgrade/testing/old_settings.h"
 
+#include "platform/product/keyboard_settings.h"
 #include "platform/qon/document.h"
+#include "platform/qon/record_content.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/accounts.h"
 #include "platform/windows/file.h"
 #include "qon/filesystem.h"
+#include "qon/utf.h"
+#include "upgrade/migrations/old_settings.h"
 
 namespace bl::upgrade {
 namespace {
@@ -40,10 +44,12 @@ RegistryKey& AddProfile(RegistryKey& parent, std::u16string_view name, std::uint
 
 // One entry for a service of the newer framework, whose settings are a text.
 void AddServiceSettings(RegistryKey& product, std::u16string_view profile,
-                        std::u16string_view service) {
+                        std::u16string_view service, const qon::RecordRef& settings) {
+  qon::StorageContent content;
+  fake::ToContent(settings, content);
   RegistryKey& entry = AddProfile(product, profile, 1, 0).Create(u"settings\\entries\\0000");
   entry.SetValue(u"name", SettingsValue::Text(service));
-  entry.SetValue(u"settings", SettingsValue::Text(u"<root/>"));
+  entry.SetValue(u"settings", SettingsValue::Text(qon::FromUtf8(fake::ToXml(content))));
 }
 
 // The profiles where the version has them: since 14 the task of the intrusion prevention lies in
@@ -97,8 +103,13 @@ RegistryKey MakeOldSettings(int version) {
   // Younger than all of these versions, so that it keeps what the product has.
   written.values.Take(u"HypervisorAllowed");
   AddProfiles(product, version, 0, 1);
-  AddServiceSettings(product, u"QonServicesSettings", u"plugins.virtual_keyboard_facade");
-  AddServiceSettings(product, u"QonServicesPersistentSettings", u"QPX-agent");
+  // What other services have there is skipped: they look after it themselves.
+  ::product::KeyboardFacadeSettings keyboards;
+  keyboards.keyboards.resize(3);
+  AddServiceSettings(product, u"QonServicesSettings", u"plugins.virtual_keyboard_facade",
+                     keyboards);
+  AddServiceSettings(product, u"QonServicesPersistentSettings", u"QPX-agent",
+                     PersistentBytes{{1, 2, 3}});
   return top;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
+#include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -116,6 +117,19 @@ TEST_F(Starts, SteerTheMachine) {
       {"by the installer", BL_INITMODE_INIT, allowDriver, usual + "; plug-in missing"},
   };
   for (const Start& start : starts) EXPECT_EQ(Run(start), start.calls) << start.what;
+}
+
+TEST_F(Starts, TakeOverTheSettingsOfAnOlderVersion) {
+  std::u16string root, data;
+  product.environment->Expand(u"%ProductRoot%", root);
+  product.environment->Expand(u"%Data%", data);
+  upgrade::InstallDefaults(data);
+  upgrade::WriteTesselSettings(root + u"\\install.cfg", upgrade::MakeOldSettings(13));
+  Run({.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT});
+  tessel::cProductSettings settings;
+  EXPECT_EQ(product.tasks.GetProfileInfo("Product", settings), qon::sOk);
+  EXPECT_EQ(settings.BackupDays, 41u);
+  EXPECT_EQ(settings.ProxySettings.ProxyHost, u"proxy.example");
 }
 
 }  // namespace

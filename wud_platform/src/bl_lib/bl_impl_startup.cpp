@@ -285,7 +285,7 @@ void BlImpl::UpgradeSettings() {
     QON_TRACE(Tracer(), 300) << "Failed to create Upgrader component locally";
     return;
   }
-  const result_t result = upgrader->Upgrade(path);
+  const result_t result = upgrader->Upgrade(nullptr, path, 0);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Upgrade failed, err = " << qon::Hex(result);
   }
