@@ -5,8 +5,11 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
+#include "platform/testing/task_manager.h"
+#include "platform/testing/task_services.h"
 #include "platform/testing/tessel.h"
 #include "upgrade/profile_context.h"
+#include "upgrade/settings_upgrader.h"
 #include "upgrade/testing/old_settings.h"
 #include "upgrade/version_chain.h"
 
@@ -78,6 +81,25 @@ void UpgradeOldSettings(benchmark::State& state) {
   state.SetComplexityN(state.range(0));
 }
 BENCHMARK(UpgradeOldSettings)
+    ->RangeMultiplier(10)
+    ->Range(1000, 100000)
+    ->Unit(benchmark::kMillisecond)
+    ->Complexity(benchmark::oN);
+
+// All the way to the running product.
+void UpgradeProduct(benchmark::State& state) {
+  Machine machine;
+  fake::TaskManager tasks(machine.tessel);
+  fake::ServeTasks(machine.host, tasks);
+  WriteSettings(state.range(0));
+  for (auto _ : state) {
+    if (CreateSettingsUpgrader(&tasks)->Upgrade(nullptr, kFile, 0) < 0) {
+      state.SkipWithError("not upgraded");
+    }
+  }
+  state.SetComplexityN(state.range(0));
+}
+BENCHMARK(UpgradeProduct)
     ->RangeMultiplier(10)
     ->Range(1000, 100000)
     ->Unit(benchmark::kMillisecond)
