@@ -15,7 +15,9 @@ ReportingPermissionChecker::ReportingPermissionChecker(
     LogicEnvironment& environment, const qon::objptr_t<reporting::IReportsWriter>& reports)
     : Logic(environment, "ReportingPermissionChecker") {
   AddConnection(reports->ConnectShouldWriteReport(
-      MakeTrackedHandler(&ReportingPermissionChecker::IsReportingPermitted)));
+      [isPermitted = m_isPermitted](const reporting::ReportTaskInfo&, const qon::RecordRef&) {
+        return isPermitted->load();
+      }));
   Connect(Signals().OnObjectInitDone, &ReportingPermissionChecker::OnObjectInitDone);
 }
 
@@ -40,7 +42,7 @@ void ReportingPermissionChecker::ReadPermissions() {
                                     [](const CustomizationPermission& permission) {
                                       return permission.id == CustomizationPermission::kReporting;
                                     });
-    if (found != permissions.end()) m_isPermitted = (found->value & 0xFF) != 0;
+    if (found != permissions.end()) *m_isPermitted = (found->value & 0xFF) != 0;
   } catch (...) {
     qon::ManageException(Tracer(), 300, "Failed to read customization permissions: ");
   }

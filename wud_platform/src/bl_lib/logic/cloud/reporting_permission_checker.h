@@ -15,13 +15,12 @@ class ReportingPermissionChecker final : public Logic<qon::ICustomizationPermiss
   result_t OnPermissionsChanged() override;
 
  private:
-  bool IsReportingPermitted(const reporting::ReportTaskInfo&, qon::RecordRef) {
-    return m_isPermitted;
-  }
   result_t OnObjectInitDone();
   void ReadPermissions();
 
-  std::atomic<bool> m_isPermitted{true};
+  // Read before every report, so that its readers share it instead of locking to the component.
+  const std::shared_ptr<std::atomic<bool>> m_isPermitted =
+      std::make_shared<std::atomic<bool>>(true);
 };
 
 }  // namespace bl::fe
