@@ -184,12 +184,12 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, qon::ILocalizer
     QON_TRACE(Tracer(), 700) << "Renaming '" << oldPath << "' to '" << newPath << "'";
     CheckWindows(windows::MoveFile(oldPath, newPath, true));
     qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
-    UpdateTarget(newPath, localization);
+    UpdateShortcutTarget(newPath, localization);
   }
 }
 
-void LocalizationShortcut::UpdateTarget(const std::u16string& shortcut,
-                                        const std::string& localization) const {
+void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut,
+                                                const std::string& localization) const {
   QON_TRACE(Tracer(), 700) << "shortcutPath = " << shortcut;
   windows::ShellLink link;
   CheckWindows(windows::LoadShellLink(shortcut, link));

@@ -23,7 +23,7 @@ class LocalizationShortcut final : public Logic<> {
   void RenameShortcuts(qon::IStorage& names, qon::ILocalizer& texts,
                        const std::u16string& productType, const std::u16string& folder,
                        const std::string& localization) const;
-  void UpdateTarget(const std::u16string& shortcut, const std::string& localization) const;
+  void UpdateShortcutTarget(const std::u16string& shortcut, const std::string& localization) const;
 
   qon::objptr_t<qon::IStorage> OpenNames() const;
   std::u16string ExpandOrThrow(const std::u16string& variable) const;

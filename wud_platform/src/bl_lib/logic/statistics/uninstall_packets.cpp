@@ -51,7 +51,7 @@ std::uint64_t PackProductVersion(qon::IServiceLocator* locator) {
 }
 
 // Keeps the content from being read at a glance, as the receiver expects it.
-void Scramble(qon::Blob& buffer) {
+void ScrambleStatisticsBuffer(qon::Blob& buffer) {
   constexpr std::size_t kMark = 0x5A;
   const std::size_t size = buffer.size();
   for (std::size_t i = 0; i < size; ++i) {
@@ -72,19 +72,19 @@ NyqUninstallPacketGenerator::NyqUninstallPacketGenerator(qon::IServiceLocator* l
 
 std::string NyqUninstallPacketGenerator::Generate(const UninstallEvent& event) {
   NyqStatistics statistics{.statId_ = UninstallEvent::serid, .flags_ = 1};
-  statistics.buffer_ = Serialize(event);
-  Scramble(statistics.buffer_);
+  statistics.buffer_ = SerializeToBytes(event);
+  ScrambleStatisticsBuffer(statistics.buffer_);
 
   NyqStatisticsRequest request;
   request.header.productVersion_ = m_productVersion;
-  request.items.push_back({.value1 = 1, .data = Serialize(statistics)});
+  request.items.push_back({.value1 = 1, .data = SerializeToBytes(statistics)});
   request.value = 10000;
-  std::string packet = qon::Base64Encode(Serialize(request));
+  std::string packet = qon::Base64Encode(SerializeToBytes(request));
   qon::Check(!packet.empty(), kNyqSource, 0);
   return packet;
 }
 
-qon::Blob NyqUninstallPacketGenerator::Serialize(const qon::RecordRef& record) const {
+qon::Blob NyqUninstallPacketGenerator::SerializeToBytes(const qon::RecordRef& record) const {
   const auto factory = qon::GetInterface<qon::IBinarySerializerFactory>(m_locator.Get());
   qon::objptr_t<qon::IBinarySerializer> serializer;
   qon::CheckResult(factory->CreateSerializer(serializer.Ref()), kNyqSource, 0);

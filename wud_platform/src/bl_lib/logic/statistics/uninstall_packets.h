@@ -124,7 +124,7 @@ class NyqUninstallPacketGenerator final : public IUninstallPacketGenerator {
   std::string Generate(const UninstallEvent& event) override;
 
  private:
-  qon::Blob Serialize(const qon::RecordRef& record) const;
+  qon::Blob SerializeToBytes(const qon::RecordRef& record) const;
 
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const std::uint64_t m_productVersion;

@@ -17,7 +17,7 @@
 namespace bl {
 namespace {
 
-std::string WithoutBraces(std::string text) {
+std::string StripBraces(std::string text) {
   qon::RemoveBraces(text);
   return text;
 }
@@ -35,7 +35,7 @@ std::int32_t ReadNumber(const std::string& text) {
 void SetProviderRecord(const product::ProviderRecord& provided, UninstallEvent& event) {
   if (provided.kind == product::ProviderRecord::kNothing) return;
   if (provided.kind == product::ProviderRecord::kWithIdentifier) {
-    event.recordId = WithoutBraces(qon::ToUtf8(provided.identifier));
+    event.recordId = StripBraces(qon::ToUtf8(provided.identifier));
   }
   event.recordValue1 = provided.value1;
   event.recordValue2 = provided.value2;
@@ -68,7 +68,7 @@ void UninstallStatisticsPreparer::PreparePackets(const Subject& subject,
   } kOutcomes[] = {{0, 0, "SuccessUninstallStat", "Success uninstall stat: "},
                    {9, 1603, "FailUninstallStat", "Fail uninstall stat: "},
                    {1, 1602, "CancelUninstallStat", "Cancel uninstall stat: "}};
-  UninstallEvent event = MakeRecord(subject);
+  UninstallEvent event = FillRecord(subject);
   for (const auto& outcome : kOutcomes) {
     event.errorCategory = outcome.category;
     event.errorCode = outcome.code;
@@ -77,7 +77,7 @@ void UninstallStatisticsPreparer::PreparePackets(const Subject& subject,
   }
 }
 
-UninstallEvent UninstallStatisticsPreparer::MakeRecord(const Subject& subject) const {
+UninstallEvent UninstallStatisticsPreparer::FillRecord(const Subject& subject) const {
   UninstallEvent event;
   event.machineId = GetMachineId();
   event.wodkId = ExpandNumber(u"%WodkID%");
@@ -90,7 +90,7 @@ UninstallEvent UninstallStatisticsPreparer::MakeRecord(const Subject& subject) c
   FillOsVersion(event);
   const bool hasPcType = !ExpandProductParameter(m_locator, u"%PcType%").empty();
   event.pcType = hasPcType ? ExpandNumber(u"%PcType%") : 0;
-  event.bringAFriendId = WithoutBraces(subject.bringAFriendId);
+  event.bringAFriendId = StripBraces(subject.bringAFriendId);
   return event;
 }
 
@@ -101,7 +101,7 @@ std::string UninstallStatisticsPreparer::GetMachineId() const {
     QON_TRACE(m_tracer, 300) << "Fill uninstall statistics: Get Machine Id error "
                              << qon::Hex(result);
   }
-  return WithoutBraces(qon::ToUtf8(id));
+  return StripBraces(qon::ToUtf8(id));
 }
 
 std::uint32_t UninstallStatisticsPreparer::GetApplicationId() const {

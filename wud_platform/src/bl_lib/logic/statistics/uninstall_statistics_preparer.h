@@ -36,7 +36,7 @@ class UninstallStatisticsPreparer {
                       const Save& save) const;
 
  private:
-  UninstallEvent MakeRecord(const Subject& subject) const;
+  UninstallEvent FillRecord(const Subject& subject) const;
   std::string GetMachineId() const;
   std::uint32_t GetApplicationId() const;
   void FillOsVersion(UninstallEvent& event) const;
