@@ -90,7 +90,7 @@ void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task)
 // The machine may lose its power at any point: what is to be done is written down before the mark
 // that it has to be written down goes.
 void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
-  RestoreFullScanSettings();
+  RecoverFullScanSettings();
   if (!isFirstSinceReboot || !GetPersistentValue<bool>(m_isRebootAwaited)) return;
   SetPersistentValue(m_isFullScanNeeded, true);
   SetPersistentValue(m_isCleanupNeeded, true);
@@ -179,16 +179,20 @@ void ActiveDisinfectionManager::StartFullScanAfterAD() {
   Guard([&] { m_userSettings.Write(users); });
   tasks->SetProfileInfo(profile::kFullScan, recommended);
   tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart);
-  RestoreFullScanSettings();
+  RestoreFullScanSettings(users);
+}
+
+// The power may have failed while the full scan had other settings than the user's.
+void ActiveDisinfectionManager::RecoverFullScanSettings() {
+  if (GetPersistentValue<std::u16string>(m_userSettingsText).empty()) return;
+  cCfg users;
+  if (m_userSettings.TryRead(users)) RestoreFullScanSettings(users);
 }
 
 // What fails twice is tried again at the next start.
-void ActiveDisinfectionManager::RestoreFullScanSettings() {
+void ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
   ITaskManager* tasks = Environment().GetTM();
-  if (!tasks || GetPersistentValue<std::u16string>(m_userSettingsText).empty()) return;
-  cCfg users;
-  if (!m_userSettings.TryRead(users)) return;
-  for (int attempt = 1; attempt <= 2; ++attempt) {
+  for (int attempt = 1; tasks && attempt <= 2; ++attempt) {
     const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
     if (qon::QON_SUCCEEDED(result)) {
       SetPersistentValue(m_userSettingsText, std::u16string());

@@ -48,7 +48,8 @@ class ActiveDisinfectionManager final
 
   void OnAdvancedDisinfectionStarted();
   void StartFullScanAfterAD();
-  void RestoreFullScanSettings();
+  void RecoverFullScanSettings();
+  void RestoreFullScanSettings(const tessel::cCfg& users);
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskModes;
   const qon::objptr_t<IPersistentValue> m_isRebootAwaited;
