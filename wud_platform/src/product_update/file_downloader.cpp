@@ -30,35 +30,53 @@ struct Answer final : qon::Object<qon::IHttpRequestCallback> {
   result_t result = qon::eUnspecified;
 };
 
-// The file from the place on where the download goes on.
+// The file from the place on where the download goes on. The client may hold its streams a little
+// longer than its requests; the file is needed before.
 class RestOfFile final : public qon::Object<qon::IStream> {
  public:
   RestOfFile(qon::IStream& file, std::uint64_t base) : m_file(&file), m_base(base) {}
 
+  void ReleaseFile() {
+    std::scoped_lock lock(m_lock);
+    m_file = nullptr;
+  }
+
   result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
-    return m_file->Read(buffer, count, read);
+    return Ask([&](qon::IStream& file) { return file.Read(buffer, count, read); });
   }
   result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
-    return m_file->Write(data, count, written);
+    return Ask([&](qon::IStream& file) { return file.Write(data, count, written); });
   }
   result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
     if (origin == kStart) offset += static_cast<std::int64_t>(m_base);
-    return Shift(m_file->Seek(origin, offset, position), position);
+    return Ask([&](qon::IStream& file) { return file.Seek(origin, offset, position); }, position);
   }
   result_t GetPosition(std::uint64_t* position) override {
-    return Shift(m_file->GetPosition(position), position);
+    return Ask([&](qon::IStream& file) { return file.GetPosition(position); }, position);
   }
-  result_t GetSize(std::uint64_t* size) override { return Shift(m_file->GetSize(size), size); }
-  result_t SetSize(std::uint64_t size) override { return m_file->SetSize(size + m_base); }
-  result_t Flush() override { return m_file->Flush(); }
+  result_t GetSize(std::uint64_t* size) override {
+    return Ask([&](qon::IStream& file) { return file.GetSize(size); }, size);
+  }
+  result_t SetSize(std::uint64_t size) override {
+    return Ask([&](qon::IStream& file) { return file.SetSize(size + m_base); });
+  }
+  result_t Flush() override {
+    return Ask([](qon::IStream& file) { return file.Flush(); });
+  }
 
  private:
-  result_t Shift(result_t result, std::uint64_t* place) const {
+  // A place that the file gives is counted from where the download goes on.
+  template <class Question>
+  result_t Ask(const Question& question, std::uint64_t* place = nullptr) {
+    std::scoped_lock lock(m_lock);
+    if (!m_file) return qon::eNotInitialized;
+    const result_t result = question(*m_file);
     if (result >= 0 && place) *place -= m_base;
     return result;
   }
 
-  const qon::objptr_t<qon::IStream> m_file;
+  std::mutex m_lock;  // guards the file, which the client's thread uses
+  qon::objptr_t<qon::IStream> m_file;
   const std::uint64_t m_base;
 };
 
@@ -135,6 +153,7 @@ DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::ISt
   const auto request = Send(url, params, body.Get(), answer.Get(), isWanted);
   if (!request) return DownloadOutcome::kNone;
   const result_t waited = request->Wait();
+  body->ReleaseFile();
   QON_TRACE(m_tracer, 500) << "product update\tWait result: " << std::hex << waited;
   {
     std::scoped_lock lock(m_lock);

@@ -144,9 +144,8 @@ std::array<std::uint8_t, 16> ParseGuidText(std::u16string_view text) {
   std::size_t count = 0;
   std::string pair;
   for (const char16_t unit : text) {
-    const char digit = static_cast<char>(unit);
-    if (!std::isxdigit(static_cast<unsigned char>(digit))) continue;
-    pair += digit;
+    if (unit > 0x7F || !std::isxdigit(static_cast<int>(unit))) continue;
+    pair += static_cast<char>(unit);
     if (pair.size() < 2) continue;
     if (count == id.size()) throw std::runtime_error("Invalid GUID. Too much hexes");
     id[count++] = static_cast<std::uint8_t>(std::stoul(pair, nullptr, 16));
