@@ -60,7 +60,7 @@ void IpmNewsNotificationLogic::OnGuiReady(std::uint32_t processId) {
 
 void IpmNewsNotificationLogic::OnStartupDelayed() {
   qon::CheckResult(SubscribeContent(), kSource, 71);
-  qon::CheckResult(SubscribeEvents<ipm::IIpmPreferencesEventsSubscription>(this), kSource, 73);
+  qon::CheckResult(SubscribePreferences(), kSource, 73);
   std::scoped_lock lock(Lock());
   RequestUpdate();
   m_isStarted = true;
@@ -78,6 +78,14 @@ result_t IpmNewsNotificationLogic::SubscribeContent() {
         return content->UnsubscribeFromContentUpdates(listener.Get());
       },
       ipm::IContentUpdatesSubscriber::iid);
+}
+
+result_t IpmNewsNotificationLogic::SubscribePreferences() {
+  const auto source =
+      qon::query_interface_cast<ipm::IIpmPreferencesEventsSubscription>(m_preferences);
+  return SubscribeEvents([this, source] { return source->Subscribe(this); },
+                         [this, source] { return source->Unsubscribe(this); },
+                         ipm::IIpmPreferencesEventsSubscription::iid);
 }
 
 result_t IpmNewsNotificationLogic::OnContentChanged() {

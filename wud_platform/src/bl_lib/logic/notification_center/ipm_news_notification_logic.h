@@ -27,6 +27,7 @@ class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreference
   void OnStartupDelayed();
   result_t OnContentChanged();
   result_t SubscribeContent();
+  result_t SubscribePreferences();
 
   void RequestUpdate();
   void BuildAndPublish();

@@ -49,8 +49,7 @@ TEST(IpmNewsNotification, CountsWhatTheUserHasNotRead) {
   TestCore core;
   const auto publisher = qon::MakeObject<FakeNotificationsPublisher>(core.calls);
   const auto content = qon::MakeObject<FakeContent>();
-  const auto preferences =
-      core.Provide<ipm::IIpmPreferencesEventsSubscription>(qon::MakeObject<FakePreferences>());
+  const auto preferences = qon::MakeObject<FakePreferences>();
   auto logic =
       MakeLogic<IpmNewsNotificationLogic>(core.Environment(), publisher, content, preferences);
   // The unread news of each user.

@@ -1,0 +1,139 @@
+// News on their whole way through the product: the server offers them, they are downloaded, checked
+// and unpacked, the user is told of them, reads them, and hears no more when they are withdrawn.
+#include <unistd.h>
+
+#include <gmock/gmock.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/content_server.h"
+#include "qon/security_token.h"
+#include "wud_platform/bl/interfaces/content_service.h"
+#include "wud_platform/bl/interfaces/ipm_user_preferences.h"
+#include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/signal_hub.h"
+#include "wud_platform/src/ipm/content_updates.h"
+#include "wud_platform/src/ipm/updates/testing/content_site.h"
+
+namespace bl::ipm {
+namespace {
+
+using notification_center::INotificationCenter;
+using notification_center::NotificationGroup;
+using notification_center::NotificationWithIpmNewsData;
+
+std::u16string DataFolder(fake::Host& host) {
+  std::u16string folder;
+  host.environment->Expand(u"%DataFolder%", folder);
+  return folder;
+}
+
+std::string UserSid() {
+  windows::Token token;
+  EXPECT_EQ(qon::OpenProcessTokenById(static_cast<std::uint32_t>(getpid()), token), qon::sOk);
+  return qon::ToUtf8(windows::ConvertSidToStringSid(token.user));
+}
+
+class Content : public ::testing::Test {
+ protected:
+  Content() {
+    // The product says itself what it is.
+    product.Remove<IRequestParameters>();
+    product.environment->Set(u"Localization", u"en");
+    product.environment->Set(u"IpmUpdateStartupDelay", u"60");
+  }
+
+  void Start() {
+    ASSERT_EQ(product.Load(), qon::sOk);
+    Get<INyqParticipation>()->SetParticipant(true);
+    product.SendStartup();
+    product.Core().Signals().OnGuiReady(static_cast<std::uint32_t>(getpid()));
+    product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    product.WaitForTasks();
+  }
+  void Stop() {
+    product.SendPrepareToStop();
+    product.Unload();
+  }
+  template <class I>
+  qon::objptr_t<I> Get() {
+    return qon::GetInterface<I>(product.Locator());
+  }
+
+  ContentReference OfferNews(const std::string& id) {
+    NewsContainer news;
+    news.items = {{.contentId = id, .title = u"News", .contentUri = u"*.htm"}};
+    UpdatableSettings settings;
+    settings.Items = {qon::anyptr_t(news)};
+    return site.Offer(id, {{"meta.xml", site.Describe(settings)}, {"en.htm", "<p>" + id}});
+  }
+  // Lets the server be asked at its time.
+  void Update(std::vector<ContentReference> content) {
+    product.Get<fake::ContentServer>().Answer(
+        qon::anyptr_t(Response{.content = std::move(content), .secondsTillNextRequest = 3600}));
+    clock.Advance(3600'000);
+    product.WaitForTasks();
+    clock.Advance(1001);
+    product.WaitForTasks();
+  }
+  // "UnreadNews 2", or nothing when there are no news.
+  std::string Shown() {
+    qon::objptr_t<notification_center::IUserNotificationCenter> center;
+    Get<INotificationCenter>()->CreateUserNotificationCenter(UserSid(), center.Ref());
+    std::vector<NotificationGroup> groups;
+    center->GetNotifications(groups);
+    for (const NotificationGroup& group : groups) {
+      for (const qon::anyptr_t& notification : group.notifications) {
+        const auto* const news = notification.As<NotificationWithIpmNewsData>();
+        if (news) return news->id + ' ' + std::to_string(news->unreadCount);
+      }
+    }
+    return {};
+  }
+
+  fake::StoppedClock clock;
+  TestProduct product;
+  const ContentFolders folders{DataFolder(product), DataFolder(product) + u"\\ipm\\control", {}};
+  ContentSite site{product, product.drives, folders};
+};
+
+TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
+  Start();
+  EXPECT_EQ(Shown(), "");
+  Update({OfferNews("a"), OfferNews("b")});
+  EXPECT_EQ(Shown(), "UnreadNews 2") << product.tracer->Text();
+
+  qon::anyptr_t content;
+  const auto news = [&] {
+    std::vector<qon::anyptr_t> items;
+    Get<IContentService>()->GetContentArray(NewsItem::serid, nullptr, items);
+    return items;
+  };
+  const std::u16string uri = news().at(0).As<NewsItem>()->contentUri;
+  EXPECT_TRUE(uri.starts_with(u"file:///C:/") && uri.ends_with(u"/ipm/custom/en/a/en.htm"))
+      << qon::ToUtf8(uri);
+
+  qon::objptr_t<IIpmUserPreferences> preferences;
+  product.Core().GetLogicFactory()->GetInterface<IIpmUserPreferencesStorage>()->GetUserPreferences(
+      UserSid(), preferences.Ref());
+  for (const char* id : {"a", "b"}) preferences->MarkAsRead(id);
+  preferences = nullptr;
+  product.WaitForTasks();
+  EXPECT_EQ(Shown(), "AllNewsAreRead 0");
+
+  // All of it outlives a restart.
+  Stop();
+  Start();
+  EXPECT_EQ(Shown(), "AllNewsAreRead 0");
+  Update({OfferNews("a"), OfferNews("c")});
+  EXPECT_EQ(Shown(), "UnreadNews 1");
+  Update({});
+  EXPECT_EQ(Shown(), "");
+  EXPECT_EQ(news().size(), 0u);
+  Stop();
+}
+
+}  // namespace
+}  // namespace bl::ipm
