@@ -135,11 +135,10 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               traces.Components());
   succeeded = succeeded &&
               Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
-  succeeded = succeeded && Step("show the user the balloons",
-                                [&] { return ShowBalloons(host, tessel, tasks); });
+  succeeded = succeeded &&
+              Step("show the user the balloons", [&] { return ShowBalloons(host, tessel, tasks); });
 
-  Step("prepare to stop",
-       [&] { return tasks.PrepareToStop(); });
+  Step("prepare to stop", [&] { return tasks.PrepareToStop(); });
   traces.ShowStateChanges();
   Step("close", [&] {
     tasks.SetCore(nullptr);

@@ -1,7 +1,7 @@
 #include "platform/product/process_monitor.h"
 
 #include "platform/testing/host_service.h"
-#include "platform/windows/machine.h"
+#include "platform/testing/process_trust.h"
 
 namespace product {
 namespace {
@@ -22,6 +22,10 @@ class Image final : public qon::Object<IImage> {
     if (m_process.description.empty() && m_process.productName.empty()) return qon::eNotFound;
     texts = {.description = m_process.description, .productName = m_process.productName};
     return qon::sOk;
+  }
+  result_t GetAttributes(std::uint32_t& attributes) override {
+    const windows::LockedMachine machine;
+    return Give(attributes, machine->Part<fake::ProcessTrust>().attributes[m_process.imagePath]);
   }
 
  private:
@@ -103,9 +107,20 @@ class Monitor final : public qon::Object<IProcessMonitor> {
   }
 };
 
+class Tools final : public qon::Object<IProcessTools> {
+ public:
+  result_t GetProcessFlags(std::uint32_t id, std::uint32_t& flags) override {
+    const windows::LockedMachine machine;
+    const auto& known = machine->Part<fake::ProcessTrust>().flags;
+    const auto found = known.find(id);
+    return found == known.end() ? qon::eNotFound : Give(flags, found->second);
+  }
+};
+
 class Assembler final : public qon::Object<IApplicationControlAssembler> {};
 
 const fake::HostService<Monitor, IProcessMonitor> kMonitor;
+const fake::HostService<Tools, IProcessTools> kTools;
 const fake::HostService<Assembler, IApplicationControlAssembler> kAssembler;
 
 }  // namespace

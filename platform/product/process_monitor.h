@@ -14,11 +14,15 @@ using qon::result_t;
 
 // The operations that answer "yes" or "no" do so with 0 or 1.
 
+// An image signed by the maker of the product.
+inline constexpr std::uint32_t kImageSigned = 1u << 2;
+
 struct IImage : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2F;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
   virtual result_t GetPath(std::u16string& path) { return qon::eNotImplemented; }
   virtual result_t GetVersionTexts(VersionTexts& texts) { return qon::eNotImplemented; }
+  virtual result_t GetAttributes(std::uint32_t& attributes) { return qon::eNotImplemented; }
 };
 struct IApplication : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2E;
@@ -55,6 +59,16 @@ struct IProcessMonitor : qon::IObject {
     return qon::eNotImplemented;
   }
 };
+
+// What the driver knows of a process.
+struct IProcessTools : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0x80B0D975;
+  static constexpr std::uint32_t kSignatureVerified = 1u << 15;
+  virtual result_t GetProcessFlags(std::uint32_t id, std::uint32_t& flags) {
+    return qon::eNotImplemented;
+  }
+};
+
 struct IApplicationControlAssembler : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x79DDA126;
 };

@@ -48,4 +48,10 @@ struct IDiagnosticsControl : IObject {
   virtual result_t SetFlag(std::uint32_t value) { return eNotImplemented; }
 };
 
+// Lets failed checks of the drivers stop the machine.
+struct IBsodAssertConfig : IObject {
+  static constexpr InterfaceId iid = 0x9E541D6C;
+  virtual result_t EnableAsserts() { return eNotImplemented; }
+};
+
 }  // namespace qon

@@ -34,7 +34,7 @@ struct HttpResponse {
   std::string text2;
 };
 
-enum class HttpMethod : std::uint32_t { kGet = 0, kUpload = 2 };
+enum class HttpMethod : std::uint32_t { kGet = 0, kUpload = 2, kHead = 4 };
 
 struct IHttpRequest : IObject {
   // Returns when the request has ended and its callback, if any, was told.

@@ -36,6 +36,21 @@ class WeakService final : public qon::Object<qon::IWeakService> {
   const qon::ClassId m_clsid;
 };
 
+// What the host's configuration says of services that the module provides: others ask for them by
+// the interface alone.
+constexpr std::pair<qon::InterfaceId, qon::ClassId> kModuleServices[] = {
+    {0xDD4C14C3, 0xF54C7DA0}, {0x4081CB4F, 0xF54C7DA0}, {0xC5BF34AF, 0xF54C7DA0},
+    {0x219BD025, 0xF54C7DA0}, {0x7104A65B, 0xF54C7DA0}, {0xD5F50393, 0xF54C7DA0},
+    {0x80822119, 0xF54C7DA0}, {0x579C851E, 0xF54C7DA0},
+};
+
+qon::ClassId GetModuleClass(qon::InterfaceId id) {
+  for (const auto& [interface, clsid] : kModuleServices) {
+    if (interface == id) return clsid;
+  }
+  return 0;
+}
+
 // The module's objects are asked here, and what they throw goes no further.
 template <class Call>
 result_t Guard(Call&& call) {
@@ -113,7 +128,8 @@ result_t RootLocator::GetService(qon::InterfaceId id, qon::ClassId clsid, void**
       *out = service.Detach();
       return qon::sOk;
     }
-    if (clsid != 0 && QON_SUCCEEDED(CreateInModule(id, clsid, out))) return qon::sOk;
+    const qon::ClassId moduleClass = clsid != 0 ? clsid : GetModuleClass(id);
+    if (moduleClass != 0 && QON_SUCCEEDED(CreateInModule(id, moduleClass, out))) return qon::sOk;
     for (const auto& locator : locators) {
       if (QON_SUCCEEDED(locator->GetService(id, clsid, out))) return qon::sOk;
     }

@@ -10,7 +10,7 @@ namespace {
 // exported settings is there afterwards.
 class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::ISettingsTransfer,
                                               qon::INyqNotification, qon::IRemoteCallsControl,
-                                              qon::IDiagnosticsControl> {
+                                              qon::IDiagnosticsControl, qon::IBsodAssertConfig> {
  public:
   explicit HostCommands(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
@@ -33,6 +33,7 @@ class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::
     return Log("SetPageHeapMode", until, probability);
   }
   qon::result_t SetFlag(std::uint32_t value) override { return Log("SetDiagnosticsFlag", value); }
+  qon::result_t EnableAsserts() override { return Log("EnableBsodAsserts"); }
 
  private:
   template <class... Arguments>
@@ -45,7 +46,8 @@ class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::
 };
 
 const HostService<HostCommands, qon::IProductRestartControl, qon::ISettingsTransfer,
-                  qon::INyqNotification, qon::IRemoteCallsControl, qon::IDiagnosticsControl>
+                  qon::INyqNotification, qon::IRemoteCallsControl, qon::IDiagnosticsControl,
+                  qon::IBsodAssertConfig>
     kService;
 
 }  // namespace

@@ -11,6 +11,8 @@
 #include "platform/testing/accounts.h"
 #include "platform/testing/host_service.h"
 #include "platform/windows/file.h"
+#include "platform/windows/native_file.h"
+#include "platform/windows/path.h"
 #include "qon/utf.h"
 
 namespace fake {
@@ -40,7 +42,9 @@ std::string MachineKey() {
     made.resize(kKeySize);
     RAND_bytes(reinterpret_cast<unsigned char*>(made.data()), kKeySize);
   }
-  windows::WriteFileAtomically(kFile, made);
+  const std::string path = windows::NativePath(kFile);
+  windows::Replacement file(path, 0600);
+  if (!path.empty() && file.Open() && file.Write(made)) file.Commit();
   return made;
 }
 

@@ -8,6 +8,7 @@
 
 #include "platform/qon/thread_pool.h"
 #include "platform/qon/tracer.h"
+#include "platform/tessel/impersonation.h"
 #include "platform/tessel/io.h"
 #include "platform/tessel/message_bus.h"
 #include "platform/tessel/messages.h"
@@ -16,6 +17,7 @@
 #include "platform/tessel/registry.h"
 #include "platform/tessel/trace.h"
 #include "platform/testing/report_database.h"
+#include "platform/windows/machine_state.h"
 
 namespace fake {
 namespace {
@@ -101,24 +103,46 @@ class PropertyObjectAs : public Interface {
 };
 using PropertyObject = PropertyObjectAs<tessel::Object>;
 
-// Answers the name that stands for a number.
-class NameObject final : public PropertyObject {
+// Answers the name that stands for a number, and lets threads act for users.
+class NameObject final : public PropertyObjectAs<tessel::IImpersonation> {
  public:
   using Names = std::map<std::uint32_t, std::u16string>;
   explicit NameObject(const Names& names) : m_names(names) {}
 
   result_t Init() override {
-    const std::vector<char>& number = m_values[0x30402000];
-    std::uint32_t id = 0;
-    std::memcpy(&id, number.data(), std::min(number.size(), sizeof id));
-    const auto found = m_names.find(id);
+    if (Number(kConsoleUser) != 0) return ImpersonateConsoleUser();
+    const auto found = m_names.find(Number(0x30402000));
     if (found == m_names.end()) return 0;
     const auto* name = reinterpret_cast<const char*>(found->second.c_str());
     m_values[0x20900041].assign(name, name + 2 * found->second.size() + 2);
     return 0;
   }
 
+  // Takes every password for the right one.
+  result_t Impersonate(const std::u16string& user, const std::u16string&) override {
+    const windows::LockedMachine machine;
+    for (const auto& [sid, account] : machine->accounts) {
+      if (account.name == user) return ImpersonateUser(sid);
+    }
+    return qon::eNotFound;
+  }
+
  private:
+  std::uint32_t Number(tessel::PropertyId id) {
+    const std::vector<char>& value = m_values[id];
+    std::uint32_t number = 0;
+    std::copy_n(value.begin(), std::min(value.size(), sizeof number),
+                reinterpret_cast<char*>(&number));
+    return number;
+  }
+  static result_t ImpersonateConsoleUser() {
+    const auto session = windows::FindSession(windows::WTSGetActiveConsoleSessionId());
+    return session ? ImpersonateUser(session->user) : qon::eNotFound;
+  }
+  static result_t ImpersonateUser(const windows::Sid& user) {
+    return windows::ImpersonateLoggedOnUser({user}) ? qon::sOk : qon::eAccessDenied;
+  }
+
   const Names m_names;
 };
 

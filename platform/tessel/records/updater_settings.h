@@ -43,7 +43,11 @@ struct cUpdaterTaskSettings : cTaskSettings {
   static constexpr qon::SerialId serid = 0x2F6AAC48;
   cUpdaterSettings updater;  // 60
   std::vector<cUpdateSource> sources{cUpdateSource()};
-  QON_FIELDS(cUpdaterTaskSettings, updater, sources)
+  // The account that reaches the network, if it is not the service's own. Its password is encrypted.
+  std::uint32_t useAccount = 0;
+  std::u16string accountName;
+  std::u16string accountPassword;
+  QON_FIELDS(cUpdaterTaskSettings, updater, sources, useAccount, accountName, accountPassword)
 };
 
 }  // namespace tessel
