@@ -1,0 +1,79 @@
+// Asks the user for the credentials of a proxy, and takes care not to be a nuisance: who cancels a
+// question is left in peace for a while, longer each time, and who gives the same answer for the
+// third time is never asked again.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/qon/accounts.h"
+#include "platform/qon/proxy.h"
+#include "platform/qon/tracer.h"
+#include "wud_platform/bl/interfaces/ask_action_service.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "wud_platform/bl/logic_accessories.h"
+
+namespace bl {
+
+using qon::result_t;
+
+enum class CryptMode { kEncrypt = 1, kDecrypt = 2 };
+// A failure is traced and leaves the password as it was.
+result_t CryptPassword(qon::IServiceLocator* locator, qon::ITracer* tracer, CryptMode mode,
+                       std::u16string& password);
+
+// For traces, which hold no names and no passwords.
+const char* DescribeSecret(const std::u16string& text);
+
+class ProxyCredentialsPrompt {
+ public:
+  // Both must live as long.
+  ProxyCredentialsPrompt(LogicEnvironment& environment, qon::ITracer* tracer,
+                         qon::objptr_t<IAskActionService> askActionService);
+
+  // Waits for the user, who finds what is given here in the question. The answer's password is
+  // encrypted.
+  result_t Ask(ProxyCredentials& credentials);
+  // "False" while a question is open. Never waits: callers hold locks that the question may need.
+  result_t ResetTimeout();
+  // What the user has answered, with the password as it is.
+  void CountAnswer(const ProxyCredentials& credentials);
+
+  // Takes back the open question. No other follows.
+  void Stop();
+  bool IsStopping() const { return m_isStopping; }
+
+ private:
+  // The time after a cancelled question in which there is no other.
+  class Pause {
+   public:
+    bool IsOver() const;
+    void Extend();
+
+   private:
+    std::optional<std::uint64_t> m_begin;
+    std::uint32_t m_length = 0;
+  };
+
+  bool MayAsk() const;
+  result_t AskProxyCredentials(ProxyCredentials& credentials);
+  result_t WaitForAnswer(IAskActionFuture& question, ProxyCredentials& credentials);
+  void SetOpenQuestion(qon::objptr_t<IAskActionFuture> question);
+
+  const LogicAccessories m_product;
+  qon::ITracer* const m_tracer;
+  const qon::objptr_t<IAskActionService> m_askActionService;
+  std::atomic<bool> m_isStopping{false};
+  std::atomic<bool> m_isAnnoying{false};
+
+  std::recursive_mutex m_promptLock;  // held while the user is asked; guards the next two
+  Pause m_pause;
+  std::map<std::uint32_t, int> m_answers;  // how often each was given, by its checksum
+
+  std::mutex m_questionLock;  // guards the next
+  qon::objptr_t<IAskActionFuture> m_question;
+};
+
+}  // namespace bl

@@ -1,0 +1,92 @@
+// Owns the product's proxy: the settings that the user makes, the active proxy that follows from
+// them, and its credentials. When a proxy refuses those, the user is asked, in one question for all
+// who need them.
+#pragma once
+
+#include "platform/qon/accounts.h"
+#include "proxy_credentials_prompt.h"
+#include "proxy_dispatcher_queue.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/settings_upgrade.h"
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/thread_pool.h"
+
+namespace bl {
+
+class ProxySettingsProvider final
+    : public Logic<IProxyProvider, qon::IProxyCredentialsProvider,
+                   qon::IAsyncProxyCredentialsProvider, qon::IProxyAuthStore, IProxyPromptControl,
+                   IProxyInfoSetter, IProxySettings, ISettingsUpgrade, qon::ITask,
+                   qon::ISessionEvents> {
+ public:
+  ProxySettingsProvider(LogicEnvironment& environment,
+                        qon::objptr_t<IAskActionService> askActionService,
+                        const qon::objptr_t<IPersistentStorage>& storage);
+  ~ProxySettingsProvider() override;
+
+  result_t SetProxyInfo(const ProxySettings* settings) override;
+  result_t SetProxySettings(const ProxySettings* settings) override;
+  result_t GetProxySettings(ProxySettings* settings) override;
+  result_t Upgrade(qon::IObject* context, IUpgradeSource* oldSettings, IUpgradeSource* newSettings,
+                   IUpgradeWriter* writer) override;
+
+  result_t GetProxies(const Proxy& target, std::uint32_t flag,
+                      std::vector<Proxy>& proxies) override;
+  result_t StoreSucceedProxyAuth(const Proxy& server, const Proxy& credentials) override;
+
+  result_t RequestCredentials(Proxy& proxy) override;
+  result_t RequestProxyCredentials(std::uint32_t reserved, Proxy& proxy) override;
+  result_t RequestProxyCredentialsAsync(std::uint32_t reserved, const Proxy& proxy,
+                                        qon::IProxyCredentialsCallback* callback,
+                                        qon::IProxyRequestCanceler** canceler) override;
+  result_t ResetPromptTimeout() override;
+  // The authentication thread: asks the user and answers all who wait.
+  result_t Run() override;
+
+  result_t OnSessionChange(qon::SessionChange change) override;
+
+ private:
+  void OnStop();
+  void OnInvalidateDetectorCache();
+  bool AnswersAction(std::uint32_t action, qon::RecordRef info);
+  void OnAlertCustomization(qon::RecordRef info, std::uint32_t action, std::uint64_t* userInterface,
+                            bool* waitForUserInterface);
+
+  bool IsProxyUsed();
+  void SetProxyInfo(const ProxySettings& settings);
+  void ApplyDirectConnectionAdjustment(ProxySettings& settings);
+  void PublishServiceSettings();
+  void SetServiceSettings(const std::u16string& service, const qon::anyptr_t& settings);
+  result_t Crypt(CryptMode mode, std::u16string& password);
+  bool DecryptOrReset(Proxy& proxy);
+  Proxy GetActiveProxy();
+  void StoreCredentials(const ProxyCredentials& credentials);
+  qon::objptr_t<qon::IProxyDetector> GetProxyDetector();
+
+  std::optional<ProxyCredentials> FindOtherCredentials(const ProxyCredentials& refused);
+  result_t WaitForUser(const Proxy& request, qon::IProxyCredentialsCallback* callback,
+                       qon::IProxyRequestCanceler** canceler);
+  result_t LaunchTaskOnPromptAuthenticationThread();
+  result_t PromptProxyCredentials(ProxyCredentials& credentials);
+
+  ProxyCredentialsPrompt m_prompt;
+  const qon::objptr_t<IPersistentValue> m_needAdjustUseDirectConnection;
+  const qon::objptr_t<IThreadPool> m_threadLauncher;  // may be missing
+  int m_sessionEvents = -1;
+
+  // Held while the settings are published, so that the host hears of them in their order.
+  std::recursive_mutex m_settingsLock;
+  ProxySettings m_settings;
+  Proxy m_activeProxy;  // with the password encrypted
+
+  std::mutex m_detectorLock;
+  qon::objptr_t<qon::IProxyDetector> m_detector;
+
+  // Makes one step of the decision whether a request joins those that wait or begins a question.
+  // The settings' lock may be taken under it.
+  std::mutex m_queueLock;
+  bool m_isThreadIdle = true;
+  const std::shared_ptr<ProxyDispatcherQueue> m_proxyDispatcherQueue;
+};
+
+}  // namespace bl
