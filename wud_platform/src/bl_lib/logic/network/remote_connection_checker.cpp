@@ -1,0 +1,192 @@
+#include "remote_connection_checker.h"
+
+#include <algorithm>
+
+#include "platform/product/process_monitor.h"
+#include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "signature/module_check.h"
+#include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/ipm/filtering/ipm_filter_match_helpers.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\remote_connection_checker";
+constexpr const char* ShellExtensionClientId = "{8104F165-786B-4A1C-AEED-F9D2D3765388}";
+
+std::u16string InFolder(std::u16string folder, std::u16string_view file) {
+  qon::filesystem::Append(folder, file);
+  return folder;
+}
+
+}  // namespace
+
+namespace shellex {
+namespace {
+
+class RemoteServiceLocator final : public qon::Object<qon::IServiceLocator> {
+ public:
+  RemoteServiceLocator(qon::IServiceLocator* locator, qon::ITracer* tracer)
+      : m_locator(locator), m_tracer(tracer) {}
+
+  result_t GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) override {
+    QON_TRACE(m_tracer, 700) << "shellex::RemoteServiceLocator, query interface iid = "
+                             << qon::Hex(id);
+    *out = nullptr;
+    if (std::find(std::begin(kAllowed), std::end(kAllowed), id) != std::end(kAllowed)) {
+      const result_t result = m_locator->GetService(id, clsid, out);
+      if (result != qon::eNoInterface) return result;
+    } else {
+      QON_TRACE(m_tracer, 300)
+          << "shellex::RemoteServiceLocator, no appropriated interface available, iid = "
+          << qon::Hex(id);
+    }
+    *out = nullptr;
+    return qon::eNoInterface;
+  }
+
+ private:
+  static constexpr qon::InterfaceId kAllowed[] = {0xEA513970, 0xF224B269, 0x2D3C1251};
+
+  const qon::objptr_t<qon::IServiceLocator> m_locator;
+  const qon::objptr_t<qon::ITracer> m_tracer;
+};
+
+}  // namespace
+}  // namespace shellex
+
+const LogicConstructor kConstructor = Constructs<RemoteConnectionChecker>(0x68A04806);
+
+RemoteConnectionChecker::RemoteConnectionChecker(LogicEnvironment& environment)
+    : Logic(environment, "RemoteConnectionChecker"),
+      m_userInterfaceName(LoadProductVersionInfo().record.uiExecutable) {}
+
+result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
+                                                     const std::string& clientId, bool& fullAccess,
+                                                     IServiceLocatorReceiver* receiver) {
+  return Guard([&] {
+    fullAccess = true;
+    bool skipped = true;
+    const result_t result = CheckRemoteConnection(processId, skipped);
+    if (!skipped && clientId == ShellExtensionClientId) {
+      const auto limited =
+          qon::MakeObject<shellex::RemoteServiceLocator>(GetServiceLocator(), Tracer());
+      receiver->SetServiceLocator(limited.Get());
+      QON_TRACE(Tracer(), 600) << "Setup limited service locator for remote connection, pid = "
+                               << processId;
+      fullAccess = false;
+      return qon::sOk;
+    }
+    if (result == qon::sOk) receiver->SetServiceLocator(GetServiceLocator());
+    return result;
+  });
+}
+
+result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
+                                                        bool& skipped) const {
+  if (!IsVarnAvailable()) {
+    QON_TRACE(Tracer(), 700) << "Varn driver not available";
+    return qon::sOk;
+  }
+  if (!IsSelfProtectionOn()) return qon::sOk;
+  const std::u16string productRoot = GetProductRoot();
+  // One that nobody can identify is in no place and has no signature.
+  const Module module = FindModule(processId);
+  if (IsSkippedByMask(module.path)) return qon::sOk;
+
+  skipped = false;
+  const bool isInPlace =
+      windows::EqualNoCase(module.path, InFolder(productRoot, m_userInterfaceName));
+  QON_TRACE(Tracer(), 600) << "Verifying path of module '" << module.path
+                           << "': " << (isInPlace ? "ok" : "failed");
+  bool isOurs;
+  if (isInPlace) {
+    isOurs = IsVerifiedByDriver(processId) ||
+             VerifyModuleSignature(module.path, InFolder(productRoot, u"dbghelp.prg"));
+  } else {
+    isOurs = module.isSigned;
+    if (!isOurs) {
+      QON_TRACE(Tracer(), 600) << "The signature of the module isn't available or failed";
+    }
+  }
+  if (isOurs) return qon::sOk;
+  QON_TRACE(Tracer(), 600) << "Rejecting full access";
+  return qon::eAccessDenied;
+}
+
+bool RemoteConnectionChecker::IsSelfProtectionOn() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+}
+
+std::u16string RemoteConnectionChecker::GetProductRoot() const {
+  std::u16string root = ExpandEnvironmentString(u"%ProductRoot%");
+  if (root.empty()) {
+    throw qon::RuntimeError(kSource, 0, u"Failed to expand product root path");
+  }
+  return root;
+}
+
+RemoteConnectionChecker::Module RemoteConnectionChecker::FindModule(std::uint32_t processId) const {
+  Module module;
+  Guard([&] {
+    const auto monitor = qon::GetInterface<product::IProcessMonitor>(GetServiceLocator());
+    qon::objptr_t<product::IProcess> process;
+    qon::objptr_t<product::IApplication> application;
+    qon::objptr_t<product::IImage> image;
+    qon::CheckResult(monitor->GetProcessByPid(processId, process.Ref()), kSource, 0);
+    qon::CheckResult(process->GetApplication(application.Ref()), kSource, 0);
+    qon::CheckResult(application->GetImage(image.Ref()), kSource, 0);
+    qon::CheckResult(image->GetPath(module.path), kSource, 0);
+    std::uint32_t attributes = 0;
+    qon::CheckResult(image->GetAttributes(attributes), kSource, 0);
+    module.isSigned = attributes & product::kImageSigned;
+  });
+  return module;
+}
+
+bool RemoteConnectionChecker::IsSkippedByMask(const std::u16string& modulePath) const {
+  const std::u16string mask = GetEnvironmentString(u"SkipRemoteConnectionCheckMask");
+  if (mask.empty() || !ipm::MatchWildcard(modulePath, mask)) return false;
+  QON_TRACE(Tracer(), 600) << "Skipped by mask";
+  return true;
+}
+
+bool RemoteConnectionChecker::IsVerifiedByDriver(std::uint32_t processId) const {
+  qon::objptr_t<product::IProcessTools> processTools;
+  std::uint32_t processFlags = 0;
+  const bool isKnown =
+      qon::QON_SUCCEEDED(qon::TraceFailedResult(
+          Tracer(), kSource, 0, "qon::GetInterface(GetServiceLocator(), processTools.Ref())",
+          qon::GetInterface(GetServiceLocator(), processTools))) &&
+      qon::QON_SUCCEEDED(qon::TraceFailedResult(
+          Tracer(), kSource, 0, "processTools->GetProcessFlags(pid, processFlags)",
+          processTools->GetProcessFlags(processId, processFlags)));
+  if (!isKnown || !(processFlags & product::IProcessTools::kSignatureVerified)) return false;
+  QON_TRACE(Tracer(), 600) << "Faster verification of module signature: ok";
+  return true;
+}
+
+bool RemoteConnectionChecker::VerifyModuleSignature(const std::u16string& modulePath,
+                                                    const std::u16string& referencePath) const {
+  std::uint32_t code = 0;
+  signature::CheckModuleSignature(modulePath, referencePath, code);
+  if (code > signature::kModuleNotVerified) return false;
+  const char* outcome = "verified successfully";
+  if (code == signature::kModuleNotVerified) {
+    outcome = "is not valid";
+  } else if (code >= signature::kModuleNotRead) {
+    outcome = "could not be verified due to file system error";
+  } else if (code != signature::kModuleVerified) {
+    outcome = "could not be verified due to internal error";
+  }
+  const bool isVerified = code == signature::kModuleVerified;
+  QON_TRACE(Tracer(), isVerified ? 600u : 300u)
+      << "Signature of '" << modulePath << "' " << outcome;
+  return isVerified;
+}
+
+}  // namespace bl

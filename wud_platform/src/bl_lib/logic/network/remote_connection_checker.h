@@ -1,0 +1,37 @@
+// Lets programs of the product use its services from outside, and keeps others out. The extension
+// of the shell runs in a foreign program: it gets no more than it needs, whatever that program is.
+#pragma once
+
+#include "common/product_version_info.h"
+#include "wud_platform/bl/interfaces/remote_connection_checker.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class RemoteConnectionChecker final : public Logic<IRemoteConnectionChecker> {
+ public:
+  explicit RemoteConnectionChecker(LogicEnvironment& environment);
+
+  result_t OnRemoteConnection(std::uint32_t processId, const std::string& clientId,
+                              bool& fullAccess, IServiceLocatorReceiver* receiver) override;
+
+ private:
+  struct Module {
+    std::u16string path;  // empty when nobody knows
+    bool isSigned = false;
+  };
+
+  // "Access denied" for a program that must not connect. `skipped` while nothing is checked.
+  result_t CheckRemoteConnection(std::uint32_t processId, bool& skipped) const;
+  bool IsSelfProtectionOn() const;
+  std::u16string GetProductRoot() const;
+  Module FindModule(std::uint32_t processId) const;
+  bool IsSkippedByMask(const std::u16string& modulePath) const;
+  bool IsVerifiedByDriver(std::uint32_t processId) const;
+  bool VerifyModuleSignature(const std::u16string& modulePath,
+                             const std::u16string& referencePath) const;
+
+  const std::u16string m_userInterfaceName;  // of its program file
+};
+
+}  // namespace bl
