@@ -72,7 +72,7 @@ struct IProxyCredentialsProvider : IObject {
   }
 };
 
-// One of the two is called for each request, never before the request has returned.
+// One of the two is called for each request, never from within it.
 struct IProxyCredentialsCallback : IObject {
   static constexpr InterfaceId iid = 0xF9C64829;
   virtual result_t Success(const Proxy& proxy) { return eNotImplemented; }

@@ -68,14 +68,15 @@ result_t NetDetectLogic::OnPingFlagRequest(const tessel::MessageBuffer& buffer) 
 
 result_t NetDetectLogic::ReadPingFlag(std::uint32_t& flag) {
   windows::RegistryKey key;
-  if (key.Open(windows::HKEY_LOCAL_MACHINE, u"SOFTWARE\\MorvathLab", windows::KEY_READ) != 0) {
-    return qon::eUnexpected;
-  }
   windows::RegistryValue value;
-  const bool isRead = key.GetValue(u"#PingServer", value) == 0 &&
-                      value.type == windows::REG_DWORD && value.data.size() == sizeof flag;
-  if (isRead) std::memcpy(&flag, value.data.data(), sizeof flag);
-  const result_t result = isRead ? kAnswered : qon::eNotFound;
+  result_t result = qon::eNotFound;
+  if (key.Open(windows::HKEY_LOCAL_MACHINE, u"SOFTWARE\\MorvathLab", windows::KEY_READ) != 0) {
+    result = qon::eUnexpected;
+  } else if (key.GetValue(u"#PingServer", value) == 0 && value.type == windows::REG_DWORD &&
+             value.data.size() == sizeof flag) {
+    std::memcpy(&flag, value.data.data(), sizeof flag);
+    result = kAnswered;
+  }
   QON_TRACE(Tracer(), 700) << "Ping flag = " << flag << ", err = " << qon::Hex(result);
   return result;
 }

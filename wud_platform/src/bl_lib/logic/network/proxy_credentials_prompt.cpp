@@ -182,7 +182,7 @@ result_t ProxyCredentialsPrompt::ResetTimeout() {
   return qon::sOk;
 }
 
-void ProxyCredentialsPrompt::CountAnswer(const ProxyCredentials& credentials) {
+void ProxyCredentialsPrompt::CountPromptedCredentials(const ProxyCredentials& credentials) {
   const std::string text = qon::ToUtf8(credentials.userName + credentials.password);
   const std::span bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
   const std::uint32_t checksum = ~qon::Crc32Update(bytes, ~0u);

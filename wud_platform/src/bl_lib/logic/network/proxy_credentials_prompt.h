@@ -39,7 +39,7 @@ class ProxyCredentialsPrompt {
   // "False" while a question is open. Never waits: callers hold locks that the question may need.
   result_t ResetTimeout();
   // What the user has answered, with the password as it is.
-  void CountAnswer(const ProxyCredentials& credentials);
+  void CountPromptedCredentials(const ProxyCredentials& credentials);
 
   // Takes back the open question. No other follows.
   void Stop();

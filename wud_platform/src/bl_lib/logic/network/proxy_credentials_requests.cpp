@@ -52,7 +52,10 @@ result_t ProxySettingsProvider::RequestProxyCredentials(std::uint32_t, Proxy& pr
         proxy.credentials.password = known->password;
         return qon::sOk;
       }
-      const result_t result = WaitForUser(proxy, callback.Get(), nullptr);
+      const result_t result = qon::TraceFailedResult(
+          Tracer(), kSource, 0,
+          "LaunchTaskOnPromptAuthenticationThread(proxy, completionCallback, nullptr)",
+          WaitForUser(proxy, callback.Get(), nullptr));
       if (!qon::QON_SUCCEEDED(result)) return result;
     }
     return callback->WaitForResult(proxy);
@@ -116,11 +119,11 @@ result_t ProxySettingsProvider::LaunchTaskOnPromptAuthenticationThread() {
 result_t ProxySettingsProvider::Run() {
   ProxyCredentials credentials;
   const result_t result = Guard([&] {
-    const result_t prompted = PromptProxyCredentials(credentials);
+    const result_t prompted = Guard([&] { return PromptProxyCredentials(credentials); });
     QON_TRACE(Tracer(), 700) << "Notify proxy auth, err = " << qon::ResultText{prompted};
     if (prompted != qon::sOk) return prompted;
     const result_t decrypted = Crypt(CryptMode::kDecrypt, credentials.password);
-    if (qon::QON_SUCCEEDED(decrypted)) m_prompt.CountAnswer(credentials);
+    if (qon::QON_SUCCEEDED(decrypted)) m_prompt.CountPromptedCredentials(credentials);
     return decrypted;
   });
   ProxyDispatcherQueue::Entries waiting;
