@@ -1,6 +1,7 @@
 #include "platform/qon/curl_client.h"
 
 #include <curl/curl.h>
+#include <openssl/ssl.h>
 
 #include <algorithm>
 #include <atomic>
@@ -30,11 +31,11 @@ result_t ToResult(CURLcode code) {
     case CURLE_COULDNT_RESOLVE_PROXY:
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_CONNECT:
+    case CURLE_UNSUPPORTED_PROTOCOL:
       return eNotFound;
     case CURLE_OPERATION_TIMEDOUT:
       return eTimeout;
     case CURLE_URL_MALFORMAT:
-    case CURLE_UNSUPPORTED_PROTOCOL:
       return eInvalidArgument;
     case CURLE_PEER_FAILED_VERIFICATION:
       return eAccessDenied;
@@ -49,7 +50,15 @@ struct Order {
   HttpMethod method;
   objptr_t<IStream> requestBody;
   objptr_t<IStream> responseBody;
+  objptr_t<ICertificateCallback> certificates;
 };
+
+std::vector<std::uint8_t> Encode(X509* certificate) {
+  std::vector<std::uint8_t> bytes(i2d_X509(certificate, nullptr));
+  unsigned char* end = bytes.data();
+  i2d_X509(certificate, &end);
+  return bytes;
+}
 
 // One exchange with the server, over one proxy or none.
 class Exchange {
@@ -61,6 +70,8 @@ class Exchange {
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
     Set(CURLOPT_NOSIGNAL, 1L);
     SetTimeouts();
+    SetRedirects();
+    SetTrust();
     SetProxy(proxy);
     SetHeaders();
     SetBodies();
@@ -95,6 +106,21 @@ class Exchange {
     }
     Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     Set(CURLOPT_LOW_SPEED_TIME, kSilenceTimeout);
+  }
+
+  void SetRedirects() {
+    if (m_order.method != HttpMethod::kGet) return;
+    Set(CURLOPT_FOLLOWLOCATION, 1L);
+    Set(CURLOPT_MAXREDIRS, static_cast<long>(m_order.params.value3));
+    const bool isSecure = m_order.url.starts_with("https:");
+    Set(CURLOPT_REDIR_PROTOCOLS_STR, isSecure ? "https" : "http,https");
+  }
+
+  // Without anybody who checks them, certificates need the trust of the machine.
+  void SetTrust() {
+    if (!m_order.certificates) return;
+    Set(CURLOPT_SSL_CTX_FUNCTION, &OnTlsContext);
+    Set(CURLOPT_SSL_CTX_DATA, this);
   }
 
   // The variables of this process name no proxies for the product.
@@ -132,6 +158,24 @@ class Exchange {
     Set(CURLOPT_READDATA, this);
     Set(CURLOPT_SEEKFUNCTION, &OnRewind);
     Set(CURLOPT_SEEKDATA, this);
+  }
+
+  static CURLcode OnTlsContext(CURL*, void* context, void* self) {
+    SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), &OnCertificates, self);
+    return CURLE_OK;
+  }
+  static int OnCertificates(X509_STORE_CTX* context, void* object) {
+    const auto* self = static_cast<const Exchange*>(object);
+    ICertificateCallback::Chain chain;
+    const auto* const sent = X509_STORE_CTX_get0_untrusted(context);
+    for (int i = 0; i < sk_X509_num(sent); ++i) chain.push_back(Encode(sk_X509_value(sent, i)));
+    // After a redirect it is another server.
+    const char* url = nullptr;
+    curl_easy_getinfo(self->m_curl, CURLINFO_EFFECTIVE_URL, &url);
+    bool trusted = false;
+    if (url) self->m_order.certificates->OnCheckCertificate(FromUtf8(url), chain, trusted);
+    X509_STORE_CTX_set_error(context, trusted ? X509_V_OK : X509_V_ERR_APPLICATION_VERIFICATION);
+    return trusted;
   }
 
   static std::size_t OnHeader(const char* data, std::size_t, std::size_t size, Exchange* self) {
@@ -364,18 +408,25 @@ class Network {
   std::set<Transfer*> m_running;
 };
 
-class Client final : public Object<IHttpClient> {
+class Client final : public Object<IHttpClient, ICertificateCallbackRegistrar> {
  public:
   explicit Client(std::shared_ptr<Network> network) : m_network(std::move(network)) {}
 
+  result_t SetCallback(ICertificateCallback* callback) override {
+    m_certificates = callback;
+    return sOk;
+  }
+
   result_t Request(const std::u16string& url, const HttpRequestParams& params, HttpMethod method,
                    IStream* requestBody, IStream* responseBody, HttpResponse& response) override {
-    return Make({ToUtf8(url), params, method, requestBody, responseBody})->Perform(response);
+    return Make({ToUtf8(url), params, method, requestBody, responseBody, m_certificates})
+        ->Perform(response);
   }
   result_t RequestAsync(const std::u16string& url, const HttpRequestParams& params,
                         HttpMethod method, IStream* requestBody, IStream* responseBody,
                         IHttpRequestCallback* callback, IHttpRequest** request) override {
-    const auto made = Make({ToUtf8(url), params, method, requestBody, responseBody});
+    const auto made =
+        Make({ToUtf8(url), params, method, requestBody, responseBody, m_certificates});
     // Given first: the callback may come before this returns.
     *request = objptr_t<IHttpRequest>(made).Detach();
     const result_t result = m_network->Run(made, callback);
@@ -389,6 +440,8 @@ class Client final : public Object<IHttpClient> {
   }
 
   const std::shared_ptr<Network> m_network;
+  // Held only while a request runs: it is often its owner.
+  ICertificateCallback* m_certificates = nullptr;
 };
 
 class Factory final : public Object<IHttpClientFactory, IDefaultHttpClientFactory> {

@@ -1,5 +1,6 @@
 // The host's HTTP client on the real network, over libcurl. It takes the proxies that the host's
-// detector names, and asks the product for the credentials that a proxy wants.
+// detector names, and asks the product for the credentials that a proxy wants. Redirects are
+// followed, from HTTPS never to HTTP.
 #pragma once
 
 #include "platform/qon/http_client.h"

@@ -79,7 +79,7 @@ TEST_F(CurlClientThreads, FailsWhereThereIsNoAnswer) {
   EXPECT_EQ(Get(Url(silent), hurry), eTimeout);
   EXPECT_EQ(Get(Url(endless), hurry), eTimeout);
   EXPECT_EQ(Get(u"http://127.0.0.1:1/"), eNotFound);
-  EXPECT_EQ(Get(u"file:///etc/passwd"), eInvalidArgument);
+  EXPECT_EQ(Get(u"file:///etc/passwd"), eNotFound);
   EXPECT_EQ(Get(u"no address"), eInvalidArgument);
 }
 

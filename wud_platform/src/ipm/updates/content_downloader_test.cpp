@@ -1,9 +1,9 @@
 #include "wud_platform/src/ipm/updates/content_downloader.h"
 
+#include "platform/qon/curl_client.h"
 #include "platform/testing/certificate_check.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
-#include "platform/testing/network_client.h"
 #include "platform/testing/web.h"
 #include "platform/testing/web_server.h"
 #include "platform/windows/file.h"
@@ -31,7 +31,8 @@ struct ContentDownloaderThreads : testing::Test {
 };
 
 TEST_F(ContentDownloaderThreads, TakesArchivesFromRealServers) {
-  host.Register(fake::CreateNetworkClientFactory());
+  host.Register(qon::IDefaultHttpClientFactory::iid,
+                qon::CreateHttpClientFactory(host.Locator()).Get());
   fake::WebServer plain(fake::WebServer::kHttp), secure(fake::WebServer::kHttps),
       stranger(fake::WebServer::kHttps);
   host.Get<fake::CertificateCheck>().Trust(secure.Certificate());
