@@ -23,9 +23,11 @@
 namespace windows {
 namespace {
 
-// Backslashes are ordinary, but before a double quote two of them stand for one.
+// Backslashes are ordinary, but before a double quote two of them stand for one. A line that begins
+// with a blank leaves out the program's name.
 std::vector<std::string> SplitCommandLine(const std::string& line) {
   std::vector<std::string> arguments;
+  if (line.starts_with(' ')) arguments.emplace_back();
   std::size_t i = 0;
   while ((i = line.find_first_not_of(" \t", i)) != line.npos) {
     std::string argument;
@@ -209,6 +211,10 @@ WaitResult StartedProcess::Wait(std::uint32_t milliseconds) {
     if (count == 0) return WaitResult::kTimeout;
     if (m_process < 0 || errno != EINTR) return Fail(ERROR_INVALID_HANDLE), WaitResult::kFailed;
   }
+}
+
+void StartedProcess::Terminate() {
+  if (m_process >= 0) ::syscall(SYS_pidfd_send_signal, m_process, SIGKILL, nullptr, 0);
 }
 
 std::optional<std::uint32_t> StartedProcess::GetExitCode() {

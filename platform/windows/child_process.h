@@ -67,6 +67,8 @@ class StartedProcess final : public Waitable {
   // no program.
   bool Create(const ProcessStart& start, std::u16string_view folder);
   WaitResult Wait(std::uint32_t milliseconds) override;
+  // Its end may take a moment.
+  void Terminate();
   // Only once it has ended by itself.
   std::optional<std::uint32_t> GetExitCode();
 

@@ -2,6 +2,7 @@
 // wants that.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -89,6 +90,16 @@ struct IErrorReportingEvents : qon::IEvents {
 };
 struct IErrorReportingEventsSubscription : IEventsSubscription<IErrorReportingEvents> {
   static constexpr qon::InterfaceId iid = 0x34B279F8;
+};
+
+struct ISystemInfoSaver : qon::IObject {
+  static constexpr qon::InterfaceId iid = 0xE776610E;
+  // Describes the machine in a new file. That takes minutes, during which the question whether to
+  // stop, if there is one, is asked every second.
+  virtual qon::result_t SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
+                                       const std::function<bool()>& needToStop) {
+    return qon::eNotImplemented;
+  }
 };
 
 }  // namespace bl

@@ -1,0 +1,114 @@
+#include "system_info_saver_logic.h"
+
+#include "platform/windows/child_process.h"
+#include "platform/windows/clock.h"
+#include "platform/windows/file.h"
+#include "platform/windows/folders.h"
+#include "platform/windows/last_error.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/sync.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\error_report\\system_info_saver_logic";
+constexpr std::uint64_t kTimeout = 1'800'000;  // milliseconds
+constexpr std::uint32_t kPollInterval = 1'000;
+
+std::u16string GetTempFolder() {
+  std::u16string folder = windows::GetTempPath();
+  qon::Check(!folder.empty(), kSource, 76);
+  if (folder.back() == u'\\') folder.pop_back();
+  return folder;
+}
+
+// What the tool has written so far goes with the request.
+struct TemporaryFile {
+  ~TemporaryFile() { windows::DeleteFile(path); }
+  const std::u16string path;
+};
+
+}  // namespace
+
+const LogicConstructor kConstructor = Constructs<SystemInfoSaverLogic>(0xED49340A);
+
+SystemInfoSaverLogic::SystemInfoSaverLogic(LogicEnvironment& environment)
+    : Logic(environment, "SystemInfoSaverLogic") {}
+
+result_t SystemInfoSaverLogic::SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
+                                              const std::function<bool()>& needToStop) {
+  return Guard([&] {
+    const std::u16string folder = GetTempFolder();
+    const std::u16string name = u"{" + qon::GuidToString(qon::CreateGuid()) + u"}_~sysinfo";
+    const TemporaryFile result{folder + u"\\" + name + u".txt"};
+    // The program's name is not part of it.
+    std::u16string arguments =
+        u" /nozip /qn /quiet /filename=\"" + name + u"\" /path=\"" + folder + u"\" /eula=1 /l=";
+    qon::AppendNumber(arguments, kind);
+    const result_t saved = qon::TraceFailedResult(
+        Tracer(), kSource, 46,
+        "RunZarnAndWaitForCompletion(GetZarnExePath(), zarnArguments, needToStop)",
+        RunZarnAndWaitForCompletion(GetZarnExePath(), arguments, needToStop));
+    if (!qon::QON_SUCCEEDED(saved) || windows::CopyFile(result.path, path, true)) return saved;
+    const result_t copied = qon::Win32ErrorToResult(windows::GetLastError());
+    QON_TRACE(Tracer(), 300) << "Failed to copy ZARN result from " << result.path << " to " << path
+                             << " : " << qon::ResultText{copied};
+    return copied;
+  });
+}
+
+std::u16string SystemInfoSaverLogic::GetZarnExePath() const {
+  std::u16string path = ExpandEnvironmentString(u"%ProductRoot%");
+  qon::filesystem::Append(path, GetEnvironmentString(u"ZarnExeFileName", u"HostVitals.exe"));
+  return path;
+}
+
+result_t SystemInfoSaverLogic::RunZarnAndWaitForCompletion(
+    const std::u16string& path, const std::u16string& arguments,
+    const std::function<bool()>& needToStop) const {
+  QON_TRACE(Tracer(), 700) << "ZARN exe path: [" << path << "], arguments: [" << arguments << "]";
+  windows::StartedProcess process;
+  const bool isStarted = process.Create({.path = path, .commandLine = arguments}, u"");
+  const result_t started = qon::TraceFailedResult(
+      Tracer(), kSource, 93,
+      "qon::windows::CreateProcessAsCurrentUser(zarnExePath.c_str(), zarnArguments.c_str(), "
+      "process)",
+      isStarted ? qon::sOk : qon::Win32ErrorToResult(windows::GetLastError()));
+  if (!isStarted) return started;
+  QON_TRACE(Tracer(), 700) << "ZARN started successfully";
+
+  const std::uint64_t deadline = windows::GetTickCount64() + kTimeout;
+  result_t status = qon::sOk;
+  result_t waited;
+  while ((waited = qon::WaitForHandle(process, kPollInterval)) == qon::sFalse) {
+    if (status != qon::sOk) {
+      QON_TRACE(Tracer(), 500) << "Waiting for ZARN termination";
+    } else if (windows::GetTickCount64() > deadline) {
+      status = qon::eTimeout;
+      QON_TRACE(Tracer(), 300) << "ZARN execution timeout occured";
+      process.Terminate();
+    } else if (needToStop && needToStop()) {
+      status = qon::eCancelled;
+      QON_TRACE(Tracer(), 300) << "ZARN execution interrupted";
+      process.Terminate();
+    }
+  }
+  qon::TraceFailedResult(Tracer(), kSource, 123, "waitResult", waited);
+  if (!qon::QON_SUCCEEDED(waited)) return waited;
+  const std::optional<std::uint32_t> exitCode = process.GetExitCode();
+  if (status != qon::sOk) return status;
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 131, "::GetExitCodeProcess(process, &exitCode)",
+                             exitCode.has_value())) {
+    return qon::eUnexpected;
+  }
+  if (*exitCode == 0) {
+    QON_TRACE(Tracer(), 700) << "ZARN exited normally";
+    return qon::sOk;
+  }
+  QON_TRACE(Tracer(), 300) << "ZARN exited with code " << *exitCode;
+  return qon::eUnspecified;
+}
+
+}  // namespace bl

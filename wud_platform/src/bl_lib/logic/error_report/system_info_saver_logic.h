@@ -1,0 +1,22 @@
+// Has a tool of the product describe the machine in a file.
+#pragma once
+
+#include "wud_platform/bl/interfaces/error_reporting.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class SystemInfoSaverLogic final : public Logic<ISystemInfoSaver> {
+ public:
+  explicit SystemInfoSaverLogic(LogicEnvironment& environment);
+
+  result_t SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
+                          const std::function<bool()>& needToStop) override;
+
+ private:
+  std::u16string GetZarnExePath() const;
+  result_t RunZarnAndWaitForCompletion(const std::u16string& path, const std::u16string& arguments,
+                                       const std::function<bool()>& needToStop) const;
+};
+
+}  // namespace bl
