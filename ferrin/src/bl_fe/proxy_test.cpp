@@ -1,0 +1,52 @@
+// The way of the host's network services through the whole product: to the proxy that is set, and
+// to the user who knows its password.
+#include <gtest/gtest.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/network_requests.h"
+#include "platform/testing/accounts.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "wud_platform/bl/interfaces/ui_service_locator.h"
+
+namespace bl {
+namespace {
+
+// The services of the user's interface.
+struct UserInterface final : qon::Object<qon::IServiceLocator, IAskProxyCredentials> {
+  qon::result_t GetService(qon::InterfaceId id, qon::ClassId, void** out) override {
+    return QueryInterface(id, out);
+  }
+  qon::result_t Ask(const ProxyQuestion&, qon::anyptr_t& answer) override {
+    answer = qon::anyptr_t(CredentialsAnswer{u"user", fake::EncryptedPassword(u"secret")});
+    return qon::sOk;
+  }
+};
+
+TEST(ProxyThreads, LeadsTheHostToTheSettingsAndToTheUser) {
+  TestProduct product;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  product.Core().GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
+      product.machine->sessions.at(0).id, qon::MakeObject<UserInterface>().Get());
+
+  const ProxySettings settings{.useIEProxySettings = false, .host = u"proxy", .port = 3128};
+  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&settings);
+  tessel::cProxyAddressRequest request{.address = u"far.example"};
+  EXPECT_EQ(product.tessel.Send(tessel::kNetDetectClass, tessel::kNetDetectProxyAddress,
+                                qon::RecordRef(request)),
+            1);
+  ASSERT_TRUE(request.answer);
+  EXPECT_EQ(request.answer.As<tessel::cProxyAddress>()->port, 3128);
+
+  qon::Proxy proxy{.address = u"proxy", .port = 3128};
+  EXPECT_EQ(qon::GetInterface<qon::IProxyCredentialsProvider>(product.Locator())
+                ->RequestProxyCredentials(0, proxy),
+            qon::sOk);
+  EXPECT_EQ(proxy.credentials.password, u"secret");
+  product.Unload();
+  EXPECT_FALSE(qon::TryGetInterface<qon::IProxyCredentialsProvider>(product.Locator()));
+}
+
+}  // namespace
+}  // namespace bl
