@@ -30,7 +30,8 @@ struct SentStatistics {
     if (content.type == Record::serid) FromContent(content, record);
     return record;
   }
-  std::string Json() const;
+  // The name and the fields that hold something: "0xd02eec5e url=https://shop.example/ inBases=1".
+  std::string Text() const;
 };
 
 class StatisticsTransport final

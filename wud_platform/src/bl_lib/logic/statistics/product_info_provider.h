@@ -1,0 +1,44 @@
+// What statistics say of the machine and the product.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "os_info.h"
+#include "qon/variant.h"
+#include "wud_platform/bl/logic_environment.h"
+
+namespace bl {
+
+struct ProductInfo {
+  std::u16string localization;
+  std::u16string productVersion;
+  std::uint64_t installDate = 0;  // the value of a qon::DateTime
+  std::array<std::uint8_t, 16> machineId{};
+  std::uint32_t wodkId = 0;
+  std::uint32_t isInteractive = 0;  // the only one that changes: whether the user is asked
+};
+
+class ProductInfoProvider {
+ public:
+  explicit ProductInfoProvider(LogicEnvironment& environment) : m_environment(&environment) {}
+
+  // What cannot be had stays empty.
+  void Refresh();
+  void UpdateDynamicInfo();
+
+  OsInfo GetOsInfo() const;
+  ProductInfo GetProductInfo() const;
+
+ private:
+  bool ReadSetting(std::uint32_t& isInteractive) const;
+
+  const qon::objptr_t<LogicEnvironment> m_environment;
+  mutable std::mutex m_lock;  // guards the members below
+  OsInfo m_osInfo;
+  ProductInfo m_productInfo;
+};
+
+}  // namespace bl
