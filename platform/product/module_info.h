@@ -20,8 +20,8 @@ struct SignatureInfo {
 
 // Answers IIoCreator and IModuleInfo2, too.
 struct IModuleInfo : qon::IObject {
-  virtual result_t Reserved3() { return qon::eNotImplemented; }
-  virtual result_t Reserved4() { return qon::eNotImplemented; }
+  virtual result_t GetName(std::u16string& name) { return qon::eNotImplemented; }
+  virtual result_t GetSize(std::uint64_t& size) { return qon::eNotImplemented; }
   virtual result_t Reserved5() { return qon::eNotImplemented; }
   virtual result_t Reserved6() { return qon::eNotImplemented; }
   virtual result_t GetSignature(SignatureInfo& signature) { return qon::eNotImplemented; }

@@ -1,7 +1,9 @@
 #include "platform/product/process_monitor.h"
 
 #include "platform/testing/host_service.h"
+#include "platform/testing/module_info.h"
 #include "platform/testing/process_trust.h"
+#include "platform/windows/machine.h"
 
 namespace product {
 namespace {
@@ -26,6 +28,9 @@ class Image final : public qon::Object<IImage> {
   result_t GetAttributes(std::uint32_t& attributes) override {
     const windows::LockedMachine machine;
     return Give(attributes, machine->Part<fake::ProcessTrust>().attributes[m_process.imagePath]);
+  }
+  result_t GetModuleInfo(IModuleInfo** info) override {
+    return Give(*info, fake::DescribeFile(m_process.imagePath).Detach());
   }
 
  private:

@@ -17,12 +17,15 @@ using qon::result_t;
 // An image signed by the maker of the product.
 inline constexpr std::uint32_t kImageSigned = 1u << 2;
 
+struct IModuleInfo;
 struct IImage : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2F;
   virtual result_t Reserved3() { return qon::eNotImplemented; }
   virtual result_t GetPath(std::u16string& path) { return qon::eNotImplemented; }
   virtual result_t GetVersionTexts(VersionTexts& texts) { return qon::eNotImplemented; }
   virtual result_t GetAttributes(std::uint32_t& attributes) { return qon::eNotImplemented; }
+  // Of its file.
+  virtual result_t GetModuleInfo(IModuleInfo** info) { return qon::eNotImplemented; }
 };
 struct IApplication : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x5553FB2E;

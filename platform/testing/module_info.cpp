@@ -32,6 +32,17 @@ class FileInfo final
  public:
   FileInfo(std::u16string path, bool isSigned) : m_path(std::move(path)), m_isSigned(isSigned) {}
 
+  qon::result_t GetName(std::u16string& name) override {
+    name = m_path.substr(m_path.rfind(u'\\') + 1);
+    return qon::sOk;
+  }
+  qon::result_t GetSize(std::uint64_t& size) override {
+    windows::File file;
+    const bool isRead = file.Open(m_path, windows::GENERIC_READ, windows::FILE_SHARE_READ,
+                                  windows::OPEN_EXISTING) &&
+                        file.GetSize(size);
+    return isRead ? qon::sOk : qon::eFileNotFound;
+  }
   qon::result_t GetSignature(product::SignatureInfo& signature) override {
     signature.flags = m_isSigned ? product::SignatureInfo::kSigned : 0;
     return qon::sOk;
@@ -54,6 +65,10 @@ class FileInfo final
 };
 
 }  // namespace
+
+qon::objptr_t<product::IModuleInfo> DescribeFile(const std::u16string& path) {
+  return qon::MakeObject<FileInfo>(path, false);
+}
 
 void ModuleInfo::SetPatterns(std::vector<std::u16string> patterns) {
   std::scoped_lock lock(m_lock);

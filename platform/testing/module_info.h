@@ -33,4 +33,7 @@ class ModuleInfo final : public qon::Object<product::IModuleInfoProvider,
   int m_requests = 0;
 };
 
+// What is known of a file that nobody has signed.
+qon::objptr_t<product::IModuleInfo> DescribeFile(const std::u16string& path);
+
 }  // namespace fake

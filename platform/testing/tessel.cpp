@@ -8,6 +8,7 @@
 
 #include "platform/qon/thread_pool.h"
 #include "platform/qon/tracer.h"
+#include "platform/tessel/detected_object.h"
 #include "platform/tessel/impersonation.h"
 #include "platform/tessel/io.h"
 #include "platform/tessel/message_bus.h"
@@ -41,6 +42,12 @@ result_t WriteTrace(tessel::Object*, std::uint32_t level, const char* format, va
   }
   std::memcpy(buffer, line.data(), length);
   tracer->Commit(buffer, length);
+  return 0;
+}
+
+// Names that nobody has used before are known at once.
+result_t RegisterProperty(const char* name, std::uint32_t type, tessel::PropertyId* id) {
+  *id = type | (std::hash<std::string_view>()(name) & 0xFFFF);
   return 0;
 }
 
@@ -175,6 +182,7 @@ struct Tessel::Impl final : tessel::IRoot {
     };
     using Word = std::uint32_t;
     functions[{1, 0x5EC5256C}] = reinterpret_cast<void*>(&WriteTrace);
+    functions[{1, tessel::kRegisterProperty}] = reinterpret_cast<void*>(&RegisterProperty);
     // Whether the machine forbids self-defence.
     functions[{5, 0xF4EDDDC3}] = reinterpret_cast<void*>(+[]() -> Word { return 0; });
     functions[{5, 0xBC2D1A96}] = reinterpret_cast<void*>(+[](Word id) -> Word { return id; });

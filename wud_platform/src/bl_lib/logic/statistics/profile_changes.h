@@ -1,0 +1,13 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/tessel/records/profile.h"
+#include "settings_changes.h"
+
+namespace bl {
+
+// What a user has changed of a task, as statistics name it. Passwords are named, but not told.
+std::vector<SettingsChange> GetProfileChanges(const tessel::cCfg& old, const tessel::cCfg& now);
+
+}  // namespace bl
