@@ -13,6 +13,7 @@
 
 #include "host/balloons.h"
 #include "host/reports.h"
+#include "host/statistics.h"
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
@@ -137,6 +138,8 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
   succeeded = succeeded &&
               Step("show the user the balloons", [&] { return ShowBalloons(host, tessel, tasks); });
+  succeeded = succeeded &&
+              Step("tell of events, send statistics", [&] { return ShowStatistics(host, tessel); });
 
   Step("prepare to stop", [&] { return tasks.PrepareToStop(); });
   traces.ShowStateChanges();
