@@ -12,6 +12,7 @@
 #include <string>
 
 #include "host/balloons.h"
+#include "host/content.h"
 #include "host/reports.h"
 #include "host/statistics.h"
 #include "platform/qon/service_locator.h"
@@ -140,6 +141,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               Step("show the user the balloons", [&] { return ShowBalloons(host, tessel, tasks); });
   succeeded = succeeded &&
               Step("tell of events, send statistics", [&] { return ShowStatistics(host, tessel); });
+  succeeded = succeeded && Step("ask the server for content", [&] { return ShowContent(host); });
 
   Step("prepare to stop", [&] { return tasks.PrepareToStop(); });
   traces.ShowStateChanges();
