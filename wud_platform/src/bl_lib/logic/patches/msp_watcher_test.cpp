@@ -27,7 +27,12 @@ struct Crypto final : tessel::ICryptoHelper {
   std::u16string untrusted;
 };
 
-std::u16string CodeOf(char16_t name) { return u'{' + std::u16string(36, name) + u'}'; }
+std::u16string CodeOf(char16_t name) {
+  std::u16string code(38, name);
+  code.front() = u'{';
+  code.back() = u'}';
+  return code;
+}
 
 class MspWatcherThreads : public ::testing::Test {
  protected:
