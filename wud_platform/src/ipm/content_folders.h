@@ -34,6 +34,8 @@ class ContentFolders {
   static std::u16string IndexOf(std::u16string_view folder);
   // Throws for a name that is not UTF-8.
   static std::u16string ResourceIn(std::u16string_view folder, std::string_view name);
+  // The item's "meta.xml".
+  static std::u16string DescriptionOf(std::u16string_view folder, std::string_view id);
 
  private:
   std::u16string m_root;
@@ -41,8 +43,8 @@ class ContentFolders {
   ContentLocale m_locale;
 };
 
-// Whether the id can be the name of a folder that lies in the folder of its content, and stand in a
-// list that ";" divides. Ids come from outside: use no other.
+// Whether the id can be the name of a folder that lies beside the index of its content, and stand
+// in a list that ";" divides. Ids come from outside: use no other.
 bool IsSafeContentId(std::string_view id);
 
 }  // namespace bl::ipm

@@ -17,16 +17,18 @@ TEST(ContentFolders, NamesTheFoldersOfALocale) {
   EXPECT_EQ(folders.Custom(), u"C:\\Data\\ipm\\custom\\en-US");
   EXPECT_EQ(ContentFolders::IndexOf(folders.Custom()), u"C:\\Data\\ipm\\custom\\en-US\\index.xml");
   EXPECT_EQ(ContentFolders::ResourceIn(u"C:\\a", "\u00FC"), u"C:\\a\\\u00FC");
+  EXPECT_EQ(ContentFolders::DescriptionOf(u"C:\\a", "b"), u"C:\\a\\b\\meta.xml");
 }
 
 TEST(ContentFolders, KnowsIdsThatLeadElsewhere) {
   for (const char* id : {"news-1", "a.b", "..a", "\u00FC", "a b"}) {
     EXPECT_TRUE(IsSafeContentId(id)) << id;
   }
-  for (const char* id :
-       {"", ".", "..", "...", ".. ", "a.", "a ", "..\\a", "a/b", "C:", "a;b", "a\nb", "\xFF"}) {
+  for (const char* id : {"", ".", "..", "...", ".. ", "a.", "a ", "..\\a", "a/b", "C:", "a;b",
+                         "a\nb", "\xFF", "a?", "a*", "<a>", "\"a\"", "a|b", "Index.xml"}) {
     EXPECT_FALSE(IsSafeContentId(id)) << id;
   }
+  EXPECT_FALSE(IsSafeContentId(std::string(256, 'a')));
 }
 
 }  // namespace

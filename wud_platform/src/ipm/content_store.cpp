@@ -49,6 +49,7 @@ void ContentStore::LoadOnce() {
     std::scoped_lock lock(m_lock);
     if (m_isLoaded || m_isStopped) return;
   }
+  GetPlace();  // while there is none, nothing has been tried
   std::scoped_lock loading(m_loading);
   {
     std::scoped_lock lock(m_lock);
@@ -133,12 +134,21 @@ std::vector<ContentReference> ContentStore::GetKnownItems() {
     custom->GetIndex(index);
     return index.content;
   }
-  // The locale may have been changed to one for which there is content from earlier times.
+  // The locale may have been changed to one for which there is content from earlier times. There
+  // may also be update packages alone, of which nothing can be shown. What is damaged is fetched
+  // again.
   qon::objptr_t<CustomizableContent> source;
-  if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) == qon::sOk &&
-      source->LoadResources(Folders().Custom()) == qon::sOk) {
-    source->GetIndex(index);
-  }
+  if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) != qon::sOk) return {};
+  const std::u16string folder = Folders().Custom();
+  source->LoadResources(folder);
+  source->GetIndex(index);
+  const auto reader = qon::GetInterface<IUpdatableSettingsService>(m_locator);
+  std::erase_if(index.content, [&](const ContentReference& item) {
+    qon::anyptr_t description;
+    return !IsSafeContentId(item.id) ||
+           !qon::QON_SUCCEEDED(reader->LoadFromXmlFile(
+               ContentFolders::DescriptionOf(folder, item.id), description));
+  });
   return index.content;
 }
 

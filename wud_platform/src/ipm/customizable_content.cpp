@@ -73,6 +73,7 @@ bool CustomizableContent::LoadIndex(const std::u16string& folder) {
   result_t result = m_storages->CreateXmlStorageFromFile(path, /*readOnly=*/true, file.Ref());
   if (qon::QON_SUCCEEDED(result)) result = m_serializer->Deserialize(file.Get(), m_index);
   QON_TRACE(m_tracer, 700) << kTag << "Load index " << path << ", result " << qon::Hex(result);
+  if (!qon::QON_SUCCEEDED(result)) m_index = {};  // it may have been read in part
   return qon::QON_SUCCEEDED(result);
 }
 
@@ -83,7 +84,7 @@ void CustomizableContent::LoadIndexedResources(const std::u16string& folder) {
     if (!IsSafeContentId(item.id)) {
       QON_TRACE(m_tracer, 300) << kTag << "No folder can have the name " << item.id;
     } else if (loaded.insert(item.id).second) {
-      LoadResource(qon::filesystem::Join(ContentFolders::ResourceIn(folder, item.id), u"meta.xml"));
+      LoadResource(ContentFolders::DescriptionOf(folder, item.id));
     }
   }
   QON_TRACE(m_tracer, 700) << kTag << "Loading completed (" << m_resources.size() << " loaded)";

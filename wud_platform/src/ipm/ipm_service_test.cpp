@@ -186,10 +186,24 @@ TEST_F(IpmServiceTest, LivesWithWhatContentThereIs) {
                         "is available), err = 0x8000004c"));
 }
 
+// They are known, though there is nothing in them to show.
+TEST_F(IpmServiceTest, FetchesUpdatePackagesOnce) {
+  const std::u16string folder = u"C:\\Data\\ipm\\custom\\en";
+  files.WriteIndex(folder, {"package", "damaged", "..", "gone"});
+  drives.Write(folder + u"\\damaged\\meta.xml", "<broken");
+  files.WriteIndex(folder + u"\\package", {});
+  qon::filesystem::MoveFile(folder + u"\\package\\index.xml", folder + u"\\package\\meta.xml");
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_THAT(Take(), ElementsAre("Start package"));
+}
+
 TEST_F(IpmServiceTest, LearnsItsLocaleAsSoonAsThereIsOne) {
   WriteDefault("1");
   core.environment->Set(u"Localization", u"xx");
   EXPECT_EQ(Get(), "-");
+  const ContentLocale english{"en", ""};
+  qon::anyptr_t content;
+  EXPECT_LT(service->GetContent(VerCheck::serid, &english, content, nullptr), 0);
   core.environment->Set(u"Localization", u"en");
   EXPECT_EQ(Get(), "1 (default)");
 }

@@ -191,6 +191,13 @@ IpmUserPreferencesPersistentStorageLogic::FindReadNews(const std::string& userSi
   return user == m_readNews->end() ? nullptr : &*user;
 }
 
+bool IpmUserPreferencesPersistentStorageLogic::HasRead(const std::string& userSid,
+                                                       const std::string& contentId) {
+  const ReadNews* const user = FindReadNews(userSid);
+  return user && std::find(user->contentIds.begin(), user->contentIds.end(), contentId) !=
+                     user->contentIds.end();
+}
+
 void IpmUserPreferencesPersistentStorageLogic::SaveReadNews() {
   std::string text;
   for (const ReadNews& user : *m_readNews) {
@@ -207,9 +214,7 @@ result_t IpmUserPreferencesPersistentStorageLogic::IsRead(const std::string& use
                                                           bool& isRead) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    const ReadNews* const user = FindReadNews(userSid);
-    isRead = user && std::find(user->contentIds.begin(), user->contentIds.end(), contentId) !=
-                         user->contentIds.end();
+    isRead = HasRead(userSid, contentId);
   });
 }
 
@@ -219,15 +224,14 @@ result_t IpmUserPreferencesPersistentStorageLogic::MarkAsRead(const std::string&
     QON_TRACE(Tracer(), 700) << "Mark as read user:" << userSid << " newsId:" << contentId;
     // Such an id would take the marks of other users apart.
     if (!CanBeStored(userSid) || !CanBeStored(contentId)) return qon::eInvalidArgument;
-    bool isRead = false;
-    qon::CheckResult(IsRead(userSid, contentId, isRead), kSource, 278);
-    if (isRead) return qon::sOk;
     std::unique_lock lock(Lock());
+    if (HasRead(userSid, contentId)) return qon::sOk;
     const bool hasMarks = FindReadNews(userSid);
     lock.unlock();
     std::optional<std::vector<std::string>> present;
     if (hasMarks) present = GetPresentNews();
     lock.lock();
+    if (HasRead(userSid, contentId)) return qon::sOk;  // marked meanwhile
     ReadNews* user = FindReadNews(userSid);
     if (!user) user = &m_readNews->emplace_back(ReadNews{userSid, {}});
     user->contentIds.push_back(contentId);

@@ -62,8 +62,9 @@ class IpmUserPreferencesPersistentStorageLogic final
   void TakeSettings(const char* what, const qon::anyptr_t& settings);
   void StoreSettings(const Settings& settings, std::uint32_t line);
 
-  // Both under the lock.
+  // These under the lock.
   ReadNews* FindReadNews(const std::string& userSid);
+  bool HasRead(const std::string& userSid, const std::string& contentId);
   void SaveReadNews();
   std::vector<std::string> GetPresentNews();
   void DropOldMarks(std::vector<std::string>& contentIds, const std::vector<std::string>& present);

@@ -19,8 +19,10 @@ struct FakeContent final : qon::Object<IContentService> {
   result_t GetContentArray(qon::SerialId, const ContentLocale*,
                            std::vector<qon::anyptr_t>& items) override {
     for (const char* id : news) items.push_back(qon::anyptr_t(NewsItem{.contentId = id}));
+    if (const auto call = std::exchange(onQuestion, nullptr)) call();
     return result;
   }
+  std::function<void()> onQuestion;
   std::vector<const char*> news;
   result_t result = qon::sOk;
 };
@@ -81,6 +83,13 @@ TEST_F(UserPreferencesTest, RememberWhatEachUserHasRead) {
   EXPECT_EQ(Stored(), "u1,a,c;u2,b");
   Of("u2")->MarkAsRead("unknown");
   EXPECT_EQ(Stored(), "u1,a,c;u2,b");
+
+  // Two may mark the same at once.
+  sink->Take();
+  content->onQuestion = [this] { Of("u2")->MarkAsRead("c"); };
+  Of("u2")->MarkAsRead("c");
+  EXPECT_EQ(sink->Take(), 1);
+  EXPECT_EQ(Stored(), "u1,a,c;u2,b,c");
 
   Restart();
   EXPECT_TRUE(IsRead("u1", "a") && IsRead("u1", "c") && IsRead("u2", "b"));

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
-#include "platform/windows/last_error.h"
-#include "platform/windows/replace_file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/trace.h"
 #include "wud_platform/src/ipm/updates/inner_path.h"
+#include "wud_platform/src/ipm/updates/moved_file.h"
 #include "wud_platform/src/ipm/updates/update_folders.h"
 #include "wud_platform/src/ipm/updates/zip_extractor.h"
 
@@ -61,10 +60,7 @@ result_t PackageInstaller::PerformContentReplacement(const UpdateContent* packag
   if (QON_SUCCEEDED(result)) {
     result = ChangeCopy(*package, ContentFolders::ResourceIn(root, id), copy.path);
   }
-  if (QON_SUCCEEDED(result) && !windows::Exchange(copy.path, item)) {
-    result = qon::Win32ErrorToResult(windows::GetLastError());
-  }
-  return result;
+  return QON_SUCCEEDED(result) ? MoveFolderInto(copy.path, item) : result;
 }
 
 result_t PackageInstaller::ChangeCopy(const UpdateContent& package, const std::u16string& source,

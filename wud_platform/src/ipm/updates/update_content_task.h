@@ -61,7 +61,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   qon::result_t DownloadItems(bool keepOnFailure);
   void Drop(std::size_t item);
 
-  std::vector<ContentReference> GetInstalled();
+  void EnsureIndex();
   qon::result_t MoveNewResources();
   qon::result_t UpdateServerResponse();
   void ReplaceIndex(const Response& response);

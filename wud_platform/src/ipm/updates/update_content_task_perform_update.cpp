@@ -1,6 +1,4 @@
 // Puts what was downloaded into its place.
-#include <algorithm>
-
 #include "platform/windows/file.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -21,11 +19,6 @@ constexpr const char* kSource = "update_content_task\\update_content_task_perfor
 constexpr const char* kTag = "bl\tipm.content.updater ";
 constexpr const char* kPackagesTag = "UpdateContentSettings\t";
 
-bool HasId(const std::vector<ContentReference>& list, const std::string& id) {
-  return std::any_of(list.begin(), list.end(),
-                     [&](const ContentReference& reference) { return reference.id == id; });
-}
-
 }  // namespace
 
 result_t UpdateContentTask::PerformUpdate() {
@@ -42,34 +35,23 @@ result_t UpdateContentTask::PerformUpdate() {
   return result;
 }
 
-// By the index in the folder. Where there is none, whatever is found in the folder counts as
-// content: an index of what the product knows keeps half an update from being found there.
-std::vector<ContentReference> UpdateContentTask::GetInstalled() {
-  const std::u16string path = ContentFolders::IndexOf(m_folders.Custom());
+// Where there is none, whatever is found in the folder counts as content: an index of what the
+// product knows keeps half an update from being found there.
+void UpdateContentTask::EnsureIndex() {
+  if (CheckExists(ContentFolders::IndexOf(m_folders.Custom())) != qon::sFalse) return;
   Response index;
-  if (CheckExists(path) == qon::sFalse) {
-    index.content = m_known;
-    ReplaceIndex(index);
-    return m_known;
-  }
-  try {
-    LoadResponse(path, index);
-  } catch (...) {
-    qon::ManageException(m_tracer.Get(), "");
-  }
-  return index.content;
+  index.content = m_known;
+  ReplaceIndex(index);
 }
 
 result_t UpdateContentTask::MoveNewResources() {
   QON_TRACE(m_tracer, 700) << kTag << "Move " << m_new.size() << " new resources";
   if (m_new.empty()) return qon::sOk;
-  const std::vector<ContentReference> installed = GetInstalled();
+  EnsureIndex();
   for (const NewItem& item : m_new) {
-    // Left by an update that has not come to its end.
-    if (!HasId(installed, item.reference.id) && CheckExists(item.destination) == qon::sOk) {
-      qon::filesystem::RemoveAll(item.destination);
-    }
-    const result_t result = qon::filesystem::MoveFile(item.source, item.destination);
+    // Its place may be taken: by what an update has left that did not come to its end, by an item
+    // that could not be read, or by one whose id has changed its case only.
+    const result_t result = MoveFolderInto(item.source, item.destination);
     if (!QON_SUCCEEDED(result)) {
       QON_TRACE(m_tracer, 300) << kTag << "Can not move resource, source " << item.source
                                << ", destination " << item.destination
@@ -133,8 +115,7 @@ result_t UpdateContentTask::ApplyUpdateContentSettings() {
 
 bool UpdateContentTask::ApplyPackage(IUpdatableSettingsService& loader, const std::string& id) {
   try {
-    const std::u16string meta =
-        qon::filesystem::Join(ContentFolders::ResourceIn(m_folders.Custom(), id), u"meta.xml");
+    const std::u16string meta = ContentFolders::DescriptionOf(m_folders.Custom(), id);
     if (!IsSafeContentId(id) || CheckExists(meta) != qon::sOk) {
       QON_TRACE(m_tracer, 700) << kPackagesTag << id << " removed from list";
       return true;

@@ -1,9 +1,13 @@
 // What the server wants, and what has to be done for it.
 #include <algorithm>
+#include <map>
+#include <set>
 
+#include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "qon/trace.h"
+#include "qon/utf.h"
 #include "wud_platform/src/ipm/content_client.h"
 #include "wud_platform/src/ipm/updates/update_content_task.h"
 #include "wud_platform/src/ipm/updates/update_folders.h"
@@ -27,10 +31,15 @@ std::string JoinIds(const std::vector<ContentReference>& list) {
   return text;
 }
 
+// Leaves items each of which has a folder of its own. Windows knows no case.
 void DropUnsafeIds(qon::ITracer* tracer, std::vector<ContentReference>& list) {
-  std::erase_if(list, [tracer](const ContentReference& reference) {
-    if (IsSafeContentId(reference.id)) return false;
-    QON_TRACE(tracer, 300) << kTag << "No content may have the id \"" << reference.id << "\"";
+  std::map<std::u16string, std::string, windows::LessNoCase> folders;
+  std::erase_if(list, [&](const ContentReference& reference) {
+    const std::string& id = reference.id;
+    if (IsSafeContentId(id) && folders.try_emplace(qon::FromUtf8(id), id).first->second == id) {
+      return false;
+    }
+    QON_TRACE(tracer, 300) << kTag << "No content may have the id \"" << id << "\"";
     return true;
   });
 }
@@ -130,13 +139,17 @@ void UpdateContentTask::FindChanges() {
                       std::back_inserter(obsolete), &IsIdLess);
   std::set_difference(wanted.begin(), wanted.end(), m_known.begin(), m_known.end(),
                       std::back_inserter(added), &IsIdLess);
+  std::set<std::u16string, windows::LessNoCase> taken;
+  for (const ContentReference& reference : added) {
+    const std::u16string folder = ContentFolders::ResourceIn(root, reference.id);
+    m_new.push_back({reference, {}, folder, IsHttps(reference.url)});
+    taken.insert(folder);
+  }
   DropUnsafeIds(m_tracer.Get(), obsolete);
   for (const ContentReference& reference : obsolete) {
-    m_obsolete.push_back(ContentFolders::ResourceIn(root, reference.id));
-  }
-  for (const ContentReference& reference : added) {
-    m_new.push_back(
-        {reference, {}, ContentFolders::ResourceIn(root, reference.id), IsHttps(reference.url)});
+    const std::u16string folder = ContentFolders::ResourceIn(root, reference.id);
+    // An id that changes its case only keeps its folder.
+    if (!taken.contains(folder)) m_obsolete.push_back(folder);
   }
   QON_TRACE(m_tracer, 700) << kTag << m_new.size() << " new resources, " << m_obsolete.size()
                            << " obsolete resources";

@@ -3,6 +3,7 @@
 #include "platform/testing/com_state.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/com.h"
+#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -240,6 +241,36 @@ TEST_F(ContentUpdateThreads, GoesOnAfterAnUpdateThatHasNotEnded) {
   EXPECT_THAT(GetIds(), ElementsAre("a", "b"));
 }
 
+// Windows takes "News" and "news" for one folder.
+TEST_F(ContentUpdateThreads, KeepsAnItemWhoseIdChangesItsCase) {
+  const auto offer = [this](const char* id, const char* content) {
+    return site.Offer(id, {{"meta.xml", site.Describe(UpdatableSettings())}, {"a", content}});
+  };
+  const auto read = [] {
+    return windows::ReadWholeFile(u"C:\\data\\ipm\\custom\\en-US\\news\\a").value_or("nothing");
+  };
+  site.Answer({offer("News", "old")});
+  Update();
+  EXPECT_EQ(read(), "old");
+  site.Answer({offer("news", "new"), {"NEWS", "http://content.example/News.zip"}});
+  EXPECT_THAT(Update(), ElementsAre("response 2", "finished 0x00000000", "downloaded news"));
+  EXPECT_EQ(read(), "new");
+  EXPECT_THAT(Update(), ElementsAre("response 2", "finished 0x00000001"));
+  site.Answer({});
+  Update();
+  EXPECT_EQ(read(), "nothing");
+}
+
+// Its description could not be read: nothing is known of it.
+TEST_F(ContentUpdateThreads, ReplacesAnItemThatIsDamaged) {
+  site.Answer({site.Offer("a")});
+  Update();
+  drives.Write(u"C:\\data\\ipm\\custom\\en-US\\a\\meta.xml", "<broken");
+  known.clear();
+  EXPECT_THAT(Update(), ElementsAre("response 1", "finished 0x00000000", "downloaded a"));
+  EXPECT_THAT(GetItems()["a"], Not(HasSubstr("<broken")));
+}
+
 struct UpdatePackageThreads : ContentUpdateThreads {
   UpdatePackageThreads() {
     item = site.Offer("item", {{"meta.xml", site.Describe(UpdatableSettings())}, {"a", "old"}});
@@ -334,6 +365,8 @@ TEST_F(ContentUpdateThreads, HostileItemsChangeNothing) {
       {"an id that is a path", {"a\\..\\..\\b", renamed.url}, others},
       {"an id that would be two in a list", {"a;b", renamed.url}, others},
       {"no id", {"", renamed.url}, others},
+      {"the index as id", {"Index.xml", renamed.url}, others},
+      {"an id that no folder can have", {"a?", renamed.url}, others},
       {"no package by HTTPS", secure, others},
       {"a link from HTTPS to HTTP", {"x", redirect}, others},
       {"a server that is not there", {"x", "https://missing.example/a.zip"}, others},
