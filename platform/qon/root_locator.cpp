@@ -41,7 +41,9 @@ class WeakService final : public qon::Object<qon::IWeakService> {
 constexpr std::pair<qon::InterfaceId, qon::ClassId> kModuleServices[] = {
     {0xDD4C14C3, 0xF54C7DA0}, {0x4081CB4F, 0xF54C7DA0}, {0xC5BF34AF, 0xF54C7DA0},
     {0x219BD025, 0xF54C7DA0}, {0x7104A65B, 0xF54C7DA0}, {0xD5F50393, 0xF54C7DA0},
-    {0x80822119, 0xF54C7DA0}, {0x579C851E, 0xF54C7DA0},
+    {0x80822119, 0xF54C7DA0}, {0x579C851E, 0xF54C7DA0}, {0x709B63B9, 0x26245176},
+    {0xBE3AF8B9, 0x26245176}, {0x2428FF49, 0x26245176}, {0x88DE9952, 0x26245176},
+    {0x579D64EC, 0x26245176},
 };
 
 qon::ClassId GetModuleClass(qon::InterfaceId id) {

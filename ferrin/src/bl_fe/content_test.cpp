@@ -12,7 +12,6 @@
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
-#include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/ipm/content_updates.h"
 #include "wud_platform/src/ipm/updates/testing/content_site.h"
@@ -115,11 +114,12 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   EXPECT_TRUE(uri.starts_with(u"file:///C:/") && uri.ends_with(u"/ipm/custom/en/a/en.htm"))
       << qon::ToUtf8(uri);
 
+  // Others find the preferences by any of their interfaces.
   qon::objptr_t<IIpmUserPreferences> preferences;
-  product.Core().GetLogicFactory()->GetInterface<IIpmUserPreferencesStorage>()->GetUserPreferences(
-      UserSid(), preferences.Ref());
-  for (const char* id : {"a", "b"}) preferences->MarkAsRead(id);
+  Get<IIpmUserPreferencesStorage>()->GetUserPreferences(UserSid(), preferences.Ref());
+  preferences->MarkAsRead("a");
   preferences = nullptr;
+  Get<IIpmPreferencesByUser>()->MarkAsRead(UserSid(), "b");
   product.WaitForTasks();
   EXPECT_EQ(Shown(), "AllNewsAreRead 0");
 
