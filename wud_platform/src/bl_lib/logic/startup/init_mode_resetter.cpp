@@ -55,15 +55,11 @@ result_t InitModeResetter::ResetInitMode() {
       QON_TRACE(Tracer(), 700) << "init mode is not reset, product is stopping";
       return qon::sOk;
     }
-    if (GetProductInitMode() == 0) {
+    if (!ClearProductInitMode()) {
       QON_TRACE(Tracer(), 700) << "already reset";
       return qon::sOk;
     }
     QON_TRACE(Tracer(), 700) << "Init mode reset";
-    ProductSyncDataAccessor(Environment().Core(), true)
-        .GetData()
-        .GetStateData()
-        .Set(&tessel::cBLBaseSettings::InitMode, 0);
     tessel::ITaskManager* tasks = Environment().GetTM();
     const result_t started =
         tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
@@ -81,6 +77,15 @@ void InitModeResetter::OnCustomizeSettings(const std::string&, qon::RecordRef se
   auto* product = settings.As<tessel::cBLBaseSettings>();
   if (!product || direction != tessel::kSettingsStored) return;
   if (product->InitMode != 0 && GetProductInitMode() == 0) product->InitMode = 0;
+}
+
+// Whether it was on: of several who reset it at once, one has done it.
+bool InitModeResetter::ClearProductInitMode() {
+  ProductSyncDataAccessor data(Environment().Core(), true);
+  ProductStateData& product = data.GetData().GetStateData();
+  const bool wasOn = product.Settings().InitMode != 0;
+  product.Set(&tessel::cBLBaseSettings::InitMode, 0);
+  return wasOn;
 }
 
 std::uint32_t InitModeResetter::GetProductInitMode() const {

@@ -24,6 +24,7 @@ class InitModeResetter final
                            std::uint32_t direction, std::uint32_t* extra);
   bool IsRestartAwaited() const;
   std::uint32_t GetProductInitMode() const;
+  bool ClearProductInitMode();
 
   qon::Event m_initModeResetEvent;  // set for good by the reset or the product's end
   std::atomic<bool> m_isFirstCaller{true};

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/legacy_bl_service.h"
@@ -54,11 +55,15 @@ TEST_F(InitModeResetterThreads, LetsOneDoTheFirstStepsAndTheOthersWait) {
   std::future<result_t> callers[] = {AskFromAnotherThread(), AskFromAnotherThread(),
                                      AskFromAnotherThread()};
   EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsStored), 1u);
-  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  std::vector<std::jthread> resets;
+  for (int i = 0; i < 4; ++i) {
+    resets.emplace_back([this] { EXPECT_EQ(resetter->ResetInitMode(), qon::sOk); });
+  }
   std::multiset<result_t> answers;
   for (auto& caller : callers) answers.insert(caller.get());
   EXPECT_THAT(answers, ElementsAre(0, 1, 1));
-  EXPECT_THAT(core.calls->Take(), Contains("StartProduct"));
+  resets.clear();
+  EXPECT_THAT(core.calls->Take(), Contains("StartProduct").Times(1));
   EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);  // a second time it does nothing
   core.WaitForTasks();
   EXPECT_EQ(listener->resets, 1);

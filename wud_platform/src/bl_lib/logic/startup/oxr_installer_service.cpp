@@ -37,21 +37,23 @@ class ProductService final : public qon::Object<IProductService> {
 
   result_t Run() override {
     return qon::Guard(m_tracer.Get(), [this] {
-      if (!m_service) return qon::eInvalidState;
+      const auto service = GetService();
+      if (!service) return qon::eInvalidState;
       if (!CanStartMigration()) return qon::eProhibited;
       const SelfProtectionPause pause(*m_selfProtection);
-      return ts_qon::TesselErrorToQonResult(m_service->Run());
+      return ts_qon::TesselErrorToQonResult(service->Run());
     });
   }
 
   result_t GetItems(std::uint32_t kind, std::vector<std::u16string>& items) override {
     return qon::Guard(m_tracer.Get(), [&] {
-      if (!m_service) return qon::eInvalidState;
+      const auto service = GetService();
+      if (!service) return qon::eInvalidState;
       if (kind > 1) return qon::eInvalidArgument;
       tessel::cTextList list;
-      const result_t result = m_service->GetItems(kind, list);
+      const result_t result = service->GetItems(kind, list);
       if (!qon::QON_SUCCEEDED(result)) return ts_qon::TesselErrorToQonResult(result);
-      if (kind == 0) AppendFurtherItems(list.texts);
+      if (kind == 0) AppendFurtherItems(*service, list.texts);
       items = std::move(list.texts);
       return qon::sOk;
     });
@@ -59,12 +61,19 @@ class ProductService final : public qon::Object<IProductService> {
 
   result_t Close() override {
     return qon::Guard(m_tracer.Get(), [this] {
-      const auto service = std::move(m_service);
+      std::unique_lock lock(m_lock);
+      const auto service = std::exchange(m_service, nullptr);
+      lock.unlock();
       return service ? ts_qon::TesselErrorToQonResult(service->Close()) : qon::sOk;
     });
   }
 
  private:
+  std::shared_ptr<tessel::IProductService> GetService() {
+    std::scoped_lock lock(m_lock);
+    return m_service;
+  }
+
   bool CanStartMigration() const {
     qon::objptr_t<IProductUpdate> productUpdate;
     qon::RequireResult(m_tracer.Get(), kSource, 51,
@@ -77,13 +86,16 @@ class ProductService final : public qon::Object<IProductService> {
     return canStart;
   }
 
-  void AppendFurtherItems(std::vector<std::u16string>& items) {
+  static void AppendFurtherItems(tessel::IProductService& service,
+                                 std::vector<std::u16string>& items) {
     tessel::cTextList further;
-    if (!qon::QON_SUCCEEDED(m_service->GetItems(2, further))) return;
+    if (!qon::QON_SUCCEEDED(service.GetItems(2, further))) return;
     items.insert(items.end(), further.texts.begin(), further.texts.end());
   }
 
-  std::unique_ptr<tessel::IProductService> m_service;  // empty once it is closed
+  std::mutex m_lock;  // guards the next
+  // Empty once it is closed, which may be while it still runs for somebody else.
+  std::shared_ptr<tessel::IProductService> m_service;
   const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
   const qon::objptr_t<qon::ITracer> m_tracer;
 };

@@ -24,6 +24,7 @@ struct ProductUpdate final : qon::Object<IProductUpdate> {
 struct Services final : tessel::IProductServices {
   struct Service final : tessel::IProductService {
     explicit Service(Services& all) : services(all) {}
+    ~Service() override { services.isGone = true; }
     result_t Run() override { return services.run(); }
     result_t GetItems(std::uint32_t list, tessel::cTextList& items) override {
       items.texts = {u"item " + std::u16string(1, char16_t(u'0' + list))};
@@ -40,6 +41,7 @@ struct Services final : tessel::IProductServices {
   std::function<result_t()> run = [] { return qon::sOk; };
   std::uint32_t brokenList = 9;
   int closed = 0;
+  bool isGone = false;
 };
 
 class OxrInstallerServiceTest : public ::testing::Test {
@@ -138,7 +140,14 @@ TEST_F(OxrInstallerServiceTest, HandsOutServicesByName) {
   EXPECT_THAT(items, ElementsAre(u"item 0"));
   services.brokenList = 0;
   EXPECT_EQ(service->GetItems(0, items), qon::eNotReady);
-  EXPECT_EQ(service->Close(), qon::sOk);
+  // It may be closed while it runs.
+  services.run = [&] {
+    EXPECT_EQ(service->Close(), qon::sOk);
+    EXPECT_FALSE(services.isGone);
+    return qon::sOk;
+  };
+  EXPECT_EQ(service->Run(), qon::sOk);
+  EXPECT_TRUE(services.isGone);
   EXPECT_EQ(service->Close(), qon::sOk);
   EXPECT_EQ(services.closed, 1);
   EXPECT_EQ(service->Run(), qon::eInvalidState);

@@ -35,10 +35,16 @@ void StartupMode::OnStartup(bool) {
 
 void StartupMode::OnScheduledEvent(std::uint32_t id) {
   if (id != kUpdateSchedule) return;
-  const result_t result = UpdateStartupMode();
-  if (qon::QON_SUCCEEDED(result)) return CancelUpdate();
-  QON_TRACE(Tracer(), 300) << "Updating startup mode failed (" << qon::Hex(result)
-                           << "), waiting another minute ...";
+  const bool autoStart = IsAutostartWanted();
+  const result_t result = UpdateStartupMode(autoStart);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Updating startup mode failed (" << qon::Hex(result)
+                             << "), waiting another minute ...";
+    return;
+  }
+  CancelUpdate();
+  // Who has switched it meanwhile has relied on the schedule that is gone now.
+  if (IsAutostartWanted() != autoStart) ScheduleUpdate(1);
 }
 
 // A product that never started up has not updated the mode either.
@@ -47,7 +53,7 @@ void StartupMode::PerformScheduledUpdate() {
   if (m_isStarted && !IsUpdateScheduled()) return;
   QON_TRACE(Tracer(), 700) << "Call UpdateStartupMode on StartupMode::PerformScheduledUpdate";
   CancelUpdate();
-  const result_t result = UpdateStartupMode();
+  const result_t result = UpdateStartupMode(IsAutostartWanted());
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(Tracer(), 300) << "Updating startup mode failed (" << qon::Hex(result) << ")";
 }
@@ -76,13 +82,13 @@ void StartupMode::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   SetHipsOfflineControl(autoStart);
 }
 
-result_t StartupMode::UpdateStartupMode() {
-  return Guard([this] {
-    const bool autoStart = ProductSyncDataAccessor(Environment().Core(), false)
-                               .GetData()
-                               .GetStateData()
-                               .Settings()
-                               .EnableAutostart != 0;
+bool StartupMode::IsAutostartWanted() const {
+  ProductSyncDataAccessor data(Environment().Core(), false);
+  return data.GetData().GetStateData().Settings().EnableAutostart != 0;
+}
+
+result_t StartupMode::UpdateStartupMode(bool autoStart) {
+  return Guard([&] {
     QON_TRACE(Tracer(), 600) << "Updating startup mode (" << autoStart << ")";
     qon::objptr_t<qon::IServiceControl> serviceControl;
     const result_t found = TraceFailedResult(

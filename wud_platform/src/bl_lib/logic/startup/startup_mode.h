@@ -20,7 +20,8 @@ class StartupMode final : public Logic<> {
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
   void OnScheduledEvent(std::uint32_t id);
 
-  result_t UpdateStartupMode();
+  bool IsAutostartWanted() const;
+  result_t UpdateStartupMode(bool autoStart);
   bool IsUpdateScheduled() const;
   void ScheduleUpdate(std::uint32_t delaySeconds) const;
   void CancelUpdate() const;

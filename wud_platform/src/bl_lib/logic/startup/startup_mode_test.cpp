@@ -15,7 +15,11 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 struct ServiceControl final : qon::Object<qon::IServiceControl> {
-  result_t SetAutostart(bool on) override { return modes.push_back(on), result; }
+  result_t SetAutostart(bool on) override {
+    if (const auto call = std::exchange(onCall, nullptr)) call();
+    return modes.push_back(on), result;
+  }
+  std::function<void()> onCall;
   std::vector<bool> modes;
   result_t result = qon::sOk;
 };
@@ -75,6 +79,12 @@ TEST_F(StartupModeTest, AsksAgainUntilTheLastMoment) {
   EXPECT_THAT(ModesAfter(120), ElementsAre(true, true));
   core.Signals().OnStop();
   EXPECT_THAT(ModesAfter(600), ElementsAre(true));
+}
+
+TEST_F(StartupModeTest, HearsOfAChangeDuringAnUpdate) {
+  core.Signals().OnStartup(false);
+  control->onCall = [this] { Change(false); };
+  EXPECT_THAT(ModesAfter(600), ElementsAre(true, false));
 }
 
 TEST_F(StartupModeTest, UpdatesAtTheStopWhenTheProductNeverStartedUp) {
