@@ -3,6 +3,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/statistics.h"
+#include "platform/tessel/structure.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -13,7 +14,6 @@ using namespace tessel;
 
 constexpr const char* kMode = "ModeId_ActiveDisinfectionMode";
 constexpr result_t kSuppressed = qon::Code(0xA1910007);
-constexpr const char* kUserSettings = "FullScanSettingsBeforeAD";
 constexpr std::uint32_t kSilentProcessing = 1;
 
 qon::objptr_t<IPersistentValue> OpenFlag(const qon::objptr_t<IPersistentStorage>& storage,
@@ -40,8 +40,8 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
       m_isRebootAwaited(OpenFlag(storage, "NeedToDoADAfterRebootStuff")),
       m_isFullScanNeeded(OpenFlag(storage, "NeedAfterADFullScan")),
       m_isCleanupNeeded(OpenFlag(storage, "NeedAfterADOHVCleanup")),
-      m_userSettingsText(OpenPersistentValue<std::u16string>(storage, "", kUserSettings, u"")),
-      m_userSettings(GetServiceLocator(), storage, "", kUserSettings) {
+      m_userSettings(GetServiceLocator(), storage, "FullScanSettingsBeforeAD"),
+      m_leftSettings(GetServiceLocator(), storage, "FullScanSettingsLeftByAD") {
   Connect(Signals().OnTaskStateChanged, &ActiveDisinfectionManager::OnTaskStateChanged);
   AddConnection(fullScans->SubscribeFullScanEvents(
       MakeTrackedHandler(&ActiveDisinfectionManager::OnFullScanStateChanged)));
@@ -60,7 +60,9 @@ result_t ActiveDisinfectionManager::ResetOhvCleanupNeed() {
 }
 
 result_t ActiveDisinfectionManager::StartFullScanIfNeeded() {
-  if (IsFullScanAfterADNeeded()) Guard([this] { StartFullScanAfterAD(); });
+  if (IsFullScanAfterADNeeded()) {
+    BorrowFullScanSettings(&ActiveDisinfectionManager::StartFullScanAfterAD);
+  }
   return qon::sOk;
 }
 
@@ -90,7 +92,7 @@ void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task)
 // The machine may lose its power at any point: what is to be done is written down before the mark
 // that it has to be written down goes.
 void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
-  RecoverFullScanSettings();
+  BorrowFullScanSettings(&ActiveDisinfectionManager::RecoverFullScanSettings);
   if (!isFirstSinceReboot || !GetPersistentValue<bool>(m_isRebootAwaited)) return;
   SetPersistentValue(m_isFullScanNeeded, true);
   SetPersistentValue(m_isCleanupNeeded, true);
@@ -151,10 +153,19 @@ void ActiveDisinfectionManager::SetSuppressedTaskTypes(
                            << " task types in the \"" << kMode << "\" special mode";
 }
 
+// One at a time: whoever came second would take the borrowed settings for the user's.
+void ActiveDisinfectionManager::BorrowFullScanSettings(
+    void (ActiveDisinfectionManager::*action)()) {
+  if (m_areSettingsBorrowed.exchange(true)) return;
+  Guard([&] { (this->*action)(); });
+  m_areSettingsBorrowed = false;
+}
+
 // The scan runs with the recommended settings; its profile gets the user's back at once.
 void ActiveDisinfectionManager::StartFullScanAfterAD() {
   ITaskManager* tasks = Environment().GetTM();
   if (!tasks) return;
+  RecoverFullScanSettings();
   cCfg users, recommended;
   if (const result_t result = tasks->GetProfileInfo(profile::kFullScan, users);
       !qon::QON_SUCCEEDED(result)) {
@@ -176,7 +187,8 @@ void ActiveDisinfectionManager::StartFullScanAfterAD() {
   for (int option = 2; option <= 5; ++option) scan->options[option] = 0;
   recommended.level = kSettingsCustom;
 
-  Guard([&] { m_userSettings.Write(users); });
+  // What still could not be brought back is the user's, not what the profile holds.
+  if (!m_userSettings.Read(users)) Guard([&] { m_userSettings.Write(users); });
   tasks->SetProfileInfo(profile::kFullScan, recommended);
   tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart);
   RestoreFullScanSettings(users);
@@ -184,22 +196,58 @@ void ActiveDisinfectionManager::StartFullScanAfterAD() {
 
 // The power may have failed while the full scan had other settings than the user's.
 void ActiveDisinfectionManager::RecoverFullScanSettings() {
-  if (GetPersistentValue<std::u16string>(m_userSettingsText).empty()) return;
   cCfg users;
-  if (m_userSettings.TryRead(users)) RestoreFullScanSettings(users);
+  if (!m_userSettings.Read(users)) return;
+  if (HasUserChangedFullScan()) {
+    m_userSettings.Forget();
+    m_leftSettings.Forget();
+  } else {
+    RestoreFullScanSettings(users);
+  }
 }
 
-// What fails twice is tried again at the next start.
+bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
+  ITaskManager* tasks = Environment().GetTM();
+  cCfg left, present;
+  return tasks && m_leftSettings.Read(left) &&
+         qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile::kFullScan, present)) &&
+         !IsEqual(left.m_settings, present.m_settings);
+}
+
+// What fails twice is tried again the next time, unless the user has chosen other settings by then.
 void ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
   ITaskManager* tasks = Environment().GetTM();
-  for (int attempt = 1; tasks && attempt <= 2; ++attempt) {
+  if (!tasks) return;
+  for (int attempt = 1; attempt <= 2; ++attempt) {
     const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
     if (qon::QON_SUCCEEDED(result)) {
-      SetPersistentValue(m_userSettingsText, std::u16string());
+      m_userSettings.Forget();
+      m_leftSettings.Forget();
       return;
     }
     QON_TRACE(Tracer(), 300) << "Failed to restore Full Scan settings, " << qon::ResultText{result};
   }
+  cCfg left;
+  if (qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile::kFullScan, left))) {
+    m_leftSettings.Write(left);
+  }
+}
+
+ActiveDisinfectionManager::KeptSettings::KeptSettings(
+    qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
+    const char* name)
+    : m_text(OpenPersistentValue<std::u16string>(storage, "", name, u"")),
+      m_record(locator, storage, "", name) {}
+
+bool ActiveDisinfectionManager::KeptSettings::Read(cCfg& settings) const {
+  cCfg kept;
+  if (GetPersistentValue<std::u16string>(m_text).empty() || !m_record.TryRead(kept)) return false;
+  settings = kept;
+  return true;
+}
+
+void ActiveDisinfectionManager::KeptSettings::Forget() const {
+  SetPersistentValue(m_text, std::u16string());
 }
 
 }  // namespace bl

@@ -38,6 +38,20 @@ class ActiveDisinfectionManager final
   bool IsFullScanAfterADNeeded() override;
 
  private:
+  // Settings of a task that outlast a restart.
+  class KeptSettings {
+   public:
+    KeptSettings(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
+                 const char* name);
+    bool Read(tessel::cCfg& settings) const;
+    void Write(const tessel::cCfg& settings) const { m_record.Write(settings); }
+    void Forget() const;
+
+   private:
+    const qon::objptr_t<IPersistentValue> m_text;  // of the record
+    const PersistentXml m_record;
+  };
+
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnFullScanStateChanged(const tessel::cProfileBase& task);
   void OnStartup(bool isFirstSinceReboot);
@@ -47,17 +61,21 @@ class ActiveDisinfectionManager final
   void OnStatisticsCollection(qon::RecordRef statistics);
 
   void OnAdvancedDisinfectionStarted();
+  void BorrowFullScanSettings(void (ActiveDisinfectionManager::*action)());
   void StartFullScanAfterAD();
   void RecoverFullScanSettings();
   void RestoreFullScanSettings(const tessel::cCfg& users);
+  bool HasUserChangedFullScan() const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskModes;
   const qon::objptr_t<IPersistentValue> m_isRebootAwaited;
   const qon::objptr_t<IPersistentValue> m_isFullScanNeeded;
   const qon::objptr_t<IPersistentValue> m_isCleanupNeeded;
-  // The user's own settings, for as long as the full scan has others; one text, seen in two ways.
-  const qon::objptr_t<IPersistentValue> m_userSettingsText;
-  const PersistentXml m_userSettings;
+  // The user's own settings, for as long as the full scan has others, and the others when the
+  // user's could not be brought back.
+  const KeptSettings m_userSettings;
+  const KeptSettings m_leftSettings;
+  std::atomic<bool> m_areSettingsBorrowed{false};
   std::atomic<bool> m_isRunning{false};
 };
 

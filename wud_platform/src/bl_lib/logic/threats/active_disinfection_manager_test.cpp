@@ -129,6 +129,49 @@ TEST_F(ActiveDisinfectionManagerTest, ScansWithTheRecommendedSettingsAndKeepsThe
   EXPECT_EQ(stored->objects.at(0).name, u"D:\\");
 }
 
+// Once the scan runs, its profile cannot be written any more.
+TEST_F(ActiveDisinfectionManagerTest, NeverTakesTheRecommendedSettingsForTheUsersOwn) {
+  constexpr const char* kWrite = "SetProfileInfo Scan_My_Computer";
+  const auto choose = [this](std::uint32_t value) {
+    tessel::cODSSettings settings;
+    settings.value58 = value;
+    core.tasks.SetProfileInfo("Scan_My_Computer", settings);
+  };
+  const auto chosen = [this] {
+    tessel::cODSSettings settings;
+    core.tasks.GetProfileInfo("Scan_My_Computer", settings);
+    return settings.value58;
+  };
+  const auto scan = [this] {
+    Disinfect();
+    core.Signals().OnStartup(true);
+    manager->StartFullScanIfNeeded();
+    core.tasks.Finish("Scan_My_Computer");
+    core.tasks.Finish("Active_Disinfect");
+  };
+  core.Signals().OnTaskStateChanged.Connect([&](const tessel::cProfileBase& task) {
+    if (task.name != u"Scan_My_Computer" || task.state != tessel::kTaskRunning) return;
+    core.tasks.SetResult(kWrite, qon::eAccessDenied);
+    manager->StartFullScanIfNeeded();  // somebody else asks, too
+  });
+  choose(3);
+  scan();
+  EXPECT_EQ(chosen(), 15u);
+  scan();
+  EXPECT_EQ(chosen(), 15u);
+  core.tasks.SetResult(kWrite, 0);
+  Restart();
+  core.Signals().OnStartup(false);
+  EXPECT_EQ(chosen(), 3u);
+
+  scan();
+  core.tasks.SetResult(kWrite, 0);
+  choose(7);
+  Restart();
+  core.Signals().OnStartup(false);
+  EXPECT_EQ(chosen(), 7u);
+}
+
 TEST_F(ActiveDisinfectionManagerTest, AnswersForTheUserOnlyWhenAskedTo) {
   tessel::cThreatDisinfectionAskAction question;
   question.m_nProcessingMode = 1;
