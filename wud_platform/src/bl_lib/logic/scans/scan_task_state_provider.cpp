@@ -241,24 +241,40 @@ result_t ScanTaskStateProvider::GetScanTaskStateById(std::uint32_t taskId, ScanT
   return Guard([&] {
     const tessel::cProfileBase info = GetTaskInfo(taskId);
     if (!IsKnown(taskId)) {
-      state = RecallTask(info);
-      return;
+      RecallTask(info);
+    } else if (IsAlive(info.state)) {
+      FillStatisticsFromThreatsInfoProvider(info, kWhileActive);
     }
-    if (IsAlive(info.state)) FillStatisticsFromThreatsInfoProvider(info, kWhileActive);
     std::scoped_lock lock(m_dataLock);
     state = m_states.at(taskId);
   });
 }
 
 // Of a task that was not followed.
-ScanTaskState ScanTaskStateProvider::RecallTask(Profile info) {
+void ScanTaskStateProvider::RecallTask(Profile info) {
   ScanTaskState scan = BuildScanTaskState(info, info);
   if (!qon::QON_SUCCEEDED(m_counters.GetStatisticsFromReports(info.m_nRuntimeId, scan.counters))) {
     QON_TRACE(Tracer(), 300) << "Can't get statistics from reports";
   }
   if (scan.type == ScanTaskType::kObjects) scan.customScanObjects = FindCustomObjects(info);
-  std::scoped_lock lock(m_dataLock);
-  return m_states.try_emplace(info.m_nRuntimeId, scan).first->second;
+  {
+    std::scoped_lock lock(m_dataLock);
+    m_states.try_emplace(info.m_nRuntimeId, scan);
+  }
+  CatchUp(info.m_nRuntimeId);
+}
+
+// What became of a task before its record was stored has passed unheard.
+void ScanTaskStateProvider::CatchUp(std::uint32_t taskId) {
+  const auto stored = [&] {
+    std::scoped_lock lock(m_dataLock);
+    return m_states.at(taskId).state;
+  };
+  while (stored() < ScanTaskStateValue::kFinished) {
+    const tessel::cProfileBase info = GetTaskInfo(taskId);
+    if (ConvertTaskState(info.state) == stored()) return;
+    UpdateTask(info, /*isFollowed=*/false);
+  }
 }
 
 result_t ScanTaskStateProvider::GetScanTaskStateByType(ScanTaskType type, ScanTaskState& state) {

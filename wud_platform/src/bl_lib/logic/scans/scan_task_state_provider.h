@@ -57,7 +57,8 @@ class ScanTaskStateProvider final
   tessel::cProfileBase GetTaskInfo(std::uint32_t taskId) const;
 
   ScanTaskState BuildScanTaskState(Profile task, Profile info) const;
-  ScanTaskState RecallTask(Profile task);
+  void RecallTask(Profile info);
+  void CatchUp(std::uint32_t taskId);
   void StartTask(Profile task);
   // Answers the state that the scan was in.
   ScanTaskStateValue ChangeState(Profile task);

@@ -29,6 +29,7 @@ constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
 struct Reports final : qon::Object<reporting::IReportsWriter> {
   Reports() { model.CreateSchema(*db); }
   result_t OpenExternalConnection(std::shared_ptr<sqlite_wrappers::SqliteDb>& out) override {
+    if (whileOpening) whileOpening();
     out = db;
     return out ? qon::sOk : qon::eNotReady;
   }
@@ -40,6 +41,7 @@ struct Reports final : qon::Object<reporting::IReportsWriter> {
   reporting::ReportsDbModel model{u"1", {}};
   std::shared_ptr<sqlite_wrappers::SqliteDb> db =
       std::make_shared<sqlite_wrappers::SqliteDb>(u"C:\\reports.db", nullptr);
+  std::function<void()> whileOpening;
 };
 
 struct Listener final : qon::Object<IScanTaskStateEvents> {
@@ -254,6 +256,14 @@ TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
   EXPECT_EQ(Get(second).state, kFinished);
   EXPECT_THAT(Told(), IsEmpty());
   EXPECT_THAT(balloons->Take(), IsEmpty());
+
+  // One that ends while the reports are searched.
+  const std::uint32_t third = Start("Scan_My_Computer");
+  reports->whileOpening = [this] { core.tasks.Finish("Scan_My_Computer"); };
+  EXPECT_EQ(Get(third).state, kFinished);
+  std::vector<ScanTaskState> active;
+  provider->GetActiveScanTaskStates(active);
+  EXPECT_THAT(active, IsEmpty());
 }
 
 TEST_F(ScanTaskStateProviderTest, RefusesWhatIsNoScan) {
