@@ -1,7 +1,7 @@
 #include "qscan_schedule.h"
 
+#include "common/threat_info.h"
 #include "platform/tessel/legacy_bl_service.h"
-#include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -10,17 +10,6 @@ namespace bl {
 namespace {
 
 using namespace tessel;
-
-// Of a requester: the user interface that he works for, all ones for the command line.
-constexpr PropertyId kRequesterOrigin = 0x2050100E;
-
-bool IsFromCommandLine(qon::RecordRef parameters) {
-  const auto* start = parameters.As<cPreprocessStartTaskParams>();
-  std::uint64_t origin = 0;
-  return start && !start->isScheduled && start->requester &&
-         qon::QON_SUCCEEDED(GetValue(*start->requester, kRequesterOrigin, origin)) &&
-         origin == ~std::uint64_t{0};
-}
 
 bool IsConcurrent(const cProfileBase& task) {
   return task.type == task_type::kOds || task.type == task_type::kUpdater ||
@@ -65,7 +54,8 @@ void QscanSchedule::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
 }
 
 result_t QscanSchedule::OnPreprocessStartTask(Profile task, qon::RecordRef parameters) {
-  if (task.name == profile::kQuickScan && IsFromCommandLine(parameters)) {
+  const auto* start = parameters.As<cPreprocessStartTaskParams>();
+  if (start && task.name == profile::kQuickScan && IsCommandLineStart(*start)) {
     QON_TRACE(Tracer(), 700) << "Qscan started from command line";
     m_isStartedFromCommandLine = true;
   }
@@ -130,7 +120,9 @@ bool QscanSchedule::CountConcurrentTask(Profile task) {
   if (task.state == kTaskStarting) m_runningTasks.insert(task.name);
   if (!HasEnded(task.state)) return false;
   m_runningTasks.erase(task.name);
-  return m_runningTasks.empty() && m_state == QscanState::kWaiting;
+  if (!m_runningTasks.empty() || m_state != QscanState::kWaiting) return false;
+  m_state = QscanState::kIdle;
+  return true;
 }
 
 void QscanSchedule::TryStartScheduledQscan() {
@@ -142,7 +134,7 @@ void QscanSchedule::TryStartScheduledQscan() {
   const auto product = GetStateProvider();
   if (!product ||
       !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
-    StopQscan();
+    if (!IsWaiting()) StopQscan();  // unless another task has begun, and it was postponed again
     return;
   }
   SetState(QscanState::kStarted);
@@ -150,6 +142,7 @@ void QscanSchedule::TryStartScheduledQscan() {
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Scan_Qscan was not started: " << qon::ResultText{result};
   }
+  if (!m_isEnabledBySettings) StopQscan();  // switched off meanwhile
 }
 
 void QscanSchedule::StopQscan() {
@@ -159,6 +152,11 @@ void QscanSchedule::StopQscan() {
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to stop Scan_Qscan: " << qon::ResultText{result};
   }
+}
+
+bool QscanSchedule::IsWaiting() {
+  std::scoped_lock lock(Lock());
+  return m_state == QscanState::kWaiting;
 }
 
 void QscanSchedule::SetState(QscanState state) {

@@ -30,11 +30,12 @@ class QscanSchedule final : public Logic<> {
   bool ShouldNotStart() const;
   void TryStartScheduledQscan();
   void StopQscan();
+  bool IsWaiting();
   void SetState(QscanState state);
   result_t RequestQscan(tessel::TaskRequest request) const;
 
   void OnQscanStateChanged(std::uint32_t state);
-  // Whether a waiting quick scan may start now.
+  // Whether a waiting quick scan is to be started now. It waits no longer then.
   bool CountConcurrentTask(Profile task);
 
   std::atomic<bool> m_isEnabledBySettings{true};

@@ -11,6 +11,7 @@ namespace bl {
 namespace {
 
 using ::testing::Contains;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
@@ -21,6 +22,33 @@ struct Requester : tessel::Object {
     return id == 0x2050100E ? tessel::AccessValue(origin, access) : kUnknownProperty;
   }
   std::uint64_t origin;
+};
+
+// The task manager of a product in which something happens while the quick scan is looked up.
+struct BusyTaskManager final : tessel::ITaskManager {
+  BusyTaskManager(TestCore& core, std::function<void()> happens)
+      : m_core(core), m_happens(std::move(happens)) {
+    Use(*this);
+  }
+  ~BusyTaskManager() { Use(m_core.tasks); }
+  qon::result_t GetProfileInfo(const tessel::ProfileName&, qon::RecordRef, Extent) override {
+    m_happens();
+    return qon::sOk;
+  }
+  qon::result_t SetProfileState(const tessel::ProfileName& name, tessel::TaskRequest request,
+                                tessel::Object*, std::uint32_t, std::uint32_t*) override {
+    return m_core.tasks.SetProfileState(name, request);
+  }
+  qon::result_t IsProfileEnabled(const tessel::ProfileName& name, std::uint32_t& answer) override {
+    return m_core.tasks.IsProfileEnabled(name, answer);
+  }
+
+ private:
+  void Use(tessel::ITaskManager& tasks) {
+    tessel::SetValue(*m_core.Core(), BlCore::kTaskManager, &tasks);
+  }
+  TestCore& m_core;
+  const std::function<void()> m_happens;
 };
 
 class QscanScheduleTest : public ::testing::Test {
@@ -71,6 +99,32 @@ TEST_F(QscanScheduleTest, WaitsForOtherScansAndUpdates) {
   core.lifeCycle->taskAdmission = qon::eCancelled;
   core.tasks.Finish("RollbackUpdate");
   EXPECT_THAT(Requests(), Contains("Stop Scan_Qscan"));
+}
+
+TEST_F(QscanScheduleTest, KeepsWaitingWhenTheNextTaskComesFirst) {
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  {
+    const BusyTaskManager busy(core, [this] {
+      tessel::cProfileBase next = core.tasks.Profile("RollbackUpdate");
+      next.state = tessel::kTaskStarting;
+      core.Signals().OnTaskStateChanged(next);
+      core.lifeCycle->taskAdmission = MayStart() ? qon::sOk : qon::eCancelled;
+    });
+    core.tasks.Finish("Updater");
+  }
+  EXPECT_THAT(Requests(), IsEmpty());
+  core.lifeCycle->taskAdmission = qon::sOk;
+  core.tasks.Finish("RollbackUpdate");
+  EXPECT_THAT(Requests(), ElementsAre("Start Scan_Qscan"));
+}
+
+TEST_F(QscanScheduleTest, StopsWhatWasSwitchedOffWhileItStarted) {
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  const BusyTaskManager busy(core, [this] { Enable(false); });
+  core.tasks.Finish("Updater");
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskStopped);
 }
 
 TEST_F(QscanScheduleTest, NeedsTheSettingsAndTheProtection) {
