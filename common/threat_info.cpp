@@ -150,6 +150,7 @@ result_t GetContextTaskId(IThreatContext& context, std::uint32_t& id) {
                                                 "context->GetThreatSource(source.Ref())",
                                                 context.GetThreatSource(source.Ref()));
   if (!qon::QON_SUCCEEDED(found)) return found;
+  if (!source) return qon::eNotFound;
   return qon::TraceFailedResult(tracer.Get(), kSource, 23, "GetTesselTaskID(source, taskId)",
                                 GetThreatTaskId(*source, id));
 }

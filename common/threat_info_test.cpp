@@ -103,6 +103,15 @@ TEST_F(ThreatRecords, NameTheTaskThatFoundTheThreat) {
   EXPECT_LT(FillTaskHeader(*context, &core.tasks, record), 0);
 }
 
+TEST(ThreatInfo, ThreatMayHaveNoSource) {
+  struct Threat final : qon::Object<product::IThreatContext> {
+    qon::result_t GetThreatSource(qon::IObject**) override { return qon::sOk; }
+  };
+  std::uint32_t taskId = 7;
+  EXPECT_EQ(GetContextTaskId(*qon::MakeObject<Threat>(), taskId), qon::eNotFound);
+  EXPECT_EQ(taskId, 7u);
+}
+
 TEST(ThreatInfo, KnowsAStartFromTheCommandLine) {
   struct : tessel::Object {
     qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/notification_settings.h"
 #include "platform/product/anti_malware.h"
 #include "platform/product/safe_browsers.h"
 #include "platform/tessel/records/alerts.h"
@@ -53,17 +54,6 @@ const char* ReasonToShow(const cAskObjectAction& threat) {
     return "It is SW heuristic alert";
   }
   return IsRiskware(threat) ? "It is riskware alert" : nullptr;
-}
-
-// Depth first. Nodes without an event id group others; those of other events are passed over.
-const cNotificationSettings* FindNotification(const cNotificationSettings& node,
-                                              std::uint32_t eventId, std::uint32_t subId) {
-  if (node.eventId == eventId && node.subId == subId) return &node;
-  if (node.eventId != 0 && node.eventId != eventId) return nullptr;
-  for (const cNotificationSettings& child : node.children) {
-    if (const auto* found = FindNotification(child, eventId, subId)) return found;
-  }
-  return nullptr;
 }
 
 }  // namespace

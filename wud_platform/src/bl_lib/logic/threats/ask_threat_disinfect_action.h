@@ -52,7 +52,7 @@ class AskThreatDisinfectAction final
 
   // Only one question at a time offers advanced disinfection: whoever waits for its turn learns
   // that it was chosen. It ends with a restart of the machine, so that the choice holds for good.
-  std::mutex m_advancedDisinfectionLock;  // held while the user is asked
+  std::recursive_mutex m_advancedDisinfectionLock;  // held while the user is asked
   bool m_isAdvancedDisinfectionChosen = false;
 };
 
