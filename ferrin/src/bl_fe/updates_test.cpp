@@ -1,13 +1,18 @@
-// Sixty days of updates through the whole product: they succeed, fail, are cut off by restarts and
-// refused for a rollback.
+// Sixty days of updates through the whole product: they succeed, bring nothing new, fail, are cut
+// off by restarts and refused for a rollback.
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/messages.h"
 #include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/update_events.h"
+#include "platform/windows/machine.h"
 #include "qon/datetime.h"
+#include "wud_platform/bl/interfaces/balloon_queue.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/product_states.h"
+#include "wud_platform/bl/interfaces/ui_sessions.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -15,15 +20,15 @@ namespace {
 
 using ::testing::Each;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::IsEmpty;
 using ::testing::Not;
-using ::testing::StartsWith;
 
 constexpr std::uint64_t kMinute = 600'000'000;  // of file times
 
 class Updates : public ::testing::Test {
  protected:
-  enum class Outcome { kSuccess, kFailure, kRestart, kRollback };
+  enum class Outcome { kSuccess, kNothingNew, kFailure, kRestart };
 
   Updates() {
     product.tracer->SetLevel(0);
@@ -35,6 +40,7 @@ class Updates : public ::testing::Test {
   }
 
   void Start() {
+    ++starts;
     ASSERT_EQ(product.Load(), qon::sOk);
     product.Core().Signals().OnTaskStateChanged.Connect([this](const tessel::cProfileBase& task) {
       if (task.name != tessel::profile::kUpdater || task.state != tessel::kTaskStarting) return;
@@ -47,12 +53,18 @@ class Updates : public ::testing::Test {
             if (item.starts_with("Bases")) verdict += item;
           }
           if (std::exchange(m_verdict, verdict) == verdict) return;
-          const std::uint64_t age = (qon::GetCurrentUtcTime() - m_basesTime) / (24 * 60 * kMinute);
-          verdicts.push_back(std::to_string(age) + ' ' + verdict);
+          verdicts.push_back(AgeOfBases() + verdict);
         });
-    product.SendStartup();
+    product.tasks.Start();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    product.Core().GetService<IEula>()->Accept();
+    product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected,
+                        &m_userInterface);
     product.WaitForTasks();
+  }
+  std::string AgeOfBases() const {
+    const std::uint64_t age = qon::GetCurrentUtcTime() - m_basesTime;
+    return std::to_string(age / (24 * 60 * kMinute)) + ' ';
   }
 
   void Live(int days, Outcome outcome) {
@@ -60,6 +72,16 @@ class Updates : public ::testing::Test {
       clock.Advance(60 * 60'000);
       product.WaitForTasks();
       if (product.tasks.State("Updater") == tessel::kTaskRunning) EndUpdate(outcome);
+      LookAtBalloons();
+    }
+  }
+  void LookAtBalloons() {
+    std::vector<UiSessionInfo> sessions;
+    product.Core().GetService<IUiSessionsProvider>()->GetSessions(sessions);
+    BalloonData balloon;
+    while (product.Core().GetService<IBalloonQueueClient>()->PopBalloon(
+               {.guiId = sessions.at(0).sessionId}, balloon) == qon::sOk) {
+      balloons.push_back(AgeOfBases() + ToString(balloon.notificationId));
     }
   }
   void EndUpdate(Outcome outcome) {
@@ -73,7 +95,7 @@ class Updates : public ::testing::Test {
     }
     if (outcome == Outcome::kSuccess) BringBases();
     product.tasks.Finish(
-        "Updater", outcome == Outcome::kSuccess ? tessel::kTaskCompleted : tessel::kTaskFailed);
+        "Updater", outcome == Outcome::kFailure ? tessel::kTaskFailed : tessel::kTaskCompleted);
     product.Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 1u);
     product.WaitForTasks();
   }
@@ -93,31 +115,48 @@ class Updates : public ::testing::Test {
   fake::StoppedClock clock;
   TestProduct product;
   std::vector<std::uint64_t> pauses;  // minutes between the end of an update and the next one
-  std::vector<std::string> verdicts;  // each change: the age of the databases in days, the items
+  // The age of the databases in days, and what is said of them then.
+  std::vector<std::string> verdicts;  // each change of the items
+  std::vector<std::string> balloons;
+  std::size_t starts = 0;
 
  private:
   std::uint64_t m_lastEnd = 0;
   std::uint64_t m_basesTime = 0;
   std::string m_verdict;
+  fake::UserInterface m_userInterface{windows::GetCurrentProcessId()};
 };
 
 TEST_F(Updates, KeepTheirScheduleForSixtyDays) {
   BringBases();
-  Live(20, Outcome::kSuccess);
-  EXPECT_GT(pauses.size(), 200u);
-  EXPECT_THAT(pauses, Each(120u));
+  Live(10, Outcome::kSuccess);
+  EXPECT_GT(pauses.size(), 100u);
   EXPECT_THAT(verdicts, IsEmpty());
+  EXPECT_THAT(balloons, IsEmpty());
+  Live(9, Outcome::kNothingNew);
+  EXPECT_THAT(pauses, Each(120u));
+  EXPECT_THAT(verdicts, ElementsAre("7 BasesOldGrace", "7 BasesOld"));
+  EXPECT_THAT(balloons, ElementsAre("7 eNtfAVBasesOld"));
 
-  pauses.clear();
   verdicts.clear();
+  balloons.clear();
+  Live(1, Outcome::kSuccess);
+  EXPECT_THAT(verdicts, ElementsAre("0 "));
+  verdicts.clear();
+  pauses.clear();
   Live(20, Outcome::kFailure);
   pauses.erase(pauses.begin());  // after the last success
   EXPECT_THAT(pauses, Each(20u));
-  EXPECT_THAT(verdicts, ElementsAre(StartsWith("7 BasesOld"), StartsWith("14 BasesVeryOld")));
+  EXPECT_THAT(verdicts, ElementsAre("7 BasesOld", "14 BasesVeryOld"));
+  EXPECT_THAT(balloons, ElementsAre("7 eNtfAVBasesOld", "14 eNtfAVBasesVeryOld"));
 
   verdicts.clear();
-  pauses.clear();
+  balloons.clear();
+  starts = 0;
   Live(5, Outcome::kRestart);
+  EXPECT_GT(starts, 50u);
+  EXPECT_EQ(balloons.size(), starts);  // each start tells once what is still wrong
+  EXPECT_THAT(balloons, Each(EndsWith(" eNtfAVBasesVeryOld")));
   Live(5, Outcome::kSuccess);
   EXPECT_EQ(verdicts.back(), "0 ");
 

@@ -79,6 +79,8 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
   Connect(Signals().OnProfileModified, &AutoUpdate::OnProfileModified);
   Connect(Signals().OnTaskChanged, &AutoUpdate::OnProfileSettingsChanged);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent, &AutoUpdate::OnPowerEvent);
+  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
+                   &AutoUpdate::OnSystemTimeChanged);
 }
 
 result_t AutoUpdate::FinalConstruct() {
@@ -147,6 +149,12 @@ void AutoUpdate::OnPowerEvent(const tessel::cPowerEvent& event) {
   }
 }
 
+// A time that was right by a clock that was ahead could be years away now.
+void AutoUpdate::OnSystemTimeChanged() {
+  QON_TRACE(Tracer(), 700) << "System time is changed";
+  RescheduleAutoUpdate();
+}
+
 bool AutoUpdate::RescheduleAutoUpdate() {
   if (!m_isStarted) return false;
   if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
@@ -195,8 +203,10 @@ void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
 bool AutoUpdate::IsInternetNeeded() const {
   product::OnDemandTaskConfig config;
   const result_t result = Guard([&] {
-    return qon::GetInterface<product::IOnDemandTaskManager>(GetServiceLocator())
-        ->GetTaskConfig(tessel::profile::kUpdater, config);
+    const auto tasks = qon::GetInterface<product::IOnDemandTaskManager>(GetServiceLocator());
+    return qon::TraceFailedResult(Tracer(), "on_demand_task_manager", 239, "GetTaskConfig",
+                                  tasks->GetTaskConfig(tessel::profile::kUpdater, config),
+                                  "OnDemandTaskManager::GetTaskConfig() failed");
   });
   const auto* settings = config.settings.As<tessel::cUpdaterTaskSettings>();
   if (!qon::QON_SUCCEEDED(result) || !settings) return false;
@@ -231,16 +241,20 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   const std::optional<std::uint32_t> last = m_lastUpdateTime;
   const std::uint32_t delay = GetStartDelay();
   const std::uint32_t now = Now();
+  // The clock may have been set back since the start.
+  const std::uint32_t latestFirst = now + delay * 60;
+  const std::uint32_t first =
+      IsEarlier(latestFirst, m_firstStartTime) ? latestFirst : m_firstStartTime;
   if (!last) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is not detected";
-    return {m_firstStartTime, delay};
+    return {first, delay};
   }
   QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is " << TimeText{*last};
   const std::uint32_t startDelay = m_noUpdateFinishedYet ? delay : 0;
   if (*last == kUnknownTime) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: unknown last update time";
     if (ShouldUpdateReducedBases()) return {now, 0};
-    return {m_firstStartTime, startDelay};
+    return {first, startDelay};
   }
   if (IsEarlier(now, *last)) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: use current time instead of last update "

@@ -57,6 +57,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   void OnProfileModified(const tessel::cProfileBase& profile);
   void OnProfileSettingsChanged(const tessel::cProfileBase& profile);
   void OnPowerEvent(const tessel::cPowerEvent& event);
+  void OnSystemTimeChanged();
 
   // Lets the task manager ask for the time again.
   bool RescheduleAutoUpdate();

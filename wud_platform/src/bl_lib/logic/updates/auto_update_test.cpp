@@ -116,6 +116,15 @@ TEST_F(AutoUpdateTest, FollowsFromTheLastUpdate) {
   EXPECT_EQ(NextUpdate(), 0);
 }
 
+TEST_F(AutoUpdateTest, WaitsForNoClockThatWasAhead) {
+  core.Signals().OnStartupDelayed();
+  IsRescheduled();
+  clock.SetTime(kNow - 365 * 24 * 3600 * kSecond);
+  core.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+  EXPECT_TRUE(IsRescheduled());
+  EXPECT_EQ(NextUpdate(), 15 * kMinute);
+}
+
 TEST_F(AutoUpdateTest, GivesTheNetworkTimeAfterAPause) {
   core.Signals().OnStartupDelayed();
   SetLastUpdate(kNow - 24 * 3600 * kSecond);
@@ -241,6 +250,9 @@ TEST_F(AutoUpdateTest, NeedsTheInternetUnlessAFolderServes) {
     core.tasks.SetProfileInfo("Updater", settings);
     EXPECT_EQ(Customize().needsInternet, c.needsInternet) << c.sources.size();
   }
+  core.tasks.SetResult("GetProfileInfo Updater", qon::eUnexpected);
+  EXPECT_FALSE(Customize().needsInternet);
+  EXPECT_THAT(core.tracer->Text(), ::testing::HasSubstr("GetTaskConfig() failed"));
 }
 
 }  // namespace

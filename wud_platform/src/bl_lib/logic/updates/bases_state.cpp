@@ -72,15 +72,21 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
 }
 
 result_t BasesState::FinalConstruct() {
-  // The periodic check goes on without these events.
-  qon::TraceFailedResult(Tracer(), kSource, 94, "bases events",
-                         SubscribeEvents<IBasesInfoEventsSubscription>(this),
-                         "Can't subscribe to IBasesInfoEventsSubscription");
+  SubscribeBasesInfo();
   return qon::sOk;
 }
 
+// The periodic check goes on without these events.
+void BasesState::SubscribeBasesInfo() {
+  if (IsSubscribed(IBasesInfoEventsSubscription::iid)) return;
+  qon::TraceFailedResult(Tracer(), kSource, 94, "bases events",
+                         SubscribeEvents<IBasesInfoEventsSubscription>(this),
+                         "Can't subscribe to IBasesInfoEventsSubscription");
+}
+
 void BasesState::OnStartupDelayed() {
-  if (!IsSubscribed(product::IUpdateProcessEvents::iid)) {
+  SubscribeBasesInfo();
+  if (!IsSubscribed(product::IUpdateProcessEventsSource::iid)) {
     qon::TraceFailedResult(Tracer(), kSource, 130, "updater events",
                            SubscribeEvents<product::IUpdateProcessEventsSource>(this),
                            "Can't subscribe to updater::IUpdateProcessEventsSubscription");
@@ -165,6 +171,7 @@ result_t BasesState::IsInGracePeriod(bool& grace) {
 
 result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
   return Guard([&] {
+    const std::uint32_t judgement = ++m_judgements;
     BasesInfo info;
     product::BasesType type{};
     qon::RequireResult(Tracer(), kSource, 337, "GetBasesInfo", m_basesInfo->GetBasesInfo(info),
@@ -174,10 +181,10 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
     const bool isReduced = type == product::BasesType::kReduced;
     const Age age = JudgeAge(info);
     const bool grace = DecideGracePeriod(age.isOld || age.isVeryOld || isReduced);
-    NotifyGracePeriodChanged(grace);
+    NotifyGracePeriodChanged(judgement, grace);
     std::optional<ItemNotificationMode> corrupted;
     if (info.state & BasesInfo::kCorrupted) corrupted = HandleCorruptedBases(isUpdateFinished);
-    PublishBasesState(age, isReduced, grace, corrupted);
+    if (!PublishBasesState(judgement, age, isReduced, grace, corrupted)) return;
     if (isReduced && info.state & BasesInfo::kDateValid) HandleReducedBases(grace);
     QON_TRACE(Tracer(), 700) << "Finishing update bases state";
   });
@@ -193,23 +200,32 @@ BasesState::Age BasesState::JudgeAge(const BasesInfo& info) const {
           days >= std::min(settings.BasesVeryOldDays, kLatestVeryOld)};
 }
 
+bool BasesState::IsOutdated(std::uint32_t judgement) {
+  std::scoped_lock lock(Lock());
+  if (judgement < m_latestSpoken) return true;
+  m_latestSpoken = judgement;
+  return false;
+}
+
 // In one scope, so that nobody sees an item go that only comes back.
-void BasesState::PublishBasesState(Age age, bool isReduced, bool grace,
+bool BasesState::PublishBasesState(std::uint32_t judgement, Age age, bool isReduced, bool grace,
                                    std::optional<ItemNotificationMode> corrupted) {
   using namespace state_item;
   ProductStateWriterGuard writer(m_productStates.Get());
+  if (IsOutdated(judgement)) return false;
   for (const std::string_view item :
        {kBasesVeryOldGrace, kBasesVeryOld, kBasesOldGrace, kBasesOld, kBasesCorrupted}) {
     writer->RemoveItem(item);
   }
   if (corrupted) writer->AddItem(kBasesCorrupted, *corrupted);
-  if (!age.isOld && !age.isVeryOld) return;
+  if (!age.isOld && !age.isVeryOld) return true;
   if (grace) {
     writer->AddItem(age.isVeryOld ? kBasesVeryOldGrace : kBasesOldGrace, NotifyNone);
   } else {
     writer->AddItem(age.isVeryOld ? kBasesVeryOld : kBasesOld,
                     isReduced ? NotifyNone : NotifyIfNew);
   }
+  return true;
 }
 
 std::optional<ItemNotificationMode> BasesState::HandleCorruptedBases(bool isUpdateFinished) {
@@ -335,10 +351,10 @@ void BasesState::RestoreGracePeriodTimer() {
   ScheduleEndOfGracePeriod(static_cast<std::uint32_t>((end - now + kSecond - 1) / kSecond));
 }
 
-void BasesState::NotifyGracePeriodChanged(bool grace) {
+void BasesState::NotifyGracePeriodChanged(std::uint32_t judgement, bool grace) {
   {
     std::scoped_lock lock(Lock());
-    if (m_inGracePeriod == grace) return;
+    if (IsOutdated(judgement) || m_inGracePeriod == grace) return;
     m_inGracePeriod = grace;
   }
   Post([this, grace] { NotifySinks(&IBasesStateEvents::OnGracePeriodChanged, grace); });

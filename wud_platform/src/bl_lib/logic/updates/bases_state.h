@@ -48,6 +48,7 @@ class BasesState final
     bool isVeryOld = false;
   };
 
+  void SubscribeBasesInfo();
   void OnStartupDelayed();
   void OnStop() { m_isStopping = true; }
   void OnScheduledEvent(std::uint32_t id);
@@ -60,7 +61,10 @@ class BasesState final
   void UpdateBasesStateAsync(bool isUpdateFinished);
   result_t UpdateBasesState(bool isUpdateFinished);
   Age JudgeAge(const product::BasesInfo& info) const;
-  void PublishBasesState(Age age, bool isReduced, bool grace,
+  // Judgements may overlap: their numbers tell which began last. Whether a later one has spoken.
+  bool IsOutdated(std::uint32_t judgement);
+  // False when the judgement is outdated.
+  bool PublishBasesState(std::uint32_t judgement, Age age, bool isReduced, bool grace,
                          std::optional<ItemNotificationMode> corrupted);
   // How the user is to be told of corrupted databases; nothing when he is not. Starts the updater
   // if it may.
@@ -74,7 +78,7 @@ class BasesState final
   void ClearGracePeriod();
   void RestoreGracePeriodTimer();
   void ScheduleEndOfGracePeriod(std::uint32_t seconds);
-  void NotifyGracePeriodChanged(bool grace);
+  void NotifyGracePeriodChanged(std::uint32_t judgement, bool grace);
   std::uint32_t GetGracePeriodLength() const;  // seconds
   std::optional<tessel::cTaskSchedule> GetUpdaterSchedule(std::uint32_t line) const;
 
@@ -88,7 +92,10 @@ class BasesState final
   const qon::objptr_t<IPersistentValue> m_graceStart;  // a file time, 0 for none
   std::atomic<bool> m_isStopping{false};
 
-  // The component's lock guards both.
+  std::atomic<std::uint32_t> m_judgements{0};
+
+  // The component's lock guards these.
+  std::uint32_t m_latestSpoken = 0;
   std::optional<bool> m_inGracePeriod;      // empty until the databases have been judged
   std::optional<bool> m_reducedBasesGrace;  // as the user was last told, or not, of reduced ones
 

@@ -222,6 +222,30 @@ TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
   EXPECT_EQ(shown[0].notificationId, eNtfBasesReduced);
 }
 
+// Databases that are replaced, and judged by somebody else, while they are looked at.
+struct ReplacedBases final : qon::Object<IBasesInfo> {
+  result_t GetBasesInfo(BasesInfo& info) override {
+    info = {.basesTime = std::exchange(time, kNow), .state = BasesInfo::kDateValid};
+    bool grace = false;
+    return info.basesTime == kNow ? qon::sOk : state->IsInGracePeriod(grace);
+  }
+  result_t GetBasesType(BasesType& type) override { return type = BasesType::kFull, qon::sOk; }
+  std::uint64_t time = kNow - 10 * kDay;
+  BasesState* state = nullptr;
+};
+
+TEST_F(BasesStateTest, TheJudgementThatBeganLastCounts) {
+  const auto replaced = qon::MakeObject<ReplacedBases>();
+  const auto judge = MakeLogic<BasesState>(
+      core.Environment(), qon::objptr_t<IEula>(agreement), qon::objptr_t<IUpdateState>(lastUpdate),
+      qon::objptr_t<IAutoUpdate>(automatic), states, storage, qon::objptr_t<IBasesInfo>(replaced),
+      qon::objptr_t<IBalloonQueue>(balloons), qon::objptr_t<IUpdaterControl>(control));
+  replaced->state = judge.Get();
+  bool grace = false;
+  EXPECT_EQ(judge->IsInGracePeriod(grace), qon::sOk);
+  EXPECT_THAT(Current(), IsEmpty());
+}
+
 TEST_F(BasesStateTest, KeepsItsVerdictWhenTheBasesCannotBeRead) {
   bool grace = false;
   EXPECT_EQ(state->IsInGracePeriod(grace), qon::eNotReady);

@@ -120,6 +120,19 @@ TEST_F(UpdateControllerTest, NeverLetsUpdateAndRollbackRunTogether) {
   EXPECT_EQ(Start(u"ods"), qon::sOk);
 }
 
+TEST_F(UpdateControllerTest, FindsAnUpdaterThatComesLater) {
+  auto& updates = core.Get<fake::UpdateEvents>();
+  updates.Refuse(qon::eNotReady);
+  const auto late = MakeLogic<UpdateController>(
+      core.Environment(), storage, qon::objptr_t<IUpdaterFilters>(qon::MakeObject<Filters>()),
+      qon::objptr_t<IProductStatesReader>(states));
+  EXPECT_EQ(updates.CountSinks(), 1u);  // of the first one
+  updates.Refuse(qon::sOk);
+  core.Signals().OnStartupDelayed();
+  EXPECT_EQ(updates.CountSinks(), 2u);
+  EXPECT_EQ(core.Get<fake::ComponentEvents>().CountSinks(), 2u);
+}
+
 TEST_F(UpdateControllerTest, SparesTheDiskUnlessTheUserWaits) {
   User user;
   const struct {
