@@ -32,7 +32,12 @@ NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
   Connect(Signals().OnConfigureService, &NyqInfoProvider::FillClientSettings);
 }
 
+// The registry may have refused to answer while the product's components were made.
 void NyqInfoProvider::OnStartup(bool) {
+  {
+    PersistentLockGuard lock(*m_useNyq);
+    if (!GetPersistentValue<bool>(m_useNyq)) m_isParticipant = false;
+  }
   m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
   LogParticipation(u"Current NYQ agreement acceptance parameter: ");
 }
@@ -42,15 +47,19 @@ void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {
 }
 
 // Who refuses is heard at once, even if it cannot be stored.
+result_t NyqInfoProvider::StoreParticipation(bool isParticipant) {
+  PersistentLockGuard lock(*m_useNyq);
+  if (!isParticipant) m_isParticipant = false;
+  const result_t result = SetPersistentValue(m_useNyq, isParticipant);
+  if (qon::QON_SUCCEEDED(result)) m_isParticipant = isParticipant;
+  return result;
+}
+
 result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
   return Guard([&]() -> result_t {
-    if (!isParticipant) m_isParticipant = false;
-    const result_t result = SetPersistentValue(m_useNyq, isParticipant);
-    if (!qon::QON_SUCCEEDED(result)) {
-      return qon::TraceFailedResult(Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", result,
-                                    "QON_SUCCEEDED(_result)");
-    }
-    m_isParticipant = isParticipant;
+    const result_t result = qon::TraceFailedResult(
+        Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", StoreParticipation(isParticipant));
+    if (!qon::QON_SUCCEEDED(result)) return result;
     LogParticipation(u"Change of NYQ agreement acceptance parameter in product: ");
     QON_TRACE(Tracer(), 600) << "NYQ participant is " << (isParticipant ? "enabled" : "disabled")
                              << " by settings";

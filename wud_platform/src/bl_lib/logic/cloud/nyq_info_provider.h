@@ -34,10 +34,12 @@ class NyqInfoProvider final
   void TurnOn();
   void ReleaseEula();
   void FillClientSettings(const std::string& service, qon::anyptr_t& settings);
+  result_t StoreParticipation(bool isParticipant);
   void LogParticipation(const std::u16string& prefix);
 
   const qon::objptr_t<IPersistentValue> m_useNyq;
-  std::atomic<bool> m_isParticipant;  // asked all the time, and the storage has one lock for all
+  // Changes under the value's lock. It is asked all the time, and the storage has one lock for all.
+  std::atomic<bool> m_isParticipant;
   std::atomic<std::int32_t> m_suspendCount{0};
   ProductEventLog m_eventLog;
 

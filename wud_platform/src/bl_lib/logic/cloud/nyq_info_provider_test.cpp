@@ -88,6 +88,15 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCannotBeStored) {
   EXPECT_THAT(listener->changes, IsEmpty());
 }
 
+TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {
+  EXPECT_EQ(provider->SetParticipant(false), qon::sOk);
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  Restart();
+  machine->registryErrors.clear();
+  core.Signals().OnStartup(true);
+  EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
+}
+
 TEST_F(NyqInfoProviderTest, TurnsTheNetworkOnOnceTheAgreementIsAccepted) {
   core.Signals().OnPostInstall(PostInstallReason::kInstall);
   EXPECT_FALSE(IsTurnedOn());

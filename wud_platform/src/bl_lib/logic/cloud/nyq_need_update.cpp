@@ -5,6 +5,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
 #include "qon/datetime.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -27,8 +28,9 @@ NyqNeedUpdate::NyqNeedUpdate(LogicEnvironment& environment) : Logic(environment,
 
 void NyqNeedUpdate::CheckKeys() {
   Guard([&] {
-    const result_t state =
-        qon::GetInterface<product::INyqKeysState>(GetServiceLocator())->AreKeysOverdue();
+    qon::objptr_t<product::INyqKeysState> keys;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), keys), kSource, 35);
+    const result_t state = keys->AreKeysOverdue();
     qon::CheckResult(state, kSource, 37);
     if (state == qon::sFalse) {
       QON_TRACE(Tracer(), 700) << "nyq not need update";

@@ -2,6 +2,7 @@
 
 #include "platform/qon/host_control.h"
 #include "platform/tessel/messages.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -37,7 +38,12 @@ void NyqNetworkSettingsNotification::OnPowerEvent(const tessel::cPowerEvent& eve
 
 void NyqNetworkSettingsNotification::NotifyClient() {
   QON_TRACE(Tracer(), 700) << "Perform Nyq notification";
-  Guard([&] { qon::GetInterface<qon::INyqNotification>(GetServiceLocator())->Notify(); });
+  Guard([&] {
+    qon::objptr_t<qon::INyqNotification> client;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), client),
+                     "logic\\nyq_network_settings_notification", 62);
+    client->Notify();
+  });
 }
 
 }  // namespace bl

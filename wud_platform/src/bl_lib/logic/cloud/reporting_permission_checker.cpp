@@ -2,11 +2,17 @@
 
 #include <algorithm>
 
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::fe {
+namespace {
 
 using qon::CustomizationPermission;
+
+constexpr const char* kSource = "logic\\fe_reporting_permission_checker";
+
+}  // namespace
 
 const LogicConstructor kConstructor =
     Constructs<ReportingPermissionChecker, reporting::IReportsWriter>(0x02F6A87C);
@@ -23,7 +29,11 @@ ReportingPermissionChecker::ReportingPermissionChecker(
 
 result_t ReportingPermissionChecker::OnObjectInitDone() {
   ReadPermissions();
-  SubscribeEvents<qon::ICustomizationPermissionsEventsSource>(this);
+  const auto events =
+      qon::TryGetInterface<qon::ICustomizationPermissionsEventsSource>(GetServiceLocator());
+  SubscribeEvents([this, events] { return events ? events->Subscribe(this) : qon::eNotFound; },
+                  [this, events] { return events->Unsubscribe(this); },
+                  qon::ICustomizationPermissionsEvents::iid);
   return qon::sOk;
 }
 
@@ -34,10 +44,10 @@ result_t ReportingPermissionChecker::OnPermissionsChanged() {
 
 void ReportingPermissionChecker::ReadPermissions() {
   try {
+    qon::objptr_t<qon::ICustomizationPermissions> service;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), kSource, 50);
     std::vector<CustomizationPermission> permissions;
-    qon::CheckResult(qon::GetInterface<qon::ICustomizationPermissions>(GetServiceLocator())
-                         ->GetPermissions(permissions),
-                     "logic\\fe_reporting_permission_checker", 53);
+    qon::CheckResult(service->GetPermissions(permissions), kSource, 53);
     const auto found = std::find_if(permissions.begin(), permissions.end(),
                                     [](const CustomizationPermission& permission) {
                                       return permission.id == CustomizationPermission::kReporting;

@@ -1,9 +1,15 @@
 #include "web_console_event_publishing_logic.h"
 
 #include "platform/product/cloud_services.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\web_console_event_publishing_logic";
+
+}  // namespace
 
 const LogicConstructor kConstructor =
     Constructs<WebConsoleEventPublishingLogic, IUpdateState>(0x09517B24);
@@ -16,14 +22,14 @@ WebConsoleEventPublishingLogic::WebConsoleEventPublishingLogic(
 
 void WebConsoleEventPublishingLogic::OnUpdateFinished() {
   Guard([&] {
-    const auto console = qon::GetInterface<product::IWebConsoleEvents>(GetServiceLocator());
+    qon::objptr_t<product::IWebConsoleEvents> console;
+    qon::CheckResult(qon::GetInterface(GetServiceLocator(), console), kSource, 31);
     if (m_updateState->IsLastUpdateFailed()) {
       QON_TRACE(Tracer(), 700) << "Last update failed. Do not publish WebConsole event";
       return;
     }
     QON_TRACE(Tracer(), 700) << "Publish update succeeded event";
-    qon::CheckResult(console->PublishUpdateSucceeded(), "logic\\web_console_event_publishing_logic",
-                     35);
+    qon::CheckResult(console->PublishUpdateSucceeded(), kSource, 35);
   });
 }
 
