@@ -3,9 +3,8 @@
 #include <cstdlib>
 
 #include "common/locale_tag.h"
+#include "common/os_fields.h"
 #include "common/statistics_sending.h"
-#include "platform/qon/system_info.h"
-#include "platform/windows/machine.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/product_update/product_update_detail.h"
@@ -82,22 +81,8 @@ ProductUpdateEvent UpdateStatistics::MakeEvent(UpdateEventType type,
 }
 
 void UpdateStatistics::AddSystem(ProductUpdateEvent& event) const {
-  event.osType = 1;
   event.osServicePackNumber = ~0u;
-  windows::OsVersion version;
-  if (windows::GetVersionEx(version)) {
-    event.osMajorVer = version.major;
-    event.osMinorVer = version.minor;
-    event.osBuildNumber = version.build;
-    event.osServicePackNumber = version.servicePackMajor;
-  }
-  event.osBits = 32;
-  const auto system = qon::TryGetInterface<qon::ISystemInfo>(m_environment.GetServiceLocator());
-  if (!system) return;
-  std::uint32_t unused = 0;
-  bool is64Bit = false;
-  if (system->Is64BitSystem(unused, is64Bit) >= 0 && is64Bit) event.osBits = 64;
-  system->GetEdition(event.osEdition, event.osEditionEx);
+  FillOsFields(m_environment.GetServiceLocator(), event);
   QON_TRACE(m_tracer, 700) << "Edition: " << event.osEdition
                            << ", edition ex: " << event.osEditionEx;
 }

@@ -15,11 +15,14 @@ namespace {
 
 using qon::QON_SUCCEEDED;
 
-// The first address of each version counts.
-std::optional<HostAddresses> TakeAddresses(const std::vector<std::string>& texts) {
+// The first address of each version counts. What stands behind them is not looked at.
+std::optional<HostAddresses> TakeAddresses(
+    const std::vector<std::string>& texts, void (*trace)(const std::string&) = [](auto&) {}) {
   HostAddresses addresses;
   bool hasV4 = false, hasV6 = false;
   for (const std::string& text : texts) {
+    if (hasV4 && hasV6) break;
+    trace(text);
     const auto address = tessel::TesselIpAddress::Parse(text);
     if (address.version == 4 && !std::exchange(hasV4, true)) addresses.v4 = address.v4;
     if (address.version == 6 && !std::exchange(hasV6, true)) addresses.v6 = address.v6;
@@ -36,11 +39,10 @@ std::optional<HostAddresses> GetAddressesViaDnsClient(const std::u16string& host
   }
   std::vector<std::string> texts;
   if (!QON_SUCCEEDED(resolver->Resolve(host, texts))) return std::nullopt;
-  for (const std::string& text : texts) {
+  return TakeAddresses(texts, [](const std::string& text) {
     TraceFormatted(nullptr, 500, BL_TRACE_TAG "GetAddressesViaDnsClient: ip is found = %s",
                    text.c_str());
-  }
-  return TakeAddresses(texts);
+  });
 }
 
 std::optional<HostAddresses> GetAddressesByHostName(const std::u16string& host) {
@@ -64,8 +66,12 @@ std::optional<HostAddresses> GetAddressesByHostName(const std::u16string& host) 
 std::optional<std::u16string> GetHostFromUrl(const std::u16string& url) {
   constexpr std::uint32_t kFlags = 0x5D;
   const auto tracer = ModuleTracer();
+  // Other successes than the plain one bring no host either.
   const auto succeeded = [&tracer](std::uint32_t line, const char* call, qon::result_t result) {
-    return QON_SUCCEEDED(qon::TraceFailedResult(tracer.Get(), "misc", line, call, result));
+    if (result == qon::sOk) return true;
+    QON_TRACE(tracer, 300) << "misc:" << line << "(" << call
+                           << "),(((qon::sOk) == _result)) failed: result = " << qon::Hex(result);
+    return false;
   };
   qon::IServiceLocator* const locator = ts_qon::GetSL();
   qon::objptr_t<qon::IUrlNormalizer> normalizer;

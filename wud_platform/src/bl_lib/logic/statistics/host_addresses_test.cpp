@@ -11,6 +11,7 @@ namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 TEST(HostAddresses, ComeFromTheProductOrElseFromTheSystem) {
   fake::Machine machine;
@@ -33,13 +34,17 @@ TEST(HostAddresses, ComeFromTheProductOrElseFromTheSystem) {
   for (const char16_t* url : {u"http://c.example", u"file:a", u"http://[::1", u""}) {
     EXPECT_FALSE(GetAddressesByUrl(url));
   }
-  names.normalizeResult = qon::eInvalidArgument;
-  EXPECT_FALSE(GetAddressesByUrl(u"http://a.example"));
+  for (const qon::result_t noHost : {qon::eInvalidArgument, qon::sFalse}) {
+    names.normalizeResult = noHost;
+    EXPECT_FALSE(GetAddressesByUrl(u"http://a.example"));
+  }
   host.Remove<qon::IHostResolver>();
   names.normalizeResult = qon::sOk;
   EXPECT_TRUE(GetAddressesByUrl(u"http://b.example"));
-  EXPECT_THAT(host.tracer->Text(),
-              HasSubstr("500 bl\tGetAddressesViaDnsClient: Can't get IHostResolver"));
+  const std::string traces = host.tracer->Text();
+  EXPECT_THAT(traces, HasSubstr("500 bl\tGetAddressesViaDnsClient: Can't get IHostResolver"));
+  EXPECT_THAT(traces, HasSubstr("ip is found = 192.0.2.1"));
+  EXPECT_THAT(traces, Not(HasSubstr("ip is found = 192.0.2.2")));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "prepare_ferrin_uninstall_statistics.h"
 
 #include "common/serialize_to_string.h"
+#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -114,24 +115,16 @@ UninstallStatisticsPreparer::Save PrepareFerrinUninstallStatistics::SaveBeside(
   };
 }
 
-// The setup program finds the old packet or the whole new one: part of one would be sent as well.
+// The setup program finds the old packet or the whole new one: part of one would be sent as well. A
+// packet that cannot be written keeps none of the others back.
 void PrepareFerrinUninstallStatistics::SavePacket(const std::u16string& path,
                                                   const std::string& packet,
                                                   const char* name) const {
-  const std::u16string newPath = path + u".new";
-  qon::File file;
-  const result_t opened = file.Open(newPath, qon::File::kWrite, qon::File::kCreateAlways);
-  if (!qon::QON_SUCCEEDED(opened)) {
-    QON_TRACE(Tracer(), 300) << "Failed to open file " << path << ", error " << qon::Hex(opened);
+  if (!windows::WriteFileAtomically(path, packet)) {
+    QON_TRACE(Tracer(), 300) << "Failed to open file " << path << ", error "
+                             << qon::Hex(qon::Win32ErrorToResult(windows::GetLastError()));
     return;
   }
-  result_t result = file.Write(packet.data(), packet.size());
-  file.Close();
-  if (qon::QON_SUCCEEDED(result) && !windows::MoveFile(newPath, path, true)) {
-    result = qon::Win32ErrorToResult(windows::GetLastError());
-  }
-  if (!qon::QON_SUCCEEDED(result)) qon::filesystem::DeleteFile(newPath);
-  qon::CheckResult(result, kSource, 0);
   QON_TRACE(Tracer(), 700) << "Uninstall statistics packet '" << name
                            << "' saved successfully to file " << path;
 }

@@ -99,20 +99,19 @@ TEST_F(UninstallStatisticsTest, AreWholeOrNotThere) {
   drive.Write(u"D:\\Data\\SuccessUninstallStat.nyq", "old");
   machine->fileErrors[u"D:\\Data\\SuccessUninstallStat.nyq"] = windows::ERROR_ACCESS_DENIED;
   TellAllRecords();
-  EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to prepare statistics for id {01000000-"));
-  EXPECT_THAT(Files(), ElementsAre(u"SuccessUninstallStat.nyq"));
-  machine->fileErrors = {{u"D:\\Data\\SuccessUninstallStat.nyq.new", windows::ERROR_ACCESS_DENIED}};
-  TellAllRecords();
   EXPECT_THAT(
       core.tracer->Text(),
       HasSubstr("Failed to open file D:\\Data\\SuccessUninstallStat.nyq, error 0x80000045"));
-  EXPECT_EQ(Files().size(), 3u);
+  EXPECT_THAT(Files(), ElementsAre(u"CancelUninstallStat.nyq", u"FailUninstallStat.nyq",
+                                   u"SuccessUninstallStat.nyq"));
+  machine->fileErrors.clear();
   EXPECT_EQ(windows::ReadWholeFile(u"D:\\Data\\SuccessUninstallStat.nyq"), "old");
 
   core.environment->Set(u"WodkID", u"");
   core.tracer->Clear();
   TellAllRecords();
   EXPECT_THAT(core.tracer->Text(), HasSubstr("invalid stoi argument"));
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to prepare statistics for id {01000000-"));
 }
 
 // Takes the records as they come.

@@ -5,10 +5,9 @@
 #include <utility>
 
 #include "common/locale_tag.h"
+#include "common/os_fields.h"
 #include "common/product_parameters.h"
 #include "common/serialize_to_string.h"
-#include "platform/qon/system_info.h"
-#include "platform/windows/machine.h"
 #include "qon/system.h"
 #include "qon/text.h"
 #include "qon/trace.h"
@@ -112,23 +111,12 @@ std::uint32_t UninstallStatisticsPreparer::GetApplicationId() const {
 }
 
 void UninstallStatisticsPreparer::FillOsVersion(UninstallEvent& event) const {
-  event.osType = 1;
   windows::OsVersion version;
   if (windows::GetVersionEx(version)) {
-    event.osMajorVer = version.major;
-    event.osMinorVer = version.minor;
-    event.osBuildNumber = version.build;
-    event.osServicePackNumber = version.servicePackMajor;
-    event.osEdition = version.suiteMask;
+    event.osEdition = version.suiteMask;  // unless the host knows the edition
     event.osProductType = version.productType;
   }
-  std::uint32_t unused = 0;
-  bool is64Bit = false;
-  if (const auto system = qon::TryGetInterface<qon::ISystemInfo>(m_locator)) {
-    system->Is64BitSystem(unused, is64Bit);
-    system->GetEdition(event.osEdition, event.osEditionEx);
-  }
-  event.osBits = is64Bit ? 64 : 32;
+  FillOsFields(m_locator, event);
 }
 
 std::uint32_t UninstallStatisticsPreparer::ExpandNumber(const std::u16string& variable) const {
