@@ -30,22 +30,14 @@ class ContentFilter {
         m_items(items),
         m_maximum(maximum) {}
 
-  qon::result_t Run(const qon::anyptr_t& root) {
-    try {
-      return WalkNamed(u"root", root);
-    } catch (const std::exception& e) {
-      QON_TRACE(m_tracer, 300) << "ipm\tfiltering\tException while filtering content: " << e.what();
-      return qon::sFalse;
-    }
-  }
-
- private:
   qon::result_t WalkNamed(const std::u16string& name, const qon::anyptr_t& container) {
     m_trace.Enter(name);
     const qon::result_t result = Walk(container);
     m_trace.Leave(name);
     return result;
   }
+
+ private:
   qon::result_t Walk(const qon::anyptr_t& container);
   qon::result_t WalkItem(const qon::anyptr_t& item, std::size_t index);
 
@@ -106,15 +98,21 @@ qon::result_t ContentFilter::WalkItem(const qon::anyptr_t& item, std::size_t ind
 qon::result_t FilterContent(FilterFacts facts, const qon::anyptr_t& root, qon::SerialId type,
                             std::vector<qon::anyptr_t>& items, std::size_t maximum) {
   const auto tracer = qon::TryGetInterface<qon::ITracer>(facts.environment.GetServiceLocator());
-  qon::TraceRecord record(tracer, 700);
-  FilterTrace trace(static_cast<bool>(record));
-  const qon::result_t result =
-      ContentFilter(std::move(facts), tracer.Get(), trace, type, items, maximum).Run(root);
-  if (record) {
-    qon::TraceStream(record) << "ipm\tfiltering\tContent filtered, required iid: 0x"
-                             << HexNumber(type) << ", trace: " << trace.Format();
+  try {
+    qon::TraceRecord record(tracer, 700);
+    FilterTrace trace(static_cast<bool>(record));
+    const qon::result_t result =
+        ContentFilter(std::move(facts), tracer.Get(), trace, type, items, maximum)
+            .WalkNamed(u"root", root);
+    if (record) {
+      qon::TraceStream(record) << "ipm\tfiltering\tContent filtered, required iid: 0x"
+                               << HexNumber(type) << ", trace: " << trace.Format();
+    }
+    return result;
+  } catch (const std::exception& e) {
+    QON_TRACE(tracer, 300) << "ipm\tfiltering\tException while filtering content: " << e.what();
+    return qon::sFalse;
   }
-  return result;
 }
 
 }  // namespace bl::ipm

@@ -191,7 +191,7 @@ result_t CustomBuildInfo::GetApplicationId(std::uint32_t& id) {
     const auto record = FindCurrent();
     if (!qon::TraceFailedCheck(Tracer(), kSource, 124, "GetCurrentAppInfo(appInfoValue)",
                                record.has_value())) {
-      return qon::eUnspecified;
+      return qon::eNotFound;
     }
     id = BlockOf(*record).appId;
     return qon::sOk;
@@ -203,7 +203,7 @@ result_t CustomBuildInfo::GetCurrentApplicationInfo(BuildApplicationInfo& info) 
     const auto record = FindCurrent();
     if (!qon::TraceFailedCheck(Tracer(), kSource, 138, "GetCurrentAppInfo(appInfoValue)",
                                record.has_value())) {
-      return qon::eUnspecified;
+      return qon::eNotFound;
     }
     info = Convert(BlockOf(*record));
     return qon::sOk;

@@ -61,7 +61,7 @@ TEST_F(CustomBuildInfoTest, KnowsTheRunningProductByItsTypeAndStatus) {
   EXPECT_EQ(info->GetApplicationId(id), qon::sOk);
   EXPECT_EQ(id, 22u);
   host.environment->Remove(u"ProductType");
-  EXPECT_EQ(info->GetApplicationId(id), qon::eUnspecified);
+  EXPECT_EQ(info->GetApplicationId(id), qon::eNotFound);
   EXPECT_THAT(host.tracer->Text(), HasSubstr("(GetCurrentAppInfo(appInfoValue)),(bool) failed"));
 }
 

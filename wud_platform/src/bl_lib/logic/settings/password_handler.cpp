@@ -36,6 +36,15 @@ auto FindArea(std::vector<PasswordAreaState>& areas, const std::string& area) {
   return std::find_if(areas.begin(), areas.end(), [&](const auto& a) { return a.area == area; });
 }
 
+void SetArea(PasswordSettings& settings, const std::string& area, bool enabled) {
+  const auto known = FindArea(settings.areas, area);
+  if (known == settings.areas.end()) {
+    settings.areas.push_back({enabled, area});
+  } else {
+    known->enabled = enabled;
+  }
+}
+
 bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
   return a.enabled == b.enabled && a.password == b.password &&
          std::equal(a.areas.begin(), a.areas.end(), b.areas.begin(), b.areas.end(),
@@ -89,11 +98,19 @@ result_t PasswordHandler::IsPasswordAreaEnabled(const std::string& area, bool& e
         return qon::sOk;
       }
     }
+    return qon::TraceFailedResult(Tracer(), kSource, 66, "UpdateAreaFromSettings(area, enabled)",
+                                  UpdateAreaFromSettings(area, *setting, enabled));
+  });
+}
+
+result_t PasswordHandler::UpdateAreaFromSettings(const std::string& area,
+                                                 const std::string& setting, bool& enabled) {
+  return Guard([&] {
     std::scoped_lock changes(m_changes);
+    const std::uint64_t version = GetVersion();
     qon::RequireResult(Tracer(), kSource, 211, "GetAreaValue(area, settingsValue, enabled)",
-                       GetAreaValue(ReadSettings(), *setting, enabled));
-    RememberArea(area, enabled);
-    return qon::sOk;
+                       GetAreaValue(ReadSettings(), setting, enabled));
+    UpdateUnlessOutdated(version, [&](PasswordSettings& held) { SetArea(held, area, enabled); });
   });
 }
 
@@ -113,32 +130,29 @@ result_t PasswordHandler::UpdatePassword(const std::u16string& password) {
   QON_TRACE(Tracer(), 700) << "Update pass";
   return Guard([&] {
     const std::u16string stored = HashPassword(password);
-    std::scoped_lock changes(m_changes);
-    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; });
-    std::scoped_lock lock(Lock());
-    m_current.password = stored;
+    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; },
+                   [&](PasswordSettings& held) { held.password = stored; });
   });
 }
 
 result_t PasswordHandler::EnablePasswordProtection() {
   return Guard([&] {
-    std::scoped_lock changes(m_changes);
-    ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; });
-    std::scoped_lock lock(Lock());
-    m_current.enabled = true;
+    ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; },
+                   [](PasswordSettings& held) { held.enabled = true; });
   });
 }
 
 result_t PasswordHandler::DisablePasswordProtection() {
   return Guard([&] {
-    std::scoped_lock changes(m_changes);
-    ChangeSettings([](ProductSettings& settings) {
-      settings.EnablePswrdProtect = 0;
-      settings.m_PrtctPassword.clear();
-    });
-    std::scoped_lock lock(Lock());
-    m_current.enabled = false;
-    m_current.password.clear();
+    ChangeSettings(
+        [](ProductSettings& settings) {
+          settings.EnablePswrdProtect = 0;
+          settings.m_PrtctPassword.clear();
+        },
+        [](PasswordSettings& held) {
+          held.enabled = false;
+          held.password.clear();
+        });
   });
 }
 
@@ -147,13 +161,20 @@ result_t PasswordHandler::UpdatePasswordArea(const std::string& area, bool enabl
   return Guard([&] {
     const auto setting = FindSetting(area);
     if (!setting) return qon::eNotFound;
-    std::scoped_lock changes(m_changes);
-    ChangeSettings([&](ProductSettings& settings) {
-      qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
-                         SetAreaValue(settings, *setting, enabled));
-    });
-    RememberArea(area, enabled);
-    return qon::sOk;
+    return qon::TraceFailedResult(Tracer(), kSource, 116, "UpdateAreaToSettings(area, enabled)",
+                                  UpdateAreaToSettings(area, *setting, enabled));
+  });
+}
+
+result_t PasswordHandler::UpdateAreaToSettings(const std::string& area, const std::string& setting,
+                                               bool enabled) {
+  return Guard([&] {
+    ChangeSettings(
+        [&](ProductSettings& settings) {
+          qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
+                             SetAreaValue(settings, setting, enabled));
+        },
+        [&](PasswordSettings& held) { SetArea(held, area, enabled); });
   });
 }
 
@@ -163,19 +184,19 @@ result_t PasswordHandler::UpdatePasswordSettings(const PasswordSettings& wanted)
   return Guard([&] {
     const bool isNewPassword = wanted.enabled && !wanted.password.empty();
     const std::u16string stored = isNewPassword ? HashPassword(wanted.password) : u"";
-    std::scoped_lock changes(m_changes);
-    ChangeSettings([&](ProductSettings& settings) {
-      for (const PasswordAreaState& state : wanted.areas) {
-        const auto setting = FindSetting(state.area);
-        qon::CheckResult(setting ? SetAreaValue(settings, *setting, state.enabled) : qon::eNotFound,
-                         kSource, 132);
-      }
-      settings.EnablePswrdProtect = wanted.enabled;
-      if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
-    });
-    if (!isNewPassword) return;
-    std::scoped_lock lock(Lock());
-    m_current.password = stored;
+    ChangeSettings(
+        [&](ProductSettings& settings) {
+          for (const auto& [enabled, area] : wanted.areas) {
+            const auto setting = FindSetting(area);
+            qon::CheckResult(setting ? SetAreaValue(settings, *setting, enabled) : qon::eNotFound,
+                             kSource, 132);
+          }
+          settings.EnablePswrdProtect = wanted.enabled;
+          if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
+        },
+        [&](PasswordSettings& held) {
+          if (isNewPassword) held.password = stored;
+        });
   });
 }
 
@@ -190,7 +211,10 @@ PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
   return settings;
 }
 
-void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change) {
+void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change,
+                                     const Update& update) {
+  std::scoped_lock changes(m_changes);
+  const std::uint64_t version = GetVersion();
   ProductSettings settings = ReadSettings();
   change(settings);
   qon::RequireResult(
@@ -198,6 +222,24 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
       "settings, 0, 0))",
       Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings));
+  UpdateUnlessOutdated(version, update);
+}
+
+// The product brings its settings after each change, whoever made it: these are the newer ones.
+void PasswordHandler::UpdateUnlessOutdated(std::uint64_t version, const Update& update) {
+  std::scoped_lock lock(Lock());
+  if (m_version == version) update(m_current);
+}
+
+void PasswordHandler::Replace(PasswordSettings settings) {
+  std::scoped_lock lock(Lock());
+  m_current = std::move(settings);
+  ++m_version;
+}
+
+std::uint64_t PasswordHandler::GetVersion() {
+  std::scoped_lock lock(Lock());
+  return m_version;
 }
 
 std::optional<std::string> PasswordHandler::FindSetting(const std::string& area) {
@@ -222,30 +264,15 @@ PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) 
   return result;
 }
 
-void PasswordHandler::RememberArea(const std::string& area, bool enabled) {
-  std::scoped_lock lock(Lock());
-  const auto known = FindArea(m_current.areas, area);
-  if (known == m_current.areas.end()) {
-    m_current.areas.push_back({enabled, area});
-  } else {
-    known->enabled = enabled;
-  }
-}
-
 void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
-  PasswordSettings applied = ReadPasswordSettings(settings);
-  std::scoped_lock lock(Lock());
-  m_current = std::move(applied);
+  Replace(ReadPasswordSettings(settings));
 }
 
 void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
   PasswordSettings changed = ReadPasswordSettings(newSettings);
   if (AreEqual(changed, ReadPasswordSettings(oldSettings))) return;
   QON_TRACE(Tracer(), 700) << "Pass settings changed";
-  {
-    std::scoped_lock lock(Lock());
-    m_current = changed;
-  }
+  Replace(changed);
   changed.password.clear();
   NotifyChange(std::move(changed));
 }

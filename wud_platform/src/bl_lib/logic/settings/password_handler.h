@@ -38,14 +38,22 @@ class PasswordHandler final
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
 
+  result_t UpdateAreaFromSettings(const std::string& area, const std::string& setting,
+                                  bool& enabled);
+  result_t UpdateAreaToSettings(const std::string& area, const std::string& setting, bool enabled);
+
+  using Update = std::function<void(PasswordSettings& held)>;
   ProductSettings ReadSettings() const;
-  // Reads the product's settings, changes and stores them. Throws, and has stored nothing, when a
-  // step fails.
-  void ChangeSettings(const std::function<void(ProductSettings&)>& change);
+  // Reads the product's settings, changes and stores them, and holds the same. Throws, and has
+  // stored nothing, when a step fails.
+  void ChangeSettings(const std::function<void(ProductSettings&)>& change, const Update& update);
+  // For what is known from settings that were read when `m_version` was `version`.
+  void UpdateUnlessOutdated(std::uint64_t version, const Update& update);
+  void Replace(PasswordSettings settings);
+  std::uint64_t GetVersion();
 
   std::optional<std::string> FindSetting(const std::string& area);
   PasswordSettings ReadPasswordSettings(qon::RecordRef settings);
-  void RememberArea(const std::string& area, bool enabled);
   void NotifyChange(PasswordSettings settings);
 
   const qon::objptr_t<ILogicPipeline> m_pipeline;
@@ -54,6 +62,7 @@ class PasswordHandler final
   std::recursive_mutex m_changes;
   std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
   PasswordSettings m_current;                  // the password is the stored hash
+  std::uint64_t m_version = 0;                 // counts the settings that the product has brought
 };
 
 }  // namespace bl

@@ -126,6 +126,23 @@ TEST_F(PasswordHandlerTest, ARefusedStoreLeavesTheOldPasswordInForce) {
   EXPECT_EQ(Stored().EnablePswrdProtect, 1u);
 }
 
+TEST_F(PasswordHandlerTest, ANewerPasswordIsNotForgottenForOneThatIsBeingStored) {
+  const std::u16string newer = HashPassword(u"newer");
+  const auto connection = core.Signals().OnTaskChanged.Connect([&](auto&) { Apply(newer); });
+  const std::function<result_t()> changes[] = {
+      [&] { return handler->UpdatePassword(u"older"); },
+      [&] {
+        return handler->UpdatePasswordSettings({{}, true, u"older"});
+      },
+      [&] { return handler->DisablePasswordProtection(); },
+  };
+  for (const auto& change : changes) {
+    Apply(HashPassword(u"first"));
+    EXPECT_EQ(change(), qon::sOk);
+    EXPECT_EQ(handler->CheckPassword(u"newer"), qon::sOk);
+  }
+}
+
 TEST_F(PasswordHandlerTest, EachPasswordGetsASaltOfItsOwn) {
   handler->UpdatePassword(u"secret");
   const std::u16string first = Stored().m_PrtctPassword;

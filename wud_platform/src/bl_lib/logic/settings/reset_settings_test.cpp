@@ -54,6 +54,10 @@ TEST_F(KeyboardTest, GetsItsFirstSettingsOnce) {
   core.Signals().OnStartup(true);
   core.Get<fake::Settings>().Refuse(kKeyboards, 0);
   EXPECT_EQ(Keyboards(), "-S--");
+  const qon::anyptr_t settings = core.Get<fake::Settings>().Get(kKeyboards);
+  core.Get<fake::Settings>().Set(kKeyboards, qon::anyptr_t(product::KeyboardFacadeSettings()));
+  core.Signals().OnStartup(true);
+  core.Get<fake::Settings>().Set(kKeyboards, settings);
   core.Signals().OnStartup(true);
   EXPECT_EQ(Keyboards(), "VSVS");
 

@@ -66,7 +66,7 @@ bool VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard, bool secured
   }
   const qon::anyptr_t settings = qon::RecordRef(held).Copy();
   auto* const facade = settings.As<product::KeyboardFacadeSettings>();
-  if (!facade) {
+  if (!facade || facade->keyboards.empty()) {
     QON_TRACE(Tracer(), 300) << "Can't get service settings virtual_keyboard";
     return false;
   }
