@@ -17,11 +17,13 @@ const LogicConstructor kConstructor = Constructs<HostFileController>(0x36F47906)
 namespace {
 
 constexpr std::uint64_t kLargestHostsFile = 512 << 20;
+constexpr std::size_t kBlockSize = 64 << 10;
 
 char ToLowerAscii(char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; }
 
-bool IsBlank(char c) { return c == ' ' || c == '\t'; }
-bool EndsName(char c) { return IsBlank(c) || c == '\n' || c == '\r'; }
+// Objects rather than functions: the compiler then expands them where each byte is looked at.
+constexpr auto IsBlank = [](char c) { return c == ' ' || c == '\t'; };
+constexpr auto EndsName = [](char c) { return IsBlank(c) || c == '\n' || c == '\r'; };
 
 // The first name of a line; the address before it may be any, and further names do not count.
 std::string_view ExtractRecordHost(std::string_view line) {
@@ -65,15 +67,13 @@ class ProtectedNames {
   std::string m_lower;
 };
 
-// Calls for each line with its end, and with whether it is bad.
+// Each with its end.
 template <class Take>
-void JudgeLines(std::string_view content, const std::vector<std::u16string>& hosts, Take take) {
-  ProtectedNames names(hosts);
-  while (!content.empty()) {
-    const std::size_t end = std::min(content.find('\n'), content.size() - 1) + 1;
-    const std::string_view line = content.substr(0, end);
-    take(line, names.Contain(ExtractRecordHost(line)));
-    content.remove_prefix(end);
+void ForEachLine(std::string_view lines, const Take& take) {
+  while (!lines.empty()) {
+    const std::size_t size = std::min(lines.find('\n'), lines.size() - 1) + 1;
+    take(lines.substr(0, size));
+    lines.remove_prefix(size);
   }
 }
 
@@ -95,7 +95,7 @@ std::u16string HostFileController::GetHostsFilePath() const {
   return ExpandEnvironmentString(u"%SystemRoot%\\system32\\drivers\\etc\\hosts");
 }
 
-result_t HostFileController::LoadHostFileContent(std::string& content) const {
+result_t HostFileController::ReadHostsFile(const TakeLines& takeLines) const {
   QON_TRACE(Tracer(), 700) << "LoadHostFileContent() begin.";
   const std::u16string path = GetHostsFilePath();
   if (path.empty()) return qon::eUnexpected;
@@ -114,14 +114,29 @@ result_t HostFileController::LoadHostFileContent(std::string& content) const {
     QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): GetSize() returns: " << qon::Hex(sized);
     return sized;
   }
-  content.resize(size);
-  std::size_t read = 0;
-  const result_t result = file.Read(content.data(), size, read);
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): Read() returns: " << qon::Hex(result);
-    return result;
+  return ReadLines(file, size, takeLines);
+}
+
+result_t HostFileController::ReadLines(qon::File& file, std::uint64_t size,
+                                       const TakeLines& takeLines) const {
+  std::string block;
+  for (std::size_t read = 1; read > 0; size -= read) {
+    const std::size_t begun = block.size();  // of a line whose end is still to come
+    block.resize(begun + kBlockSize);
+    const result_t result = file.Read(block.data() + begun, kBlockSize, read);
+    if (!qon::QON_SUCCEEDED(result)) {
+      QON_TRACE(Tracer(), 300) << "LoadHostFileContent(): Read() returns: " << qon::Hex(result);
+      return result;
+    }
+    block.resize(begun + read);
+    const std::size_t lastEnd = std::string_view(block).substr(begun).rfind('\n');
+    if (read > 0 && lastEnd == block.npos) continue;
+    const std::size_t whole = read > 0 ? begun + lastEnd + 1 : block.size();
+    const result_t taken = takeLines(std::string_view(block).substr(0, whole));
+    if (!qon::QON_SUCCEEDED(taken)) return taken;
+    block.erase(0, whole);
   }
-  return read == size ? qon::sOk : qon::eUnexpected;
+  return size == 0 ? qon::sOk : qon::eUnexpected;
 }
 
 result_t HostFileController::CheckHostsFile(std::vector<std::u16string>& badLines) {
@@ -130,64 +145,76 @@ result_t HostFileController::CheckHostsFile(std::vector<std::u16string>& badLine
     std::vector<std::u16string> hosts;
     const result_t gathered = GatherProtectedHosts(*this, Tracer(), hosts);
     if (!qon::QON_SUCCEEDED(gathered)) return gathered;
-    std::string content;
-    const result_t loaded = LoadHostFileContent(content);
-    if (!qon::QON_SUCCEEDED(loaded)) return loaded;
-    JudgeLines(content, hosts, [&](std::string_view line, bool isBad) {
-      if (isBad) badLines.push_back(qon::string_cast<std::u16string>(line));
+    ProtectedNames names(hosts);
+    const result_t read = ReadHostsFile([&](std::string_view lines) {
+      ForEachLine(lines, [&](std::string_view line) {
+        if (names.Contain(ExtractRecordHost(line))) {
+          badLines.push_back(qon::string_cast<std::u16string>(line));
+        }
+      });
+      return qon::sOk;
     });
+    if (!qon::QON_SUCCEEDED(read)) return read;
     QON_TRACE(Tracer(), 700) << "CheckHostsFile() bad records found:" << badLines.size();
     return qon::sOk;
   });
 }
 
+// Beside the old file first: without its hosts file a machine may not find its servers.
 result_t HostFileController::CureHostsFile() {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "CureHostsFile(): begin curing hosts file.";
     std::vector<std::u16string> hosts;
     const result_t gathered = GatherProtectedHosts(*this, Tracer(), hosts);
     if (!qon::QON_SUCCEEDED(gathered)) return gathered;
-    std::string content;
-    const result_t loaded = LoadHostFileContent(content);
-    if (!qon::QON_SUCCEEDED(loaded)) return loaded;
-    std::string kept;
-    kept.reserve(content.size());
+    const std::u16string path = GetHostsFilePath();
+    if (path.empty()) return qon::eUnexpected;
+    const std::u16string newPath = path + u".new";
     std::size_t deleted = 0;
-    JudgeLines(content, hosts, [&](std::string_view line, bool isBad) {
-      if (isBad) {
-        ++deleted;
-      } else {
-        kept += line;
-      }
-    });
-    const result_t written = WriteHostsFile(GetHostsFilePath(), kept);
-    if (!qon::QON_SUCCEEDED(written)) return written;
+    std::scoped_lock cure(m_cure);
+    result_t result = WriteKeptLines(newPath, hosts, deleted);
+    if (qon::QON_SUCCEEDED(result) && !windows::ReplaceFile(path, newPath)) {
+      result = TraceFailedWrite(qon::Win32ErrorToResult(windows::GetLastError()));
+    }
+    if (!qon::QON_SUCCEEDED(result)) {
+      qon::filesystem::DeleteFile(newPath);
+      return result;
+    }
     QON_TRACE(Tracer(), 700) << "CureHostsFile(): recorsd deleted:" << deleted;
     return qon::sOk;
   });
 }
 
-// Beside the old file first: without its hosts file a machine may not find its servers.
-result_t HostFileController::WriteHostsFile(const std::u16string& path,
-                                            std::string_view content) const {
-  const std::u16string newPath = path + u".new";
+result_t HostFileController::WriteKeptLines(const std::u16string& path,
+                                            const std::vector<std::u16string>& hosts,
+                                            std::size_t& deleted) const {
   qon::File file;
-  const result_t opened = file.Open(newPath, qon::File::kWrite, qon::File::kCreateAlways);
+  const result_t opened = file.Open(path, qon::File::kWrite, qon::File::kCreateAlways);
   if (!qon::QON_SUCCEEDED(opened)) {
     QON_TRACE(Tracer(), 300) << "CureHostsFile(): can't open " << path
                              << ", error:" << qon::Hex(opened);
     return opened;
   }
-  result_t written = file.Write(content.data(), content.size());
-  file.Close();
-  if (qon::QON_SUCCEEDED(written) && !windows::ReplaceFile(path, newPath)) {
-    written = qon::Win32ErrorToResult(windows::GetLastError());
+  ProtectedNames names(hosts);
+  std::string kept;
+  return ReadHostsFile([&](std::string_view lines) {
+    kept.clear();
+    ForEachLine(lines, [&](std::string_view line) {
+      if (names.Contain(ExtractRecordHost(line))) {
+        ++deleted;
+      } else {
+        kept += line;
+      }
+    });
+    return TraceFailedWrite(file.Write(kept.data(), kept.size()));
+  });
+}
+
+result_t HostFileController::TraceFailedWrite(result_t result) const {
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "CureHostsFile(): Write() return:" << qon::Hex(result);
   }
-  if (!qon::QON_SUCCEEDED(written)) {
-    QON_TRACE(Tracer(), 300) << "CureHostsFile(): Write() return:" << qon::Hex(written);
-    qon::filesystem::DeleteFile(newPath);
-  }
-  return written;
+  return result;
 }
 
 }  // namespace bl

@@ -2,8 +2,11 @@
 // their names elsewhere, and removes them on request. All other bytes of the file stay as they are.
 #pragma once
 
+#include <functional>
+#include <mutex>
 #include <string_view>
 
+#include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/host_file_controller.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -18,9 +21,17 @@ class HostFileController final : public Logic<IHostFileController> {
   result_t CureHostsFile() override;
 
  private:
+  using TakeLines = std::function<result_t(std::string_view lines)>;
+
   std::u16string GetHostsFilePath() const;
-  result_t LoadHostFileContent(std::string& content) const;
-  result_t WriteHostsFile(const std::u16string& path, std::string_view content) const;
+  // Gives the lines of the file with their ends, many at a time.
+  result_t ReadHostsFile(const TakeLines& takeLines) const;
+  result_t ReadLines(qon::File& file, std::uint64_t size, const TakeLines& takeLines) const;
+  result_t WriteKeptLines(const std::u16string& path, const std::vector<std::u16string>& hosts,
+                          std::size_t& deleted) const;
+  result_t TraceFailedWrite(result_t result) const;
+
+  std::mutex m_cure;  // held by whoever replaces the file
 };
 
 }  // namespace bl

@@ -6,6 +6,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/windows/file.h"
@@ -74,6 +76,11 @@ TEST_F(HostFileControllerTest, RemovesBadLinesAndNoOtherByte) {
   EXPECT_EQ(status.st_mode & 0777, 0640);
   EXPECT_THAT(BadLines(), IsEmpty());
 
+  const std::string longLine = "127.0.0.1 localhost #" + std::string(200'000, ' ') + "\n";
+  drives.Write(kHosts, longLine + "1.1.1.1 geo.example");
+  EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
+  EXPECT_EQ(windows::ReadWholeFile(kHosts), longLine);
+
   drives.Write(kHosts, "");
   EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
   EXPECT_EQ(windows::ReadWholeFile(kHosts), "");
@@ -120,6 +127,20 @@ TEST_F(HostFileControllerTest, ADeathLeavesTheOldFileOrTheNewOne) {
     const auto content = windows::ReadWholeFile(kHosts);
     EXPECT_TRUE(content == bad || content == good);
   }
+}
+
+struct HostFileControllerThreads : HostFileControllerTest {};
+
+TEST_F(HostFileControllerThreads, CureOneAfterTheOther) {
+  drives.Write(kHosts, "1.1.1.1 geo.example\n127.0.0.1 localhost\n");
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([this] {
+      for (int j = 0; j < 50; ++j) EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(windows::ReadWholeFile(kHosts), "127.0.0.1 localhost\n");
 }
 
 TEST_F(HostFileControllerTest, ProtectsTheSitesOfTheUpdater) {
