@@ -162,6 +162,7 @@ bool FolderWarmupProcessor::TryGetModuleInfoAndIo(const std::u16string& path,
   qon::objptr_t<product::IIoCreator> ioCreator;
   return Succeeded(kOperation, "res = m_moduleInfoProvider->GetModuleInfoByPath(path, moduleInfo)",
                    m_moduleInfoProvider->GetModuleInfoByPath(path, moduleInfo.Ref())) &&
+         moduleInfo &&
          Succeeded(kOperation, "res = qon::query_interface_cast(*moduleInfo, ioCreator)",
                    moduleInfo->QueryInterface(product::IIoCreator::iid, ioCreator.RefVoid())) &&
          Succeeded(kOperation,
@@ -169,7 +170,8 @@ bool FolderWarmupProcessor::TryGetModuleInfoAndIo(const std::u16string& path,
                    "qon::io_disposition::OpenIfExist, qon::file_attributes::Normal, io)",
                    ioCreator->CreateIo(qon::IFileFactory::kRead, qon::IFileFactory::kShareRead,
                                        qon::IFileFactory::Disposition::kOpenExisting,
-                                       qon::IFileFactory::kNormalAttributes, io.Ref()));
+                                       qon::IFileFactory::kNormalAttributes, io.Ref())) &&
+         io;
 }
 
 bool FolderWarmupProcessor::TryGetSignatureAndVersion(product::IModuleInfo& moduleInfo) const {

@@ -7,6 +7,8 @@
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/common/auto_switch_user.h"
+#include "wud_platform/src/orvik/browser_path.h"
 
 namespace bl {
 
@@ -40,10 +42,8 @@ std::u16string GetRoot(std::u16string_view path) {
 }  // namespace
 
 IntegrityControlWarmer::IntegrityControlWarmer(LogicEnvironment& environment,
-                                               const qon::objptr_t<IPersistentStorage>& storage,
-                                               GetBrowserExecutablePath getBrowserPath)
+                                               const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "IntegrityControlWarmer"),
-      m_getBrowserPath(std::move(getBrowserPath)),
       m_isComplete(
           OpenPersistentValue<bool>(storage, "IntegrityControlWarmer", "IsWarmUpComplete", false)) {
   Connect(Signals().OnPostOsUpgrade, &IntegrityControlWarmer::OnPostOsUpgrade);
@@ -64,7 +64,10 @@ void IntegrityControlWarmer::OnDelayedStartup() {
   Guard([this] { StartWarmUp(); });
 }
 
+// Without the list of files nothing is begun: the drives would be walked anew at each start.
 void IntegrityControlWarmer::StartWarmUp() {
+  FilePatterns filePatterns;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), filePatterns), kSource, 67);
   const auto processor = std::make_shared<FolderWarmupProcessor>(GetServiceLocator());
   {
     std::scoped_lock lock(Lock());
@@ -74,7 +77,7 @@ void IntegrityControlWarmer::StartWarmUp() {
     }
     m_processor = processor;
   }
-  FireAsync([this] { WarmUp(); });
+  FireAsync([this, filePatterns] { WarmUp(filePatterns); });
 }
 
 void IntegrityControlWarmer::OnGoingToStop() {
@@ -92,10 +95,10 @@ IntegrityControlWarmer::Processor IntegrityControlWarmer::GetRunningProcessor() 
   return m_processor && !m_processor->IsStopped() ? m_processor : nullptr;
 }
 
-void IntegrityControlWarmer::WarmUp() {
+void IntegrityControlWarmer::WarmUp(const FilePatterns& filePatterns) {
   QON_TRACE(Tracer(), 700) << "Start warming up..";
   WarmUpBrowserDrives();
-  WarmUpFiles();
+  WarmUpFiles(filePatterns);
   if (GetRunningProcessor()) {
     SetPersistentValue(m_isComplete, true);
     QON_TRACE(Tracer(), 700) << "Warming up is complete.";
@@ -105,11 +108,11 @@ void IntegrityControlWarmer::WarmUp() {
 }
 
 void IntegrityControlWarmer::WarmUpBrowserDrives() {
-  if (!m_getBrowserPath) return;
   std::set<std::u16string> roots;
-  for (const bool second : {false, true}) {
-    for (const auto browser : {Browser::kInternetExplorer, Browser::kChrome, Browser::kFirefox}) {
-      const std::u16string root = GetRoot(m_getBrowserPath(browser, second));
+  for (const std::uint32_t view : {0, 1}) {
+    for (const auto browser : {orvik::kInternetExplorer, orvik::kChrome, orvik::kFirefox}) {
+      const std::u16string root = GetRoot(orvik::GetBrowserExecutablePath(
+          GetServiceLocator(), AutoSwitchUser::kNobody, browser, view));
       if (!root.empty() && CheckExists(root) == qon::sOk) roots.insert(root);
     }
   }
@@ -126,10 +129,9 @@ void IntegrityControlWarmer::WarmUpFolder(const std::u16string& folder) {
   });
 }
 
-void IntegrityControlWarmer::WarmUpFiles() {
-  const auto service = qon::GetInterface<product::IWarmupFilePatterns>(GetServiceLocator());
+void IntegrityControlWarmer::WarmUpFiles(const FilePatterns& filePatterns) {
   Paths patterns;
-  qon::CheckResult(service->GetPatterns(patterns), kSource, 204);
+  qon::CheckResult(filePatterns->GetPatterns(patterns), kSource, 204);
   std::set<std::u16string> warm;
   for (const std::u16string& pattern : patterns) {
     for (std::u16string& file : ExpandFilePattern(pattern)) {

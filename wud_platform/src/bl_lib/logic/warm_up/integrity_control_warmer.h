@@ -3,7 +3,6 @@
 // A run that the product's stop interrupts begins anew at the next start.
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include "wud_platform/bl/interfaces/persistent_storage.h"
@@ -12,20 +11,14 @@
 
 namespace bl {
 
-enum class Browser : std::uint32_t { kInternetExplorer = 2, kFirefox = 3, kChrome = 4 };
-
 class IntegrityControlWarmer final : public Logic<> {
  public:
-  // Gives the path of a browser's program, empty when there is none. On a 64-bit machine there may
-  // be a second program.
-  using GetBrowserExecutablePath = std::function<std::u16string(Browser browser, bool second)>;
-
   IntegrityControlWarmer(LogicEnvironment& environment,
-                         const qon::objptr_t<IPersistentStorage>& storage,
-                         GetBrowserExecutablePath getBrowserPath = {});
+                         const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
   using Processor = std::shared_ptr<app_ctrl::integrity_control::FolderWarmupProcessor>;
+  using FilePatterns = qon::objptr_t<product::IWarmupFilePatterns>;
   using Paths = std::vector<std::u16string>;
 
   void OnPostOsUpgrade();
@@ -33,10 +26,10 @@ class IntegrityControlWarmer final : public Logic<> {
   void OnGoingToStop();
 
   void StartWarmUp();
-  void WarmUp();
+  void WarmUp(const FilePatterns& filePatterns);
   void WarmUpBrowserDrives();
   void WarmUpFolder(const std::u16string& folder);
-  void WarmUpFiles();
+  void WarmUpFiles(const FilePatterns& filePatterns);
   void WarmUpFile(const std::u16string& path);
   // Null when the work is over.
   Processor GetRunningProcessor();
@@ -46,7 +39,6 @@ class IntegrityControlWarmer final : public Logic<> {
   void SearchPatternSegments(const std::u16string& path, std::u16string_view segments,
                              Paths& files) const;
 
-  const GetBrowserExecutablePath m_getBrowserPath;
   const qon::objptr_t<IPersistentValue> m_isComplete;
   Processor m_processor;  // guarded by the component's lock
 };

@@ -4,7 +4,9 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
 #include "platform/testing/module_info.h"
+#include "platform/windows/registry.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -20,12 +22,20 @@ const std::string kProgram =
     "MZ" + std::string(58, ' ') + std::string("\x40\0\0\0PE\0\0 and more", 17);
 
 struct IntegrityControlWarmerTest : ::testing::Test {
-  void Start(IntegrityControlWarmer::GetBrowserExecutablePath getBrowserPath = {}) {
-    warmer = MakeLogic<IntegrityControlWarmer>(core.Environment(), storage, getBrowserPath);
+  void Start() {
+    warmer = MakeLogic<IntegrityControlWarmer>(core.Environment(), storage);
     core.Signals().OnStartupDelayed();
     core.WaitForTasks();
   }
+  void InstallBrowser(const char16_t* path) {
+    windows::RegistryKey key;
+    ASSERT_EQ(key.Create(windows::HKEY_CLASSES_ROOT, u"FirefoxHTML\\shell\\open\\command",
+                         windows::KEY_ALL_ACCESS),
+              0u);
+    ASSERT_EQ(key.SetValue(u"", windows::RegistryValue::Text(path)), 0u);
+  }
 
+  fake::Machine machine;
   fake::DriveRoot drives;
   fake::StoppedClock clock;
   TestCore core;
@@ -62,25 +72,41 @@ TEST_F(IntegrityControlWarmerTest, WalksTheDrivesOfBrowsersThroughLinksWithoutEn
   drives.Link(u"D:\\a\\up", u"D:\\");
   drives.Link(u"D:\\b\\a", u"D:\\a");
   drives.Link(u"D:\\b\\self", u"D:\\b");
-  Start([](Browser browser, bool) {
-    return browser == Browser::kChrome ? u"D:\\Chrome\\chrome.exe" : u"";
-  });
+  InstallBrowser(u"D:\\Firefox\\firefox.exe");
+  Start();
   const auto files = info.TakeFiles();
   EXPECT_THAT(files, ::testing::IsSupersetOf({u"d:\\a\\1", u"d:\\b\\2", u"d:\\a\\up"}));
   EXPECT_LT(files.size(), 12);
 }
 
+TEST_F(IntegrityControlWarmerTest, BeginsNothingThatItCouldNotComplete) {
+  drives.Write(u"D:\\a", "");
+  InstallBrowser(u"D:\\Firefox\\firefox.exe");
+  core.Remove<product::IWarmupFilePatterns>();
+  Start();
+  EXPECT_THAT(info.TakeFiles(), IsEmpty());
+}
+
+// The product is stopped while the first list is made.
+struct LastPatterns final : qon::Object<product::IWarmupFilePatterns> {
+  explicit LastPatterns(SignalHub& signals) : signals(signals) {}
+  result_t GetPatterns(std::vector<std::u16string>& patterns) override {
+    if (!std::exchange(isStopped, true)) signals.OnStop();
+    patterns = {u"C:\\a"};
+    return qon::sOk;
+  }
+  SignalHub& signals;
+  bool isStopped = false;
+};
+
 TEST_F(IntegrityControlWarmerTest, BeginsAnewAfterTheProductsStop) {
   drives.Write(u"C:\\a", "");
-  info.SetPatterns({u"C:\\a"});
+  core.Register<product::IWarmupFilePatterns>(qon::MakeObject<LastPatterns>(core.Signals()));
   core.lifeCycle->isStopping = true;
   Start();
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Warming up cancelled: Service is stopping"));
   core.lifeCycle->isStopping = false;
-  Start([this](Browser, bool) {
-    core.Signals().OnStop();
-    return u"C:\\a";
-  });
+  Start();
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Warming up was interrupted."));
   EXPECT_THAT(info.TakeFiles(), IsEmpty());
   Start();
