@@ -5,11 +5,13 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <map>
 #include <mutex>
+#include <tuple>
 
 #include "platform/testing/drive_root.h"
 #include "platform/windows/clock.h"
@@ -42,16 +44,14 @@ bool LeadsToFolder(const std::string& native) {
   return stat(native.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-bool IsReadOnly(const struct stat& status) {
-  return S_ISREG(status.st_mode) && !(status.st_mode & S_IWUSR);
-}
+bool IsReadOnly(mode_t mode) { return S_ISREG(mode) && !(mode & S_IWUSR); }
 
-std::uint32_t AttributesOf(const struct stat& status, const std::string& native) {
-  if (S_ISLNK(status.st_mode)) {
+std::uint32_t AttributesOf(mode_t mode, const std::string& native) {
+  if (S_ISLNK(mode)) {
     return FILE_ATTRIBUTE_REPARSE_POINT | (LeadsToFolder(native) ? FILE_ATTRIBUTE_DIRECTORY : 0);
   }
-  if (S_ISDIR(status.st_mode)) return FILE_ATTRIBUTE_DIRECTORY;
-  return IsReadOnly(status) ? FILE_ATTRIBUTE_READONLY : FILE_ATTRIBUTE_NORMAL;
+  if (S_ISDIR(mode)) return FILE_ATTRIBUTE_DIRECTORY;
+  return IsReadOnly(mode) ? FILE_ATTRIBUTE_READONLY : FILE_ATTRIBUTE_NORMAL;
 }
 
 template <class Time>
@@ -59,33 +59,29 @@ std::uint64_t ToFileTime(const Time& time) {
   return kUnixEpoch + time.tv_sec * 10000000 + time.tv_nsec / 100;
 }
 
-// `at` and `name` as fstatat takes them.
-std::uint64_t GetCreationTime(int at, const char* name, int flags) {
+// `at`, `name` and `flags` as statx takes them. Walks ask for many files, so all is asked at once.
+bool GetStatusData(int at, const std::string& name, int flags, FileData& data) {
   struct statx status;
-  const bool known =
-      statx(at, name, flags, STATX_BTIME, &status) == 0 && status.stx_mask & STATX_BTIME;
-  return known ? ToFileTime(status.stx_btime) : ~0ull;
-}
-
-void Fill(FileData& data, const struct stat& status, std::uint32_t attributes,
-          std::uint64_t creationTime) {
-  data.attributes = attributes;
-  data.size = S_ISREG(status.st_mode) ? status.st_size : 0;
-  data.lastAccessTime = ToFileTime(status.st_atim);
-  data.lastWriteTime = ToFileTime(status.st_mtim);
+  if (statx(at, name.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) return false;
+  data.attributes = AttributesOf(status.stx_mode, name);
+  data.size = S_ISREG(status.stx_mode) ? status.stx_size : 0;
+  data.lastAccessTime = ToFileTime(status.stx_atime);
+  data.lastWriteTime = ToFileTime(status.stx_mtime);
+  data.creationTime = data.lastWriteTime;
   // Tests write into the past: the machine's own creation time is later then.
-  data.creationTime = std::min(creationTime, data.lastWriteTime);
-  data.volumeSerialNumber = static_cast<std::uint32_t>(status.st_dev);
-  data.fileIndex = status.st_ino;
-  data.links = status.st_nlink;
+  if (status.stx_mask & STATX_BTIME) {
+    data.creationTime = std::min(data.lastWriteTime, ToFileTime(status.stx_btime));
+  }
+  data.volumeSerialNumber =
+      static_cast<std::uint32_t>(makedev(status.stx_dev_major, status.stx_dev_minor));
+  data.fileIndex = status.stx_ino;
+  data.links = status.stx_nlink;
+  return true;
 }
 
 bool GetNativeFileData(const std::string& native, FileData& data) {
-  struct stat status;
-  if (!GetStatus(native, status)) return false;
-  Fill(data, status, AttributesOf(status, native),
-       GetCreationTime(AT_FDCWD, native.c_str(), AT_SYMLINK_NOFOLLOW));
-  return true;
+  if (native.empty()) return false;
+  return GetStatusData(AT_FDCWD, native, AT_SYMLINK_NOFOLLOW, data) || FailOn(native);
 }
 
 // The files that this process has open, with what they do and what they let others do. Both are
@@ -172,7 +168,7 @@ DriveState& Drives() {
 }  // namespace
 
 bool CanRemove(const struct stat& status) {
-  if (IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
+  if (IsReadOnly(status.st_mode)) return Fail(ERROR_ACCESS_DENIED);
   SharingTable& table = OpenFiles();
   std::scoped_lock lock(table.lock);
   constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
@@ -182,7 +178,7 @@ bool CanRemove(const struct stat& status) {
 std::uint32_t GetFileAttributes(std::u16string_view path) {
   const std::string native = NativePath(path);
   struct stat status;
-  return GetStatus(native, status) ? AttributesOf(status, native) : INVALID_FILE_ATTRIBUTES;
+  return GetStatus(native, status) ? AttributesOf(status.st_mode, native) : INVALID_FILE_ATTRIBUTES;
 }
 
 bool SetFileAttributes(std::u16string_view path, std::uint32_t attributes) {
@@ -276,20 +272,16 @@ bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
     if (errno == ENOTDIR) return Fail(ERROR_DIRECTORY);
     return errno == ENOENT ? Fail(ERROR_PATH_NOT_FOUND) : FailWithErrno(errno);
   }
-  std::vector<std::pair<std::u16string, std::string>> found;
+  std::vector<std::tuple<int, std::u16string, std::string>> found;
   while (const dirent* entry = readdir(entries.get())) {
-    auto name = qon::TryFromUtf8(entry->d_name);
-    if (name && (mask == u"*.*" || Matches(*name, mask))) found.emplace_back(*name, entry->d_name);
+    const auto name = qon::TryFromUtf8(entry->d_name);
+    if (!name || (mask != u"*.*" && !Matches(*name, mask))) continue;
+    const int rank = *name == u"." ? 0 : *name == u".." ? 1 : 2;
+    found.emplace_back(rank, ToUpper(*name), entry->d_name);
   }
   // The last one is read first.
-  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-    const auto rank = [](const std::u16string& name) {
-      return name == u"." ? 0 : name == u".." ? 1 : 2;
-    };
-    const int aRank = rank(a.first), bRank = rank(b.first);
-    return aRank != bRank ? aRank > bRank : LessNoCase()(b.first, a.first);
-  });
-  for (auto& [name, native] : found) m_names.push_back(std::move(native));
+  std::sort(found.rbegin(), found.rend());
+  for (auto& [rank, key, native] : found) m_names.push_back(std::move(native));
   m_open = true;
   if (FindNext(data)) return true;
   m_open = false;
@@ -342,7 +334,8 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   }
   struct stat status;
   if (fstat(file.m_descriptor, &status) != 0) return FailWithErrno(errno);
-  if (existed && access & GENERIC_WRITE && IsReadOnly(status)) return Fail(ERROR_ACCESS_DENIED);
+  const bool isReadOnly = existed && IsReadOnly(status.st_mode);
+  if (isReadOnly && access & GENERIC_WRITE) return Fail(ERROR_ACCESS_DENIED);
   if (const std::uint32_t uses = UsesOf(access)) {
     SharingTable& table = OpenFiles();
     std::scoped_lock lock(table.lock);
@@ -388,10 +381,7 @@ bool File::Write(const void* data, std::size_t size) {
 }
 
 bool File::GetData(FileData& data) const {
-  struct stat status;
-  if (fstat(m_descriptor, &status) != 0) return FailWithErrno(errno);
-  Fill(data, status, AttributesOf(status, {}), GetCreationTime(m_descriptor, "", AT_EMPTY_PATH));
-  return true;
+  return GetStatusData(m_descriptor, "", AT_EMPTY_PATH, data) || FailWithErrno(errno);
 }
 
 bool File::GetSize(std::uint64_t& size) const {
