@@ -75,11 +75,11 @@ void ThreatsNotificationLogic::TraceThreats() const {
 }
 
 void ThreatsNotificationLogic::OnStartupDelayed() {
-  const auto remember = [this](std::optional<std::set<std::uint64_t>> gone) {
+  const auto remember = [this](std::optional<News> news) {
     std::scoped_lock lock(Lock());
-    m_goneWhileLoading = std::move(gone);
+    m_newsWhileLoading = std::move(news);
   };
-  remember(std::set<std::uint64_t>());
+  remember(News());
   Guard([this] { LoadThreats(); });
   remember(std::nullopt);
 }
@@ -115,10 +115,14 @@ bool ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool&
   m_productStates->IsItemPresent(state_item::kThreatsNeedReboot, needReboot);
   std::scoped_lock lock(Lock());
   for (const product::ThreatInfo& threat : threats) {
-    isAnyProcessing |= threat.isProcessing;
-    // An event has told something newer of it.
-    if (m_threats.Find(threat.id) || m_goneWhileLoading->contains(threat.id)) continue;
-    m_threats.Set({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
+    const auto told = m_newsWhileLoading->find(threat.id);
+    const auto isProcessing =
+        told == m_newsWhileLoading->end() ? std::optional(threat.isProcessing) : told->second;
+    if (!isProcessing) continue;
+    if (!m_threats.Find(threat.id)) {
+      m_threats.Set({threat.id, m_currentGroupId, SeverityOf(threat), *isProcessing});
+    }
+    isAnyProcessing |= m_threats.Find(threat.id)->isProcessing;
   }
   return true;
 }
@@ -173,7 +177,7 @@ bool ThreatsNotificationLogic::HandleThreatChange(const product::ThreatChange& c
   if (change.status != 0) {
     TellThreatChanged(change.threatId, ThreatState::kGone);
     lock.lock();
-    if (m_goneWhileLoading) m_goneWhileLoading->insert(change.threatId);
+    if (m_newsWhileLoading) (*m_newsWhileLoading)[change.threatId] = std::nullopt;
     return m_threats.Remove(change.threatId);
   }
   const bool isSame = change.isProcessed == change.wasProcessed;
@@ -195,6 +199,10 @@ bool ThreatsNotificationLogic::ChangeProcessing(const product::ThreatChange& cha
     threat.isProcessing = change.isProcessed;
     m_threats.Set(threat);
     return true;
+  }
+  if (m_newsWhileLoading) {
+    (*m_newsWhileLoading)[change.threatId] = change.isProcessed;
+    return false;
   }
   lock.unlock();
   qon::TraceFailedCheck(Tracer(), kSource, 0, "threat != sortedList.end()", false);

@@ -5,7 +5,7 @@
 // concerns what he has seen and nothing else.
 #pragma once
 
-#include <set>
+#include <map>
 
 #include "platform/product/threats.h"
 #include "threat_notification_set.h"
@@ -81,8 +81,10 @@ class ThreatsNotificationLogic final
 
   // Guarded by the component's lock.
   ThreatList m_threats;
-  // Those that were dealt with while the first ones are loaded; nothing afterwards.
-  std::optional<std::set<std::uint64_t>> m_goneWhileLoading;
+  // What events have told while the first threats are loaded, which may be older: whether a threat
+  // is being processed, or nothing for one that is dealt with.
+  using News = std::map<std::uint64_t, std::optional<bool>>;
+  std::optional<News> m_newsWhileLoading;
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known

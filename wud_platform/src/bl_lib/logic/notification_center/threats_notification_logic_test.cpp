@@ -40,13 +40,14 @@ struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
   }
   result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids, Threats& found) override {
     ++calls;
-    if (onCall) std::exchange(onCall, nullptr)();
-    return fails ? qon::eNotReady : threats.GetThreatsByIDs(ids, found);
+    const result_t result = fails ? qon::eNotReady : threats.GetThreatsByIDs(ids, found);
+    if (onAnswer) std::exchange(onAnswer, nullptr)();
+    return result;
   }
   fake::Threats& threats;
   std::atomic<int> calls{0};
   std::atomic<bool> fails{false};
-  std::function<void()> onCall;  // once
+  std::function<void()> onAnswer;  // once, before the caller has it
 };
 
 class ThreatsNotification : public ::testing::Test {
@@ -156,12 +157,17 @@ TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
   EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10001"));
 }
 
-TEST_F(ThreatsNotification, ForgetsWhatIsTreatedWhileItLoads) {
-  provider->onCall = [this] { logic->OnThreatsChanged({{.threatId = 4, .status = 1}}); };
-  Start(Malware(10));
+TEST_F(ThreatsNotification, BelievesWhatItHearsWhileItLoads) {
+  provider->onAnswer = [this] {
+    logic->OnThreatsChanged({{.threatId = 4, .status = 1}, {.threatId = 5, .wasProcessed = true}});
+  };
+  Threats threats = Malware(10);
+  threats[4].isProcessing = true;
+  Start(threats);
   EXPECT_EQ(List().size(), 9u);
   ThreatState state{};
   EXPECT_EQ(logic->GetThreatState(4, state), qon::eNotFound);
+  EXPECT_EQ(logic->DiscardThreat(5), qon::sOk);  // nobody is at work on it any more
 }
 
 TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
