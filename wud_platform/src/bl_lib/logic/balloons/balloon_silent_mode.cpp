@@ -97,7 +97,9 @@ void BalloonSilentMode::OnScheduledEvent(std::uint32_t id) {
   if (id == kSecondSchedule) CheckTimeout(kFirstSchedule);
 }
 
+// Also each time the machine wakes up, long after the hour.
 void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
+  if (!IsSilent()) return;
   const std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
   QON_TRACE(Tracer(), 700) << "seconds elapsed: " << elapsed;
   if (elapsed >= kSilentSeconds) {

@@ -71,6 +71,8 @@ TEST_F(BalloonSilentModeTest, CountsOnlyTheTimeInWhichTheProductRuns) {
   EXPECT_EQ(ends, 0);
   clock.Advance(2 * kMinute);
   EXPECT_TRUE(mode->AreBalloonsAllowed());
+  Send(tessel::PowerEvent::kSuspend);
+  Send(tessel::PowerEvent::kResume);
   EXPECT_EQ(ends, 1);
   Stop();
   Start();
