@@ -5,6 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
 namespace {
@@ -23,6 +24,12 @@ TEST(WebtoolbarServiceProvider, PassesTheActionOn) {
   EXPECT_EQ(asked.source, u"WebToolBar");
   answer = qon::eAccessDenied;
   EXPECT_EQ(provider->AskToolbarAction(1), qon::eAccessDenied);
+}
+
+TEST(WebtoolbarServiceProvider, RefusesWhenTheProductHasStopped) {
+  TestEnvironment host;
+  const auto provider = MakeLogic<WebtoolbarServiceProvider>(host.Environment());
+  EXPECT_EQ(provider->AskToolbarAction(1), qon::eNotReady);
 }
 
 }  // namespace
