@@ -18,8 +18,9 @@ std::u16string_view HostOf(std::u16string_view url) {
   return url.substr(0, url.find_first_of(u":/"));
 }
 
-// A mask stands for itself; "*" in it stands for any text.
+// A mask stands for itself; "*" in it stands for any text. An empty one matches everything.
 bool Matches(std::u16string_view text, std::u16string_view mask) {
+  if (mask.empty()) return true;
   const std::size_t star = mask.find(u'*');
   if (star == mask.npos) return text == mask;
   if (!text.starts_with(mask.substr(0, star))) return false;

@@ -9,7 +9,7 @@ namespace bl {
 
 struct IUserInteractionLinkInfo : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x657D1C2E;
-  // A domain that is no partner's gets the first partner's link.
+  // A domain that is no partner's gets the first partner's link, "not found" without any partner.
   virtual qon::result_t GetLink(const std::u16string& domain, std::u16string& link) {
     return qon::eNotImplemented;
   }

@@ -130,6 +130,7 @@ result_t BlLoc::ChangeLocalization(const std::string& requested) {
 
 // "en" stands for "en-US" and the other way round, whichever of them the product has.
 std::optional<std::string> BlLoc::FindLocalization(const std::string& requested) {
+  if (requested.empty()) return std::nullopt;  // begins every name
   const auto names =
       SplitList(qon::string_cast<std::string>(ExpandEnvironmentString(u"%LocalizationList%")));
   if (std::find(names.begin(), names.end(), requested) != names.end()) return requested;

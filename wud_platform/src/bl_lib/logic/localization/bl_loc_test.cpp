@@ -46,6 +46,7 @@ TEST_F(BlLocTest, TakesOverOnlyWhatTheProductHas) {
       {u"de", qon::sOk, ""},
       {u"en", qon::sFalse, "de>en-US"},
       {u"en-GB", qon::eUnexpected, ""},
+      {u"", qon::eUnexpected, ""},
       {u"de/../../x", qon::sFalse, "en-US>de"},
   };
   for (const auto& [request, result, expected] : cases) {

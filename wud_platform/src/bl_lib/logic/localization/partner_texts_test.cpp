@@ -44,9 +44,11 @@ TEST_F(PartnerTexts, AgreementsAreAddedToTheList) {
 }
 
 TEST_F(PartnerTexts, ResourcesAreThoseOfTheSite) {
-  SetPartners();
   const auto provider = MakeLogic<ResourcesProvider>(core.Environment());
   CustomizedResources resources;
+  core.Get<fake::BankConfigurations>().Set({{.localizationId = u"without an address"}});
+  EXPECT_EQ(provider->GetCustomizedResources("one.example", resources), qon::eNotFound);
+  SetPartners();
   EXPECT_EQ(provider->GetCustomizedResources("", resources), qon::eInvalidArgument);
   EXPECT_EQ(provider->GetCustomizedResources("three.example", resources), qon::eNotFound);
   EXPECT_EQ(provider->GetCustomizedResources("pay.two.example", resources), qon::sOk);
@@ -58,8 +60,7 @@ TEST_F(PartnerTexts, LinksAreThoseOfTheSiteOrTheFirstOnes) {
   const auto links = MakeLogic<UserInteractionLinkInfo>(core.Environment());
   std::u16string link;
   std::string preferred;
-  EXPECT_EQ(links->GetLink(u"two.example", link), qon::sOk);
-  EXPECT_EQ(link, u"");
+  EXPECT_EQ(links->GetLink(u"two.example", link), qon::eNotFound);
   SetPartners();
   EXPECT_EQ(links->GetLink(u"", link), qon::eInvalidArgument);
   EXPECT_EQ(links->GetLink(u"two.example", link), qon::sOk);
@@ -70,6 +71,10 @@ TEST_F(PartnerTexts, LinksAreThoseOfTheSiteOrTheFirstOnes) {
   EXPECT_EQ(links->GetPreferredLink(u"two.example", preferred), qon::sOk);
   EXPECT_EQ(preferred, "other2");
   EXPECT_EQ(links->GetPreferredLink(u"one.example", preferred), qon::sOk);
+  EXPECT_EQ(preferred, "link1");
+  core.Register<product::IConfigurationInfoProvider>(
+      qon::MakeObject<qon::Object<product::IConfigurationInfoProvider>>());
+  EXPECT_EQ(links->GetPreferredLink(u"two.example", preferred), qon::eNotImplemented);
   EXPECT_EQ(preferred, "link1");
 }
 

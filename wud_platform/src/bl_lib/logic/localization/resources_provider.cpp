@@ -13,11 +13,13 @@ constexpr const char* kSource = "logic\\customized_resources_provider";
 
 using product::ConfigurationInfo;
 
+// Without empty ones: as masks they might match everything.
 std::vector<std::u16string> HostsOf(const ConfigurationInfo& configuration) {
   std::vector<std::u16string> hosts{std::u16string(qon::network::Url(configuration.url).host)};
   for (const std::u16string& url : configuration.urls) {
     hosts.emplace_back(qon::network::Url(url).host);
   }
+  std::erase(hosts, u"");
   return hosts;
 }
 
@@ -50,6 +52,7 @@ result_t ResourcesProvider::GetCustomizedResources(const std::string& domain,
 bool ResourcesProvider::IsFor(const ConfigurationInfo& configuration, const std::u16string& domain,
                               product::IUrlMatcherFactory& matchers) {
   const std::vector<std::u16string> hosts = HostsOf(configuration);
+  if (hosts.empty()) return false;
   if (std::find(hosts.begin(), hosts.end(), domain) != hosts.end()) return true;
   qon::objptr_t<product::IUrlMatcher> matcher;
   qon::RequireResult(Tracer(), kSource, 95, "factory->CreateUrlMatcher(masks, true, matcher)",

@@ -18,7 +18,6 @@ bool UserInteractionLinkInfo::IsDomain(const std::u16string& domain) const {
   return qon::TraceFailedCheck(Tracer(), kSource, 30, "!domain.empty()", !domain.empty());
 }
 
-// Without any configuration the link stays as it was.
 result_t UserInteractionLinkInfo::GetLink(const std::u16string& domain, std::u16string& link) {
   return Guard([&]() -> result_t {
     const auto provider = qon::GetInterface<IConfigurationInfoProvider>(GetServiceLocator());
@@ -30,7 +29,8 @@ result_t UserInteractionLinkInfo::GetLink(const std::u16string& domain, std::u16
     }
     std::vector<ConfigurationInfo> all;
     qon::CheckResult(provider->GetInfoForAll(all), kSource, 45);
-    if (!all.empty()) link = all.front().link;
+    if (all.empty()) return qon::eNotFound;
+    link = all.front().link;
     return qon::sOk;
   });
 }
@@ -41,7 +41,8 @@ result_t UserInteractionLinkInfo::GetPreferredLink(const std::u16string& domain,
     const auto provider = qon::GetInterface<IConfigurationInfoProvider>(GetServiceLocator());
     if (!IsDomain(domain)) return qon::eInvalidArgument;
     ConfigurationInfo own;
-    if (provider->GetInfoByDomain(domain, own) == qon::sFalse) return qon::eNotFound;
+    const result_t found = provider->GetInfoByDomain(domain, own);
+    if (found != qon::sOk) return found == qon::sFalse ? qon::eNotFound : found;
     link = qon::ToUtf8(own.alternativeLink.empty() ? own.link : own.alternativeLink);
     return qon::sOk;
   });
