@@ -7,6 +7,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/last_error.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -17,6 +18,7 @@ constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
 constexpr result_t kPaidConnection = qon::Code(0xA1910009);
 constexpr std::uint64_t kOldDays = 2;
 constexpr std::uint32_t kYes = 1;
+constexpr std::uint32_t kStopTimeout = 5000;  // milliseconds
 
 bool IsWindows8OrLater() {
   qon::OsVersion version;
@@ -79,7 +81,15 @@ void CostAwareNetworking::OnStop() {
     std::scoped_lock lock(Lock());
     m_statusEvents.reset();
   }
-  if (m_pipeline) m_pipeline->Stop();
+  if (!m_pipeline) return;
+  const auto ended = std::make_shared<qon::Event>();
+  ended->Create(false);
+  m_pipeline->Enqueue(LogicPipelineTask::Create([ended] { ended->Set(); }, u"Stop").Get());
+  const result_t waited = qon::WaitForHandle(*ended, kStopTimeout);
+  if (waited != qon::sOk) {
+    QON_TRACE(Tracer(), 600) << "Waiting of network information thread failed, rc = "
+                             << qon::Hex(waited);
+  }
 }
 
 void CostAwareNetworking::OnSettingsApplied(qon::RecordRef settings) {
@@ -97,7 +107,10 @@ void CostAwareNetworking::PushUpdate(bool forceNotify) {
   }
   QON_TRACE(Tracer(), 700) << "Network status update task was pushed, forceNotify = "
                            << forceNotify;
-  const auto update = [this, forceNotify] { UpdateNetworkState(forceNotify); };
+  const auto update = [this, tracked = GetTrackingPtr(), forceNotify] {
+    const auto alive = tracked.lock();
+    if (alive && m_isWatching) UpdateNetworkState(forceNotify);
+  };
   m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
 }
 

@@ -30,7 +30,8 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   void OnNetworkStatusChanged() { PushUpdate(false); }
   void OnTaskSuppressed(const std::string& taskType, const std::string& taskName);
 
-  // Readings are taken one after another, in a thread of their own: Windows may need its time.
+  // Readings are taken one after another, in a thread of their own: Windows may need its time. They
+  // hold the component, as the stop does not wait for ever.
   void PushUpdate(bool forceNotify);
   void UpdateNetworkState(bool forceNotify);
   void NotifyPaidConnection(bool isPaid);

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
+#include <thread>
+
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
@@ -117,6 +120,25 @@ TEST_F(CostAwareNetworkingTest, SettingsThatCameBeforeTheStartCount) {
   EXPECT_THAT(Take(), IsEmpty());
   Start(NetworkCostType::kFixed);
   EXPECT_EQ(Take().back(), "release");
+}
+
+TEST_F(CostAwareNetworkingTest, ThreadsThatHangDoNotHoldUpTheStop) {
+  std::latch begun(1), over(1);
+  networking->SubscribePaidConnection([&](bool) {
+    begun.count_down();
+    over.wait();
+  });
+  fake::ChangeNetwork({.type = NetworkCostType::kFixed});
+  core.Signals().OnStartupDelayed();
+  begun.wait();
+  std::atomic<bool> hasStopped{false};
+  std::jthread stop([&] {
+    core.Signals().OnStop();
+    hasStopped = true;
+  });
+  while (!hasStopped) clock.Advance(1000);
+  over.count_down();
+  core.WaitForTasks();
 }
 
 TEST_F(CostAwareNetworkingTest, AsksBeforeItUpdatesOldDatabases) {
