@@ -118,8 +118,9 @@ void IdleDetector::BecomeIdle() {
   SwitchBusyMode(false);
 }
 
+// So may the power have gone.
 void IdleDetector::StartIdleTasks() {
-  if (m_isIdle) NotifyIdleTasks(true);
+  if (m_isIdle && !m_powerSaving->IsPowerSavingModeActive()) NotifyIdleTasks(true);
 }
 
 void IdleDetector::SetIdle(bool isIdle) {

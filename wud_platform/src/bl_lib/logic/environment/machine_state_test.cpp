@@ -10,6 +10,7 @@
 #include "platform/testing/accounts.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/network_cost.h"
 #include "platform/testing/system_info.h"
 #include "platform/testing/system_uptime.h"
 #include "platform/windows/clock.h"
@@ -17,6 +18,7 @@
 #include "resource_saving_task_manager.h"
 #include "station_locked.h"
 #include "user_activities.h"
+#include "wud_platform/src/bl_lib/logic/network/cost_aware_networking.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
 
@@ -27,6 +29,7 @@ using resource_saving_modes::ResourceSavingTaskManager;
 using tessel::PowerEvent;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using windows::NetworkCostType;
 
 constexpr std::uint64_t kSecond = 1000, kMinute = 60 * kSecond, kDay = 24 * 60 * kMinute;
 
@@ -50,6 +53,7 @@ class MachineStateTest : public ::testing::Test {
     SetFlag("Scan_Idle", tessel::kTaskFlagStationLocked);
     power->SetSuppressedTaskTypes({{"ods", TaskLaunch::kScheduled}});
     standby->SetSuppressedTaskTypes({{"ods", TaskLaunch::kBoth}, {"updater", TaskLaunch::kBoth}});
+    networking->SetSuppressedTaskTypes({{"updater", TaskLaunch::kScheduled}});
     tasks->SetModeTaskTypes(resource_saving_mode::kHibernation,
                             {{"ods", TaskLaunch::kBoth}, {"updater", TaskLaunch::kBoth}},
                             qon::eCancelled);
@@ -134,6 +138,8 @@ class MachineStateTest : public ::testing::Test {
       MakeLogic<ConnectedStandby>(core.Environment(), tasks, nyq, antiMalware);
   const qon::objptr_t<PauseTasksInHibernation> hibernation = MakeLogic<PauseTasksInHibernation>(
       core.Environment(), tasks, activities, activities, nyq, antiMalware);
+  const qon::objptr_t<CostAwareNetworking> networking = MakeLogic<CostAwareNetworking>(
+      core.Environment(), tasks, qon::MakeObject<qon::Object<IUpdaterControl>>());
 };
 
 TEST_F(MachineStateTest, AScriptedWeek) {
@@ -154,6 +160,9 @@ TEST_F(MachineStateTest, AScriptedWeek) {
       {"he works from afar", [&] { Session(qon::SessionChange::kRemoteConnect); }, 0, kUserWorks},
       {"he unplugs the machine", [&] { SetOnBattery(true); }, 10 * kSecond, kOnBattery},
       {"and plugs it in", [&] { SetOnBattery(false); }, 10 * kSecond, kUserWorks},
+      {"he pays for the network", [] { fake::ChangeNetwork({.type = NetworkCostType::kFixed}); }, 0,
+       "scan cloud engine"},
+      {"and does not", [] { fake::ChangeNetwork({}); }, 0, kUserWorks},
       {"the machine sleeps", [&] { Power(PowerEvent::kSuspend); }, 30 * kSecond, ""},
       {"and wakes up",
        [&] {
@@ -201,6 +210,29 @@ TEST_F(MachineStateTest, AScriptedWeek) {
   EXPECT_EQ(antiMalware->holds, 0);
 }
 
+// Calls nobody: a test does.
+struct Timer final : qon::Object<qon::ITimer> {
+  result_t RunOnce(qon::ITask* called, std::uint32_t milliseconds) override {
+    return task = called, wait = milliseconds, qon::sOk;
+  }
+  qon::ITask* task = nullptr;
+  std::uint32_t wait = 0;
+};
+
+TEST_F(MachineStateTest, ATimerThatIsNotExactLeavesNothingSuspended) {
+  const auto timer = qon::MakeObject<Timer>();
+  core.Register<qon::ITimer>(timer);
+  Power(PowerEvent::kSuspend);
+  SetUptime(0);
+  Power(PowerEvent::kResume);
+  Pass(timer->wait - 1);
+  timer->task->Run();
+  EXPECT_EQ(MayRun(), "");
+  Pass(timer->wait);
+  timer->task->Run();
+  EXPECT_EQ(MayRun(), "scan update cloud engine");
+}
+
 TEST_F(MachineStateTest, IdleTasksStartWhenTheMachineHasBeenIdleLongEnough) {
   idle->SetScreenSaverState(true);
   Pass(50 * kSecond);
@@ -213,6 +245,9 @@ TEST_F(MachineStateTest, IdleTasksStartWhenTheMachineHasBeenIdleLongEnough) {
   SetOnBattery(true);
   Pass(10 * kSecond);
   EXPECT_THAT(TakeEvents(), ElementsAre("no idle tasks"));
+  core.Signals().OnScheduledEvent(0xC762603C);  // their time was over at the same moment
+  Pass(0);
+  EXPECT_THAT(TakeEvents(), IsEmpty());
   SetOnBattery(false);
   Pass(10 * kSecond);
   Pass(300 * kSecond);

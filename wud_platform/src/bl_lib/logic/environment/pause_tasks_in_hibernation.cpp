@@ -90,9 +90,13 @@ void PauseTasksInHibernation::Resume() {
   if (!m_wait.Start(static_cast<std::uint32_t>(wait))) ResumeTasks();
 }
 
+// Too soon, when the wait was an earlier one or the timer is not exact.
 void PauseTasksInHibernation::OnWaitOver() {
   std::scoped_lock lock(m_transition);
-  if (m_resumeAt && *m_resumeAt <= windows::GetTickCount64()) ResumeTasks();
+  if (!m_resumeAt) return;
+  const std::uint64_t now = windows::GetTickCount64();
+  const std::uint64_t rest = now < *m_resumeAt ? *m_resumeAt - now : 0;
+  if (rest == 0 || !m_wait.Start(static_cast<std::uint32_t>(rest))) ResumeTasks();
 }
 
 void PauseTasksInHibernation::ResumeTasks() {

@@ -48,7 +48,7 @@ class PauseTasksInHibernation final : public Logic<> {
   NyqExecutionModeHolder m_nyqHold;
   ExecutionHold m_antiMalwareHold;
   qon::FileTime m_sleepTime = kNoTime;
-  // In ticks of the machine. A call of an earlier wait comes too soon for it.
+  // In ticks of the machine.
   std::optional<std::uint64_t> m_resumeAt;
   std::atomic<bool> m_isNyqResumePending{false};
 
