@@ -13,6 +13,7 @@
 
 #include "host/balloons.h"
 #include "host/content.h"
+#include "host/notifications.h"
 #include "host/reports.h"
 #include "host/statistics.h"
 #include "platform/qon/service_locator.h"
@@ -20,10 +21,12 @@
 #include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/system_info.h"
 #include "platform/testing/task_manager.h"
 #include "platform/testing/task_services.h"
 #include "platform/testing/tessel.h"
 #include "platform/windows/path.h"
+#include "platform/windows/power_status.h"
 
 namespace {
 
@@ -95,6 +98,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
 
   fake::Machine machine;
   fake::Host host;
+  host.Get<fake::SystemInfo>().isOnBattery = windows::RunsOnBattery();
   fake::Tessel tessel(host.Locator());
   fake::TaskManager tasks(tessel, host.calls);
   fake::ServeTasks(host, tasks);
@@ -139,6 +143,8 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
               Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
   succeeded = succeeded &&
               Step("show the user the balloons", [&] { return ShowBalloons(host, tessel, tasks); });
+  succeeded = succeeded && Step("find a threat, list notifications",
+                                [&] { return ShowNotifications(host, tessel); });
   succeeded = succeeded &&
               Step("tell of events, send statistics", [&] { return ShowStatistics(host, tessel); });
   succeeded = succeeded && Step("ask the server for content", [&] { return ShowContent(host); });

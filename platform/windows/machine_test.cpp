@@ -9,6 +9,7 @@
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/library.h"
+#include "platform/windows/power_status.h"
 
 namespace windows {
 namespace {
@@ -47,6 +48,17 @@ TEST(Machine, RecordsAndRefusesWhatIsDoneToFiles) {
   EXPECT_FALSE(WriteFileAtomically(u"C:\\a\\b", "x"));
   EXPECT_EQ(GetLastError(), ERROR_DISK_FULL);
   EXPECT_TRUE(WriteFileAtomically(u"C:\\ab", "x"));
+}
+
+TEST(Machine, RunsOnBatteryWhileItsOwnIsDischarged) {
+  fake::DriveRoot drives;
+  const std::string supplies = drives.Native() + "/C/supplies";
+  EXPECT_FALSE(RunsOnBattery(supplies));
+  drives.Write(u"C:\\supplies\\mouse\\status", "Discharging\n");
+  drives.Write(u"C:\\supplies\\mouse\\scope", "Device\n");
+  EXPECT_FALSE(RunsOnBattery(supplies));
+  drives.Write(u"C:\\supplies\\BAT0\\status", "Discharging\n");
+  EXPECT_TRUE(RunsOnBattery(supplies));
 }
 
 TEST(Machine, HasFoldersForItsUsers) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 
 namespace windows {
 
@@ -16,5 +17,8 @@ enum BatteryFlag : std::uint8_t {
 
 // False, with the last error set, when Windows does not say.
 bool GetBatteryFlag(std::uint8_t& flag);
+
+// Whether this very machine runs on battery, for the program that plays the host.
+bool RunsOnBattery(const std::filesystem::path& supplies = "/sys/class/power_supply");
 
 }  // namespace windows
