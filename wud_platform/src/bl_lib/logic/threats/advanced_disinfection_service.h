@@ -38,7 +38,8 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   bool IsStarted();
   void SetStarted(bool isStarted);
 
-  std::mutex m_startLock;    // held while a disinfection starts: whoever comes second finds it
+  // Held while a disinfection starts: whoever comes second finds it.
+  std::recursive_mutex m_startLock;
   bool m_isStarted = false;  // guarded by the component's lock
 };
 
