@@ -160,6 +160,16 @@ TEST_F(ThreatDisinfectEventsTest, ReportsRollbacks) {
   EXPECT_EQ(CountMessages(), 0u);
 }
 
+TEST_F(ThreatDisinfectEventsTest, FindsAnAntiMalwareComponentThatComesLater) {
+  auto& threats = core.Get<fake::DisinfectionEvents>();
+  threats.Refuse(qon::eNotReady);
+  const auto late = MakeLogic<ThreatDisinfectEvents>(core.Environment(), reports);
+  threats.Refuse(qon::sOk);
+  core.Signals().OnStartupDelayed();
+  EXPECT_EQ(threats.CountSinks(), 2u);
+  EXPECT_EQ(core.Get<fake::RollbackEvents>().CountSinks(), 2u);
+}
+
 TEST_F(ThreatDisinfectEventsTest, ReportsObjectsThatWereLookedAt) {
   core.Get<fake::ObjectProcessingEvents>().Fire(
       &product::IObjectProcessingEvents::OnProcessObjectDone, 5u,
