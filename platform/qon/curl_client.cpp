@@ -5,14 +5,15 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <mutex>
 #include <set>
 #include <stdexcept>
 
-#include "platform/qon/proxy.h"
+#include "platform/qon/http_request.h"
 #include "platform/qon/thread_pool.h"
 #include "qon/exception.h"
+#include "qon/proxy_question.h"
+#include "qon/query_interface_cast.h"
 #include "qon/utf.h"
 
 namespace qon {
@@ -85,10 +86,15 @@ class Exchange {
   CURL* Handle() const { return m_curl; }
 
   bool DoesProxyWantCredentials() const {
-    long answer = 0, tunnelAnswer = 0;
-    curl_easy_getinfo(m_curl, CURLINFO_RESPONSE_CODE, &answer);
+    long tunnelAnswer = 0;
     curl_easy_getinfo(m_curl, CURLINFO_HTTP_CONNECTCODE, &tunnelAnswer);
-    return answer == kProxyAuthenticationRequired || tunnelAnswer == kProxyAuthenticationRequired;
+    return GetStatus() == kProxyAuthenticationRequired ||
+           tunnelAnswer == kProxyAuthenticationRequired;
+  }
+  std::uint16_t GetStatus() const {
+    long status = 0;
+    curl_easy_getinfo(m_curl, CURLINFO_RESPONSE_CODE, &status);
+    return static_cast<std::uint16_t>(status);
   }
 
  private:
@@ -194,9 +200,14 @@ class Exchange {
     IStream* const body = self->m_order.responseBody.Get();
     // What the proxy says instead of an answer is none.
     if (!body || self->DoesProxyWantCredentials()) return size;
+    if (!std::exchange(self->m_hasBody, true)) self->Announce(body);
     std::uint32_t written = 0;
     body->Write(data, static_cast<std::uint32_t>(size), &written);
     return written;
+  }
+  void Announce(IStream* body) {
+    m_response.status = GetStatus();
+    if (const auto sink = TryQueryInterface<IHttpAnswerSink>(body)) sink->OnAnswer(m_response);
   }
   static std::size_t OnUpload(char* buffer, std::size_t, std::size_t size, Exchange* self) {
     IStream* const body = self->m_order.requestBody.Get();
@@ -215,16 +226,17 @@ class Exchange {
   HttpResponse& m_response;
   CURL* const m_curl = curl_easy_init();
   curl_slist* m_headers = nullptr;
+  bool m_hasBody = false;
 };
 
 // A request with all the exchanges that it takes.
-class Transfer final : public Object<IHttpRequest, IHttpRequestProgress> {
+class Transfer final : public HttpRequestBase {
  public:
   Transfer(IServiceLocator* locator, Order order) : m_locator(locator), m_order(std::move(order)) {}
   ~Transfer() override { curl_multi_cleanup(m_multi); }
 
   // Over the first proxy that can be reached.
-  result_t Perform(HttpResponse& response) {
+  result_t Perform(HttpResponse& response) override {
     std::vector<Proxy> proxies;
     const result_t resolved = FindProxies(proxies);
     if (!QON_SUCCEEDED(resolved)) return resolved;
@@ -237,32 +249,10 @@ class Transfer final : public Object<IHttpRequest, IHttpRequestProgress> {
     return result;
   }
 
-  void Tell(IHttpRequestCallback* callback) {
-    HttpResponse response;
-    const result_t result = Perform(response);
-    if (callback) {
-      QON_SUCCEEDED(result) ? callback->OnComplete(this, response)
-                            : callback->OnError(this, result);
-    }
-    std::scoped_lock lock(m_lock);
-    m_isDone = true;
-    m_done.notify_all();
-  }
-
-  result_t Wait() override {
-    std::unique_lock lock(m_lock);
-    m_done.wait(lock, [this] { return m_isDone; });
-    return sOk;
-  }
   result_t Cancel() override {
     m_isCancelled = true;
+    m_question.Cancel();
     curl_multi_wakeup(m_multi);
-    return sOk;
-  }
-  result_t GetProgress(HttpProgress& upload, HttpProgress& download) override {
-    std::scoped_lock lock(m_lock);
-    upload = m_upload;
-    download = m_download;
     return sOk;
   }
 
@@ -292,8 +282,8 @@ class Transfer final : public Object<IHttpRequest, IHttpRequestProgress> {
     result_t result = Send(&proxy, response);
     const bool wasRefused = m_isProxyRefusing;
     while (m_isProxyRefusing) {
-      const auto provider = TryGetInterface<IProxyCredentialsProvider>(m_locator);
-      const result_t asked = provider ? provider->RequestProxyCredentials(0, proxy) : eAccessDenied;
+      const auto product = TryGetInterface<IAsyncProxyCredentialsProvider>(m_locator);
+      const result_t asked = product ? m_question.Ask(*product, proxy) : eAccessDenied;
       if (asked != sOk) return QON_SUCCEEDED(asked) ? eAccessDenied : asked;
       result = Send(&proxy, response);
     }
@@ -315,9 +305,7 @@ class Transfer final : public Object<IHttpRequest, IHttpRequestProgress> {
     const CURLMsg* const end = running ? nullptr : curl_multi_info_read(m_multi, &left);
     result_t result = end ? ToResult(end->data.result) : eCancelled;
     m_isProxyRefusing = end && exchange.DoesProxyWantCredentials();
-    long status = 0;
-    curl_easy_getinfo(exchange.Handle(), CURLINFO_RESPONSE_CODE, &status);
-    response.status = static_cast<std::uint16_t>(status);
+    response.status = exchange.GetStatus();
     curl_multi_remove_handle(m_multi, exchange.Handle());
     return result;
   }
@@ -331,21 +319,15 @@ class Transfer final : public Object<IHttpRequest, IHttpRequestProgress> {
     const auto count = [](curl_off_t size) {
       return static_cast<std::uint64_t>(std::max<curl_off_t>(size, 0));
     };
-    std::scoped_lock lock(m_lock);
-    m_upload = {count(toSend), count(sent)};
-    m_download = {count(toReceive), count(received)};
+    SetProgress({count(toSend), count(sent)}, {count(toReceive), count(received)});
   }
 
   IServiceLocator* const m_locator;
   const Order m_order;
   CURLM* const m_multi = curl_multi_init();
   std::atomic<bool> m_isCancelled{false};
+  ProxyQuestion m_question;
   bool m_isProxyRefusing = false;  // the last exchange
-  std::mutex m_lock;               // guards the members below
-  std::condition_variable m_done;
-  bool m_isDone = false;
-  HttpProgress m_upload;
-  HttpProgress m_download;
 };
 
 // The threads of the requests that nobody waits for.
@@ -386,7 +368,7 @@ class Network {
     Task(Network& network, objptr_t<Transfer> transfer, IHttpRequestCallback* callback)
         : m_network(network), m_transfer(std::move(transfer)), m_callback(callback) {}
     result_t Run() override {
-      m_transfer->Tell(m_callback.Get());
+      m_transfer->Run(m_callback.Get());
       m_network.Forget(m_transfer.Get());
       return sOk;
     }

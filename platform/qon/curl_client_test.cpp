@@ -25,11 +25,14 @@ struct Callback final : Object<IHttpRequestCallback> {
 };
 
 // Gives the right password when it is asked for the second time, and nothing after that.
-struct Product final : Object<IProxyCredentialsProvider> {
-  result_t RequestProxyCredentials(std::uint32_t, Proxy& proxy) override {
-    refused.push_back(proxy.credentials.password);
+struct Product final : Object<IAsyncProxyCredentialsProvider> {
+  result_t RequestProxyCredentialsAsync(std::uint32_t, const Proxy& request,
+                                        IProxyCredentialsCallback* callback,
+                                        IProxyRequestCanceler**) override {
+    refused.push_back(request.credentials.password);
+    Proxy proxy = request;
     proxy.credentials = {u"user", refused.size() < 2 ? u"wrong" : u"right"};
-    return refused.size() <= 2 ? sOk : eCancelled;
+    return refused.size() <= 2 ? callback->Success(proxy) : callback->Error(eCancelled);
   }
   std::vector<std::u16string> refused;
 };
@@ -38,9 +41,6 @@ struct CurlClientThreads : testing::Test {
   CurlClientThreads() {
     factory->CreateClient(IHttpClient::iid, client.Ref());
     CreateMemoryStream(answer, answerStream.Ref());
-  }
-  std::u16string Url(const HttpServer& server, const char* path = "/") {
-    return FromUtf8("http://127.0.0.1:" + std::to_string(server.Port()) + path);
   }
   result_t Get(const std::u16string& url, const HttpRequestParams& params = {}) {
     return client->Request(url, params, HttpMethod::kGet, nullptr, answerStream.Get(), response);
@@ -64,7 +64,7 @@ TEST_F(CurlClientThreads, CarriesWhatIsSentAndWhatIsAnswered) {
   std::string body = "upload";
   objptr_t<IStream> stream;
   CreateMemoryStream(body, stream.Ref());
-  ASSERT_EQ(client->Request(Url(server, "/a?b"), {.headers = {{"X-Mark", "7"}}},
+  ASSERT_EQ(client->Request(FromUtf8(server.Url("/a?b")), {.headers = {{"X-Mark", "7"}}},
                             HttpMethod::kUpload, stream.Get(), answerStream.Get(), response),
             sOk);
   EXPECT_EQ(answer, "POST /a?b 7 upload");
@@ -76,8 +76,8 @@ TEST_F(CurlClientThreads, FailsWhereThereIsNoAnswer) {
   HttpServer silent([](const HttpServer::Request&) { return ""; });
   HttpServer endless([](const HttpServer::Request&) { return "HTTP/1.1 200 OK\r\n\r\nand then"; });
   const HttpRequestParams hurry{.connectTimeout = 20, .answerTimeout = 20};
-  EXPECT_EQ(Get(Url(silent), hurry), eTimeout);
-  EXPECT_EQ(Get(Url(endless), hurry), eTimeout);
+  EXPECT_EQ(Get(FromUtf8(silent.Url()), hurry), eTimeout);
+  EXPECT_EQ(Get(FromUtf8(endless.Url()), hurry), eTimeout);
   EXPECT_EQ(Get(u"http://127.0.0.1:1/"), eNotFound);
   EXPECT_EQ(Get(u"file:///etc/passwd"), eNotFound);
   EXPECT_EQ(Get(u"no address"), eInvalidArgument);
@@ -92,13 +92,13 @@ TEST_F(CurlClientThreads, EndsRequestsThatAreCancelledOrLeftBehind) {
   });
   const auto first = MakeObject<Callback>(), second = MakeObject<Callback>();
   objptr_t<IHttpRequest> request, other;
-  client->RequestAsync(Url(silent), {}, HttpMethod::kGet, nullptr, nullptr, first.Get(),
+  client->RequestAsync(FromUtf8(silent.Url()), {}, HttpMethod::kGet, nullptr, nullptr, first.Get(),
                        request.Ref());
   arrived[0].get_future().wait();
   request->Cancel();
   request->Wait();
   EXPECT_EQ(first->ended.get_future().get(), eCancelled);
-  client->RequestAsync(Url(silent), {}, HttpMethod::kGet, nullptr, nullptr, second.Get(),
+  client->RequestAsync(FromUtf8(silent.Url()), {}, HttpMethod::kGet, nullptr, nullptr, second.Get(),
                        other.Ref());
   arrived[1].get_future().wait();
   factory = nullptr;
@@ -110,7 +110,7 @@ TEST_F(CurlClientThreads, AsksTheProductForThePasswordOfAProxy) {
     return HttpServer::Answer(200, request.target);
   }));
   const auto product = MakeObject<Product>();
-  host.Register<IProxyCredentialsProvider>(product);
+  host.Register<IAsyncProxyCredentialsProvider>(product);
   host.Get<fake::ProxyDetector>().SetSystemProxies(
       {{.address = u"127.0.0.1", .port = 1}, {.address = u"127.0.0.1", .port = proxy.Port()}});
   EXPECT_EQ(Get(u"http://far.example/list"), sOk);

@@ -65,6 +65,12 @@ struct IHttpRequestCallback : IObject {
   virtual result_t OnError(IHttpRequest* request, result_t result) { return eNotImplemented; }
 };
 
+// A body that wants to know whose it is: it hears of the answer before its first byte.
+struct IHttpAnswerSink : IObject {
+  static constexpr InterfaceId iid = 0x5C0E71A3;
+  virtual result_t OnAnswer(const HttpResponse& answer) { return eNotImplemented; }
+};
+
 // Decides on a server's certificates, DER-encoded and the server's own first. Without trust the
 // request fails.
 struct ICertificateCallback : IObject {

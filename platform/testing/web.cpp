@@ -7,7 +7,9 @@
 #include <optional>
 #include <thread>
 
+#include "platform/qon/http_request.h"
 #include "platform/testing/host_service.h"
+#include "qon/query_interface_cast.h"
 
 namespace fake {
 namespace {
@@ -93,7 +95,7 @@ class Web::Network {
   bool m_isDown = false;
 };
 
-class Web::Request final : public qon::Object<qon::IHttpRequest, qon::IHttpRequestProgress> {
+class Web::Request final : public qon::HttpRequestBase {
  public:
   struct Order {
     WebRequest request;
@@ -105,11 +107,12 @@ class Web::Request final : public qon::Object<qon::IHttpRequest, qon::IHttpReque
   Request(std::shared_ptr<Network> network, Order order)
       : m_network(std::move(network)), m_order(std::move(order)) {}
 
-  result_t Perform(qon::HttpResponse& response) {
+  result_t Perform(qon::HttpResponse& response) override {
     if (m_order.requestBody) {
       const result_t read = ReadAll(m_order.requestBody.Get(), m_order.request.body);
       if (!QON_SUCCEEDED(read)) return read;
-      SetProgress(m_upload, m_order.request.body.size(), m_order.request.body.size());
+      m_upload = {m_order.request.body.size(), m_order.request.body.size()};
+      SetProgress(m_upload, {});
     }
     const std::u16string url = m_order.request.url;
     const std::optional<WebPage> page = m_network->Receive(m_order.request);
@@ -117,34 +120,13 @@ class Web::Request final : public qon::Object<qon::IHttpRequest, qon::IHttpReque
     if (url.starts_with(u"https") && !IsTrusted(url, page->certificates)) return qon::eAccessDenied;
     response.status = page->status;
     response.headers = page->headers;
+    const auto sink = qon::TryQueryInterface<qon::IHttpAnswerSink>(m_order.responseBody.Get());
+    if (sink && !page->body.empty()) sink->OnAnswer(response);
     return Receive(*page);
   }
 
-  void Tell(qon::IHttpRequestCallback* callback) {
-    qon::HttpResponse response;
-    const result_t result = Perform(response);
-    if (callback) {
-      QON_SUCCEEDED(result) ? callback->OnComplete(this, response)
-                            : callback->OnError(this, result);
-    }
-    std::scoped_lock lock(m_lock);
-    m_isDone = true;
-    m_done.notify_all();
-  }
-
-  result_t Wait() override {
-    std::unique_lock lock(m_lock);
-    m_done.wait(lock, [this] { return m_isDone; });
-    return qon::sOk;
-  }
   result_t Cancel() override {
     m_network->Cancel(m_isCancelled);
-    return qon::sOk;
-  }
-  result_t GetProgress(qon::HttpProgress& upload, qon::HttpProgress& download) override {
-    std::scoped_lock lock(m_lock);
-    upload = m_upload;
-    download = m_download;
     return qon::sOk;
   }
 
@@ -170,22 +152,16 @@ class Web::Request final : public qon::Object<qon::IHttpRequest, qon::IHttpReque
           part.data(), static_cast<std::uint32_t>(part.size()), nullptr);
       if (!QON_SUCCEEDED(result)) return result;
     }
-    SetProgress(m_download, total, m_download.done + part.size());
+    m_done += part.size();
+    SetProgress(m_upload, {total, m_done});
     return qon::sOk;
-  }
-  void SetProgress(qon::HttpProgress& progress, std::size_t total, std::size_t done) {
-    std::scoped_lock lock(m_lock);
-    progress = {total, done};
   }
 
   const std::shared_ptr<Network> m_network;
   Order m_order;
   std::atomic<bool> m_isCancelled{false};
-  std::mutex m_lock;
-  std::condition_variable m_done;
-  bool m_isDone = false;
   qon::HttpProgress m_upload;
-  qon::HttpProgress m_download;
+  std::uint64_t m_done = 0;  // of the answer
 };
 
 class Web::Client final : public qon::Object<qon::IHttpClient, qon::ICertificateCallbackRegistrar> {
@@ -207,7 +183,7 @@ class Web::Client final : public qon::Object<qon::IHttpClient, qon::ICertificate
                         qon::IHttpRequest** request) override {
     const auto made = Make(url, params, method, requestBody, responseBody);
     const result_t result =
-        m_network->Run([made, callback = qon::objptr_t(callback)] { made->Tell(callback.Get()); });
+        m_network->Run([made, callback = qon::objptr_t(callback)] { made->Run(callback.Get()); });
     if (QON_SUCCEEDED(result)) *request = qon::objptr_t<qon::IHttpRequest>(made).Detach();
     return result;
   }

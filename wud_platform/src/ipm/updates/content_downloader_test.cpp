@@ -4,8 +4,8 @@
 #include "platform/testing/certificate_check.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
+#include "platform/testing/http_server.h"
 #include "platform/testing/web.h"
-#include "platform/testing/web_server.h"
 #include "platform/windows/file.h"
 #include "qon/exception.h"
 
@@ -33,15 +33,19 @@ struct ContentDownloaderThreads : testing::Test {
 TEST_F(ContentDownloaderThreads, TakesArchivesFromRealServers) {
   host.Register(qon::IDefaultHttpClientFactory::iid,
                 qon::CreateHttpClientFactory(host.Locator()).Get());
-  fake::WebServer plain(fake::WebServer::kHttp), secure(fake::WebServer::kHttps),
-      stranger(fake::WebServer::kHttps);
+  using Server = fake::HttpServer;
+  std::map<std::string, std::string> redirects;
+  const Server::Handler site = [&](const Server::Request& request) {
+    if (request.target == "/a.zip") return Server::Answer(200, "archive");
+    const auto to = redirects.find(request.target);
+    if (to == redirects.end()) return Server::Answer(404, "");
+    return Server::Answer(302, "", "Location: " + to->second + "\r\n");
+  };
+  Server plain(site), secure(site, Server::kHttps), stranger(site, Server::kHttps);
+  redirects = {{"/to-plain", plain.Url("/a.zip")},
+               {"/to-secure", secure.Url("/a.zip")},
+               {"/to-stranger", stranger.Url("/a.zip")}};
   host.Get<fake::CertificateCheck>().Trust(secure.Certificate());
-  for (fake::WebServer* server : {&plain, &secure, &stranger}) {
-    server->Put("/a.zip", {.body = "archive"});
-    server->Put("/to-plain", {.status = 302, .location = plain.Url("/a.zip")});
-    server->Put("/to-secure", {.status = 302, .location = secure.Url("/a.zip")});
-    server->Put("/to-stranger", {.status = 302, .location = stranger.Url("/a.zip")});
-  }
   const struct {
     std::string url;
     qon::result_t result;

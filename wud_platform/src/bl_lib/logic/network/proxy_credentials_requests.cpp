@@ -1,36 +1,11 @@
 // How requests for the credentials of a proxy are answered.
 #include "proxy_settings_provider.h"
+#include "qon/proxy_question.h"
 
 namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\proxy_settings_provider";
-
-// Lets a thread wait for its answer.
-class SyncProxyCredentialsCallback final : public qon::Object<qon::IProxyCredentialsCallback> {
- public:
-  SyncProxyCredentialsCallback() { qon::CheckResult(m_completed.Create(false), kSource, 0); }
-
-  result_t Success(const Proxy& proxy) override {
-    m_proxy = proxy;
-    return Error(qon::sOk);
-  }
-  result_t Error(result_t code) override {
-    m_result = code;
-    return m_completed.Set();
-  }
-  // A failure leaves the proxy as it was.
-  result_t WaitForResult(Proxy& proxy) {
-    qon::CheckResult(qon::WaitForObject(m_completed), kSource, 0);
-    if (m_result == qon::sOk) proxy = m_proxy;
-    return m_result;
-  }
-
- private:
-  qon::Event m_completed;
-  Proxy m_proxy;
-  result_t m_result = qon::sFalse;
-};
 
 }  // namespace
 
@@ -43,7 +18,7 @@ result_t ProxySettingsProvider::RequestProxyCredentials(std::uint32_t, Proxy& pr
     QON_TRACE(Tracer(), 600) << "Proxy credentials request, user name "
                              << DescribeSecret(proxy.credentials.userName) << ", password "
                              << DescribeSecret(proxy.credentials.password);
-    const auto callback = qon::MakeObject<SyncProxyCredentialsCallback>();
+    const auto callback = qon::MakeObject<qon::ProxyCredentialsAnswer>();
     {
       std::scoped_lock lock(m_queueLock);
       if (m_prompt.IsStopping()) return qon::eCancelled;
@@ -58,7 +33,7 @@ result_t ProxySettingsProvider::RequestProxyCredentials(std::uint32_t, Proxy& pr
           WaitForUser(proxy, callback.Get(), nullptr));
       if (!qon::QON_SUCCEEDED(result)) return result;
     }
-    return callback->WaitForResult(proxy);
+    return callback->Wait(proxy);
   });
 }
 

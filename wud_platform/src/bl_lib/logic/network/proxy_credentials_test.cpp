@@ -204,7 +204,7 @@ class ProxyNetworkThreads : public ProxyCredentialsThreads {
   static constexpr int kRequests = 50;
 
   ProxyNetworkThreads() {
-    core.Register<qon::IProxyCredentialsProvider>(provider);
+    core.Register<qon::IAsyncProxyCredentialsProvider>(provider);
     core.Register<qon::IProxyAuthStore>(provider);
     const ProxySettings settings{
         .useIEProxySettings = false, .host = u"127.0.0.1", .port = proxy.Port()};
@@ -213,7 +213,7 @@ class ProxyNetworkThreads : public ProxyCredentialsThreads {
   }
 
   ~ProxyNetworkThreads() {
-    core.Remove<qon::IProxyCredentialsProvider>();
+    core.Remove<qon::IAsyncProxyCredentialsProvider>();
     core.Remove<qon::IProxyAuthStore>();
   }
 
@@ -296,6 +296,17 @@ TEST_F(ProxyNetworkThreads, AWrongPasswordLeadsToAnotherQuestion) {
   };
   EXPECT_THAT(Collect(Send(1)), Each(200));
   EXPECT_EQ(user->questions, 2);
+}
+
+TEST_F(ProxyNetworkThreads, ACancelledRequestDoesNotWaitForTheUser) {
+  HoldQuestion();
+  qon::objptr_t<qon::IHttpRequest> request;
+  client->RequestAsync(u"http://updates.example/list", {}, qon::HttpMethod::kGet, nullptr, nullptr,
+                       nullptr, request.Ref());
+  asked.acquire();
+  request->Cancel();
+  request->Wait();
+  answers.release();
 }
 
 TEST_F(ProxyNetworkThreads, RequestsEndWhenTheProductStopsInTheMiddle) {
