@@ -91,7 +91,7 @@ void AsyncHttpRequest::Send(const std::u16string& url, qon::IStream* body) {
     std::scoped_lock lock(m_lock);
     if (m_completion) m_request = request;
     if (m_state != State::kCancelled) return;
-    m_abandonedRequest = request;
+    m_abandonedRequests.push_back(request);
   }
   request->Cancel();
 }
@@ -114,7 +114,7 @@ AsyncHttpRequest::CompletionCallback AsyncHttpRequest::End(State state) {
     progress.swap(m_progress);
     std::swap(request, m_request);
     isOpen = request && m_state != State::kCompleted;
-    if (isOpen) m_abandonedRequest = request;
+    if (isOpen) m_abandonedRequests.push_back(request);
     m_state = state;
   }
   if (isOpen) request->Cancel();
@@ -134,11 +134,9 @@ result_t AsyncHttpRequest::OnError(qon::IHttpRequest* request, result_t result) 
 }
 
 void AsyncHttpRequest::Complete(qon::IHttpRequest* request, result_t result) {
-  qon::objptr_t<qon::IHttpRequest> abandoned;
   {
     std::scoped_lock lock(m_lock);
-    if (request && request == m_abandonedRequest.Get()) std::swap(abandoned, m_abandonedRequest);
-    if (abandoned || !m_completion) return;
+    if (std::erase(m_abandonedRequests, request) != 0 || !m_completion) return;
     m_result = m_state == State::kInternetLost ? qon::eUnspecified : result;
     m_state = State::kCompleted;
   }

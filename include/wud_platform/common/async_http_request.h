@@ -9,6 +9,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "platform/qon/http_client.h"
 #include "platform/qon/network_information.h"
@@ -73,8 +74,8 @@ class AsyncHttpRequest final
   CompletionCallback m_completion;
   ProgressCallback m_progress;
   qon::objptr_t<qon::IHttpRequest> m_request;
-  // Given up before its end, which the client will still tell.
-  qon::objptr_t<qon::IHttpRequest> m_abandonedRequest;
+  // Given up before their end, which the client will still tell.
+  std::vector<qon::objptr_t<qon::IHttpRequest>> m_abandonedRequests;
   State m_state = State::kCompleted;
   result_t m_result = qon::sOk;
   Estimate m_estimate;

@@ -138,6 +138,20 @@ TEST_F(AsyncHttpRequestTest, ACancelledRequestEndsAtOnceAndForGood) {
   EXPECT_THAT(ends, ElementsAre(qon::eCancelled));
   cancelled->callback->OnError(cancelled.Get(), qon::eTimeout);
   EXPECT_THAT(Ends(), ElementsAre(qon::eCancelled));
+
+  // However late the client tells of their end, cancelled requests end no other.
+  std::vector<qon::objptr_t<Transfer>> late;
+  for (int i = 0; i < 2; ++i) {
+    Start();
+    late.push_back(client->transfer);
+    client->transfer->isCancelled = true;
+    request->Cancel();
+  }
+  Start();
+  for (const auto& transfer : late) transfer->callback->OnError(transfer.Get(), qon::eTimeout);
+  client->transfer->Complete(200);
+  EXPECT_THAT(Ends(), ElementsAre(qon::eCancelled, qon::eCancelled, qon::sOk));
+
   Start();
   request.reset();
   EXPECT_TRUE(client->transfer->isCancelled);
