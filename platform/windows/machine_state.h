@@ -4,6 +4,7 @@
 #include <any>
 #include <map>
 #include <mutex>
+#include <set>
 #include <typeindex>
 
 #include "platform/testing/call_log.h"
@@ -44,6 +45,7 @@ struct MachineState {
   std::vector<Process> processes;  // the first is this one, a service
   std::map<Sid, Account> accounts;
   std::map<std::u16string, AccessList> accessLists;  // by the full path in upper case
+  std::set<std::u16string> protectedLists;           // those that take nothing from above
 
   // Libraries that are made up of functions, by the name of their file, and the resources that
   // modules carry, by name and type.

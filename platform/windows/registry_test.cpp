@@ -321,6 +321,9 @@ TEST(Security, FilesInheritWhatTheirFoldersHandDown) {
   EXPECT_EQ(list, AccessList{entry});
   ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\Sub", list));
   EXPECT_EQ(list, AccessList{});
+  ASSERT_TRUE(SetFileAccessList(u"C:\\Reports\\reports.db", {}, /*isProtected=*/true));
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
+  EXPECT_EQ(list, AccessList{});
 }
 
 }  // namespace

@@ -134,14 +134,22 @@ bool GetFileAccessList(std::u16string_view path, AccessList& list) {
     for (const AccessEntry& entry : found->second) {
       if ((entry.flags & wanted) == wanted) list.push_back(entry);
     }
+    if (machine->protectedLists.contains(key)) break;
   }
   return true;
 }
 
-bool SetFileAccessList(std::u16string_view path, AccessList list) {
+bool SetFileAccessList(std::u16string_view path, AccessList list, bool isProtected) {
   if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES) return false;
   RecordCall("SetFileAccessList", path);
-  LockedMachine()->accessLists[ListKey(path)] = std::move(list);
+  LockedMachine machine;
+  const std::u16string key = ListKey(path);
+  machine->accessLists[key] = std::move(list);
+  if (isProtected) {
+    machine->protectedLists.insert(key);
+  } else {
+    machine->protectedLists.erase(key);
+  }
   return true;
 }
 

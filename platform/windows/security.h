@@ -54,8 +54,9 @@ struct AccessEntry {
 // The explicit entries of an object, each of which allows something.
 using AccessList = std::vector<AccessEntry>;
 
-// Of files and folders. The list that is read ends with what the folders above hand down.
+// Of files and folders. The list that is read ends with what the folders above hand down, unless it
+// was set as a protected one.
 bool GetFileAccessList(std::u16string_view path, AccessList& list);
-bool SetFileAccessList(std::u16string_view path, AccessList list);
+bool SetFileAccessList(std::u16string_view path, AccessList list, bool isProtected = false);
 
 }  // namespace windows

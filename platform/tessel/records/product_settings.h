@@ -124,9 +124,7 @@ struct cProductSettings : cBLBaseSettings {
   std::u16string SettingsVersion = u"16.0.1.596";  // of the product that wrote them
   cProxySettings ProxySettings;
   std::uint32_t NewVersionNotifications = 1;  // 2: the user wants no new versions
-  std::u16string BringAFriendId;
-  QON_FIELDS(cProductSettings, SettingsVersion, ProxySettings, NewVersionNotifications,
-             BringAFriendId)
+  QON_FIELDS(cProductSettings, SettingsVersion, ProxySettings, NewVersionNotifications)
 };
 
 }  // namespace tessel

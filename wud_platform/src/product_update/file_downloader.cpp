@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <cstdlib>
-#include <vector>
 
 #include "platform/qon/file_factory.h"
 #include "qon/exception.h"
@@ -30,9 +29,27 @@ struct Answer final : qon::Object<qon::IHttpRequestCallback> {
   result_t result = qon::eUnspecified;
 };
 
-// The file from the place on where the download goes on. The client may hold its streams a little
-// longer than its requests; the file is needed before.
-class RestOfFile final : public qon::Object<qon::IStream> {
+// Where the server says that its answer begins; what was asked for when it does not say.
+std::uint64_t GetRangeBegin(const qon::HttpResponse& response, std::uint64_t requested) {
+  for (const auto& [name, value] : response.headers) {
+    if (::strcasecmp(name.c_str(), "Content-Range") == 0 && value.starts_with("bytes ")) {
+      return std::strtoull(value.c_str() + 6, nullptr, 10);
+    }
+  }
+  return requested;
+}
+
+// Whether the answer brings the whole file, or the rest that was asked for.
+bool BringsFile(const qon::HttpResponse& answer, std::uint64_t requested) {
+  return answer.status == 200 ||
+         (answer.status == 206 && GetRangeBegin(answer, requested) == requested);
+}
+
+// The file from the place on where the download goes on. An answer that brings something else never
+// gets into it: a transfer may break off at any time, and what is there then counts as the file's
+// beginning. The client may hold its streams a little longer than its requests; the file is needed
+// before.
+class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> {
  public:
   RestOfFile(qon::IStream& file, std::uint64_t base) : m_file(&file), m_base(base) {}
 
@@ -41,15 +58,33 @@ class RestOfFile final : public qon::Object<qon::IStream> {
     m_file = nullptr;
   }
 
+  result_t OnAnswer(const qon::HttpResponse& answer) override {
+    std::scoped_lock lock(m_lock);
+    m_isRefused = !BringsFile(answer, m_base);
+    if (!m_file || answer.status != 200 || m_base == 0) return qon::sOk;
+    // The server begins anew.
+    m_base = 0;
+    m_file->Seek(kStart, 0, nullptr);
+    return m_file->SetSize(0);
+  }
+
   result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
     return Ask([&](qon::IStream& file) { return file.Read(buffer, count, read); });
   }
   result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
-    return Ask([&](qon::IStream& file) { return file.Write(data, count, written); });
+    return Ask([&](qon::IStream& file) {
+      if (!m_isRefused) return file.Write(data, count, written);
+      if (written) *written = count;
+      return qon::sOk;
+    });
   }
   result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
-    if (origin == kStart) offset += static_cast<std::int64_t>(m_base);
-    return Ask([&](qon::IStream& file) { return file.Seek(origin, offset, position); }, position);
+    return Ask(
+        [&](qon::IStream& file) {
+          const auto base = static_cast<std::int64_t>(origin == kStart ? m_base : 0);
+          return file.Seek(origin, offset + base, position);
+        },
+        position);
   }
   result_t GetPosition(std::uint64_t* position) override {
     return Ask([&](qon::IStream& file) { return file.GetPosition(position); }, position);
@@ -75,40 +110,11 @@ class RestOfFile final : public qon::Object<qon::IStream> {
     return result;
   }
 
-  std::mutex m_lock;  // guards the file, which the client's thread uses
+  std::mutex m_lock;  // guards the members below, which the client's thread uses
   qon::objptr_t<qon::IStream> m_file;
-  const std::uint64_t m_base;
+  std::uint64_t m_base;
+  bool m_isRefused = false;
 };
-
-// Where the server says that its answer begins; what was asked for when it does not say.
-std::uint64_t GetRangeBegin(const qon::HttpResponse& response, std::uint64_t requested) {
-  for (const auto& [name, value] : response.headers) {
-    if (::strcasecmp(name.c_str(), "Content-Range") == 0 && value.starts_with("bytes ")) {
-      return std::strtoull(value.c_str() + 6, nullptr, 10);
-    }
-  }
-  return requested;
-}
-
-// The server has sent the whole file again, behind what was there.
-void KeepFrom(qon::IStream& file, std::uint64_t begin) {
-  std::vector<char> buffer(1 << 16);
-  std::uint64_t written = 0;
-  for (;;) {
-    std::uint32_t read = 0;
-    qon::CheckResult(
-        file.Seek(qon::IStream::kStart, static_cast<std::int64_t>(begin + written), nullptr),
-        kSource, 210);
-    qon::CheckResult(file.Read(buffer.data(), static_cast<std::uint32_t>(buffer.size()), &read),
-                     kSource, 211);
-    if (read == 0) break;
-    qon::CheckResult(file.Seek(qon::IStream::kStart, static_cast<std::int64_t>(written), nullptr),
-                     kSource, 212);
-    qon::CheckResult(file.Write(buffer.data(), read, nullptr), kSource, 213);
-    written += read;
-  }
-  qon::CheckResult(file.SetSize(written), kSource, 214);
-}
 
 }  // namespace
 
@@ -167,16 +173,8 @@ DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::ISt
   const qon::HttpResponse& response = answer->response;
   QON_TRACE(m_tracer, 500) << "product update\tStatus code: " << response.status;
   TraceHeaders(response);
-  if (response.status == 200) {
-    if (present != 0) KeepFrom(file, present);
-    return DownloadOutcome::kDone;
-  }
-  if (response.status == 206 && GetRangeBegin(response, present) == present) {
-    return DownloadOutcome::kDone;
-  }
-  // What came is no part of the file.
-  qon::CheckResult(file.SetSize(present), kSource, 248);
-  if (response.status == 416) return DownloadOutcome::kDone;  // nothing is missing
+  const bool isWhole = response.status == 416;  // nothing is missing
+  if (isWhole || BringsFile(response, present)) return DownloadOutcome::kDone;
   return response.status == 404 ? DownloadOutcome::kNotFound : DownloadOutcome::kFailed;
 }
 

@@ -347,6 +347,7 @@ void ProductUpdate::RemoveOffer(const char* reason) {
   m_schedules.DeleteAllSchedules();
   m_record.ResetOffer();
   ReleaseDownloader();
+  ReleaseSetupForUser();
   RemoveDistributive();
 }
 
@@ -370,20 +371,29 @@ bool ProductUpdate::CanStartDownload() const {
 }
 
 void ProductUpdate::StartDownload() {
-  GetDownloader()->StartDownload(m_record.distributiveUrl.Get(), m_record.isSetupDownloaded.Get());
+  const std::uint32_t download = ++m_download;
+  const auto onSetupDownloaded = [=, this] {
+    Run([=, this] {
+      if (download == m_download) m_mainMachine->Post(Event::SetupDownloaded{});
+    });
+  };
+  const auto onFinished = [=, this](DownloadOutcome outcome, const SetupInfo& setup) {
+    Run([=, this] { OnDownloadDistributiveFinished(download, outcome, setup); });
+  };
+  ReleaseSetupForUser();
+  const result_t started = Guard([&] {
+    return GetDownloader()->StartDownload(m_record.distributiveUrl.Get(),
+                                          m_record.isSetupDownloaded.Get(),
+                                          {onSetupDownloaded, onFinished});
+  });
+  // Nobody else would tell of its end.
+  if (started != qon::sOk) PostEvent(Event::DownloadFinished{false, download});
 }
 
 std::shared_ptr<ProductUpdateTask> ProductUpdate::GetDownloader() {
   std::scoped_lock lock(Lock());
   if (!m_downloader) {
-    const auto onSetupDownloaded = [this] {
-      Run([this] { m_mainMachine->Post(Event::SetupDownloaded{}); });
-    };
-    const auto onFinished = [this](DownloadOutcome outcome, const SetupInfo& setup) {
-      Run([=, this] { OnDownloadDistributiveFinished(outcome, setup); });
-    };
-    m_downloader = std::make_shared<ProductUpdateTask>(
-        GetServiceLocator(), Tracer(), ProductUpdateTask::Observer{onSetupDownloaded, onFinished});
+    m_downloader = std::make_shared<ProductUpdateTask>(GetServiceLocator(), Tracer());
   }
   return m_downloader;
 }
@@ -393,6 +403,7 @@ std::shared_ptr<ProductUpdateTask> ProductUpdate::FindDownloader() {
   return m_downloader;
 }
 void ProductUpdate::CancelDownloading() {
+  ++m_download;
   if (const auto downloader = FindDownloader()) downloader->CancelDownloading();
 }
 void ProductUpdate::StopDownloader() {
@@ -402,14 +413,13 @@ void ProductUpdate::StopDownloader() {
 // Its end waits for its thread, so no lock is held then.
 void ProductUpdate::ReleaseDownloader() {
   std::shared_ptr<ProductUpdateTask> downloader;
-  qon::objptr_t<qon::IStream> setup;
   std::scoped_lock lock(Lock());
   downloader.swap(m_downloader);
-  std::swap(setup, m_setupForUser);
 }
 
-void ProductUpdate::OnDownloadDistributiveFinished(DownloadOutcome outcome,
+void ProductUpdate::OnDownloadDistributiveFinished(std::uint32_t download, DownloadOutcome outcome,
                                                    const SetupInfo& setup) {
+  if (download != m_download) return;
   QON_TRACE(Tracer(), 700) << "OnDownloadDistributiveFinished, result: "
                            << static_cast<std::int32_t>(outcome);
   bool isDone = outcome == DownloadOutcome::kDone;
@@ -422,7 +432,7 @@ void ProductUpdate::OnDownloadDistributiveFinished(DownloadOutcome outcome,
   });
   // A version whose agreements nobody can read is fetched again.
   isDone = isDone && qon::QON_SUCCEEDED(kept);
-  PostEvent(Event::DownloadFinished{isDone});
+  PostEvent(Event::DownloadFinished{isDone, download});
 }
 
 // --- The installation ---
@@ -442,47 +452,60 @@ void ProductUpdate::StartInstall() {
   m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
   ReleaseDownloader();
   m_settingsExporter->RequestExport();
+  if (Guard([this] { return StartSetup(); }) != qon::sOk) {
+    PostEvent(Event::InstallFinished{kUnknownCategory, false});
+  }
+}
 
+result_t ProductUpdate::StartSetup() {
   const bool showAfter = m_agreements.ShowAfter();
   std::uint32_t processId = 0;
-  if (GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId) != qon::sOk) {
-    PostEvent(Event::InstallFinished{kUnknownCategory, false});
-    return;
-  }
+  const result_t result =
+      GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
+  if (result != qon::sOk) return result;
   StartSetupWait(processId, GetProtectedKeyLocation());
   m_record.isForceUpdateInProgress.Set(u"1");
+  return qon::sOk;
+}
+
+result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& parameters) {
+  const result_t result = Guard([&] { return MakeSetupCommand(path, parameters); });
+  if (result == qon::sOk) return result;
+  // In the order of the user's steps: the one before may still be on its way.
+  Run([this] {
+    const auto state = static_cast<State>(m_record.state.Get());
+    if (state != State::WaitInteractInstRes) return;
+    m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
+  });
+  return result;
 }
 
 // The program that the user interface starts has the same right to be trusted as ours: it stays as
-// it was verified until the download is given up.
-result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& parameters) {
-  return Guard([&]() -> result_t {
-    auto setup = HoldTrustedSetup(GetServiceLocator(), Tracer());
-    if (!setup) {
-      // In the order of the user's steps: the one before may still be on its way.
-      Run([this] {
-        const auto state = static_cast<State>(m_record.state.Get());
-        if (state != State::WaitInteractInstRes) return;
-        m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
-      });
-      return qon::eAccessDenied;
-    }
-    {
-      std::scoped_lock lock(Lock());
-      std::swap(m_setupForUser, setup);
-    }
-    const bool knowsEula = m_record.notAcceptedEula.Get().empty();
-    const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
-    path = m_record.setupPath.Get();
-    parameters = u" /u";
-    if (knowsEula) parameters += u'e';
-    if (knowsNyq) parameters += u'k';
-    if (knowsEula) parameters += u" /pAGREETOEULA=1";
-    if (knowsNyq && m_agreements.IsNyqMember()) parameters += u" /pJOINNYQ=1";
-    parameters += GetUnprotectedKeyLocation(GetServiceLocator()).MakeResultKeySwitch();
-    QON_TRACE(Tracer(), 700) << "path: " << path << ", params: " << parameters;
-    return qon::sOk;
-  });
+// it was verified until it is downloaded anew or given up.
+result_t ProductUpdate::MakeSetupCommand(std::u16string& path, std::u16string& parameters) {
+  auto setup = HoldTrustedSetup(GetServiceLocator(), Tracer());
+  if (!setup) return qon::eAccessDenied;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(m_setupForUser, setup);
+  }
+  const bool knowsEula = m_record.notAcceptedEula.Get().empty();
+  const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
+  path = GetSetupPath(GetServiceLocator());
+  parameters = u" /u";
+  if (knowsEula) parameters += u'e';
+  if (knowsNyq) parameters += u'k';
+  if (knowsEula) parameters += u" /pAGREETOEULA=1";
+  if (knowsNyq && m_agreements.IsNyqMember()) parameters += u" /pJOINNYQ=1";
+  parameters += GetUnprotectedKeyLocation(GetServiceLocator()).MakeResultKeySwitch();
+  QON_TRACE(Tracer(), 700) << "path: " << path << ", params: " << parameters;
+  return qon::sOk;
+}
+
+void ProductUpdate::ReleaseSetupForUser() {
+  qon::objptr_t<qon::IStream> setup;
+  std::scoped_lock lock(Lock());
+  std::swap(setup, m_setupForUser);
 }
 
 result_t ProductUpdate::WatchSetupProcess(std::uint32_t processId) {

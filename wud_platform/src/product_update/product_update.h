@@ -107,6 +107,7 @@ class ProductUpdate final
     struct SetupDownloaded {};
     struct DownloadFinished {
       bool success;
+      std::uint32_t download;
     };
     struct InstallFinished {
       std::uint32_t category;
@@ -173,13 +174,17 @@ class ProductUpdate final
   void CancelDownloading();
   void StopDownloader();
   void ReleaseDownloader();
-  void OnDownloadDistributiveFinished(DownloadOutcome outcome, const SetupInfo& setup);
+  void OnDownloadDistributiveFinished(std::uint32_t download, DownloadOutcome outcome,
+                                      const SetupInfo& setup);
 
   // Installation.
   void UpdateSystemState() { m_conditions.Update(m_record.setupSize.Get()); }
   void CheckFreeSpace() { m_conditions.CheckFreeSpace(m_record.setupSize.Get()); }
   bool CanStartInstall() const;
   void StartInstall();
+  result_t StartSetup();
+  result_t MakeSetupCommand(std::u16string& path, std::u16string& parameters);
+  void ReleaseSetupForUser();
   void StartSetupWait(std::uint32_t processId, const RegistryLocation& key);
   void WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key);
   bool ProcessSetupResult(const RegistryLocation& key);
@@ -228,6 +233,7 @@ class ProductUpdate final
   std::atomic<bool> m_updaterRunning{false};
   std::atomic<bool> m_migrationRunning{false};
   std::atomic<bool> m_autoInstallAllowed{true};
+  std::atomic<std::uint32_t> m_download{0};  // the number of the present one
 
   std::once_flag m_importEnded;
   std::promise<bool> m_importResult;  // false when the product stops before

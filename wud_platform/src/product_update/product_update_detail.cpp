@@ -14,6 +14,7 @@
 #include "platform/windows/registry.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/system.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -113,7 +114,8 @@ std::u16string ExpandVariableOrThrow(qon::IServiceLocator* locator, const std::u
 }
 
 bool IsProductUpdateTest(qon::IServiceLocator* locator) {
-  return IsSwitchedOn(locator, u"%ProductUpdateTest%");
+  static qon::OncePerMachine<bool> isTest;
+  return isTest.Get([locator] { return IsSwitchedOn(locator, u"%ProductUpdateTest%"); });
 }
 bool ShouldShowNewAgreements(qon::IServiceLocator* locator) {
   return IsSwitchedOn(locator, u"%ShouldShowNewAgreements%");
@@ -153,6 +155,11 @@ std::array<std::uint8_t, 16> ParseGuidText(std::u16string_view text) {
   }
   if (count != id.size()) throw std::runtime_error("Invalid GUID. Not enough hexes");
   return id;
+}
+
+bool IsLanguageDeRuJa(std::u16string_view locale) {
+  const std::u16string_view language = locale.substr(0, locale.find(u'-'));
+  return language == u"de" || language == u"ru" || language == u"ja";
 }
 
 bool IsVersionLower(const std::u16string& first, const std::u16string& second) {

@@ -18,7 +18,7 @@ qon::result_t ExpandVariable(qon::IServiceLocator* locator, const std::u16string
                              std::u16string& value);
 std::u16string ExpandVariableOrThrow(qon::IServiceLocator* locator, const std::u16string& name);
 
-// In a test everything is due within a minute.
+// In a test everything is due within a minute. It is one for as long as the process runs.
 bool IsProductUpdateTest(qon::IServiceLocator* locator);
 bool ShouldShowNewAgreements(qon::IServiceLocator* locator);
 // Minutes after the start of the system.
@@ -29,6 +29,8 @@ std::uint32_t GetPcidHash(qon::IServiceLocator* locator);
 
 // Takes hexadecimal digits in pairs, in the order of the text, whatever stands between them.
 std::array<std::uint8_t, 16> ParseGuidText(std::u16string_view text);
+// Of a locale as "de-AT".
+bool IsLanguageDeRuJa(std::u16string_view locale);
 // Versions as "16.0.1.596"; what is missing or unreadable is 0.
 bool IsVersionLower(const std::u16string& first, const std::u16string& second);
 

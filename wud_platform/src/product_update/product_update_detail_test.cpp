@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/qon/storage.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/bl/interfaces/agreements.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -48,6 +49,9 @@ TEST(ProductUpdateDetail, ReadsIdsAndVersions) {
                {u"1.2", u"1.2.0.0", false},
                {u"1.65536", u"1.1", true}};
   for (const auto& c : cases) EXPECT_EQ(IsVersionLower(c.first, c.second), c.isLower);
+
+  for (const auto name : {u"de-DE", u"ja"}) EXPECT_TRUE(IsLanguageDeRuJa(name));
+  for (const auto name : {u"DE-de", u"en-US", u"deu"}) EXPECT_FALSE(IsLanguageDeRuJa(name));
 }
 
 TEST(ProductUpdateDetail, ReadsTheProductsVariables) {
@@ -60,6 +64,11 @@ TEST(ProductUpdateDetail, ReadsTheProductsVariables) {
   EXPECT_EQ(delay(u"0"), 1u);
   EXPECT_EQ(delay(u"soon"), 1u);
   EXPECT_EQ(delay(u"30"), 30u);
+  fake::Machine machine;
+  for (const auto now : {u"1", u"0"}) {
+    core.environment->Set(u"ProductUpdateTest", now);
+    EXPECT_TRUE(IsProductUpdateTest(core.Locator())) << "for as long as the process runs";
+  }
   core.environment->Set(u"PCID", u"000102030405060708090A0B0C0D0E0F");
   EXPECT_EQ(GetPcidHash(core.Locator()), 0u);
 }

@@ -60,6 +60,8 @@ void ProductUpdate::BuildMainMachine(State state) {
   const auto lacks = [this](ScheduleId id) {
     return On<OnStartup>([this, id] { return !m_schedules.ScheduleExists(id); });
   };
+  // It has been given up meanwhile, and another one may go on.
+  const auto isOutdated = [this](const DownloadFinished& e) { return e.download != m_download; };
   const auto forTheUser = [this](const DownloadFinished& e) {
     return e.success && !m_autoInstallAllowed;
   };
@@ -97,6 +99,7 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{},                         On<Event::PaidNetwork>(),           setPaid,                                             {}},
       {{},                         On<Event::SilentBalloonMode>(),     [this](const Event::SilentBalloonMode& e) { m_silentBalloonMode = e.flag; }, {}},
 
+      {{DownloadDistrSilent},      On<DownloadFinished>(isOutdated),   {},                                                  {}},
       {{DownloadDistrSilent},      On<DownloadFinished>(forTheUser),   [this] { SetNewVersionAvailable(true); },            {Stage1Failed}},
       {{DownloadDistrSilent},      On<DownloadFinished>(toBeAgreed),   {},                                                  {ShowNewVersion}},
       {{DownloadDistrSilent},      On<DownloadFinished>(succeeded),    {},                                                  {WaitConflictTasks}},

@@ -9,11 +9,8 @@ namespace bl::product_update {
 using qon::result_t;
 
 ProductUpdateTask::ProductUpdateTask(qon::IServiceLocator* locator,
-                                     qon::objptr_t<qon::ITracer> tracer, Observer observer)
-    : m_locator(locator),
-      m_tracer(std::move(tracer)),
-      m_observer(std::move(observer)),
-      m_worker(locator, "product update") {}
+                                     qon::objptr_t<qon::ITracer> tracer)
+    : m_locator(locator), m_tracer(std::move(tracer)), m_worker(locator, "product update") {}
 
 ProductUpdateTask::~ProductUpdateTask() { Stop(); }
 
@@ -23,24 +20,27 @@ std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::GetWrapper() {
   return m_wrapper;
 }
 
-result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded) {
+result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded,
+                                          Observer observer) {
   if (m_stopped) return qon::sFalse;
-  return m_worker.Submit([this, number = ++m_download, url, isSetupDownloaded] {
-    Download(number, url, isSetupDownloaded);
-  });
+  return m_worker.Submit(
+      [this, number = ++m_download, url, isSetupDownloaded, observer = std::move(observer)] {
+        Download(number, url, isSetupDownloaded, observer);
+      });
 }
 
-void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded) {
+void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded,
+                                 const Observer& observer) {
   const auto setup = GetWrapper();
   setup->PrepareDownload(url, [this, number] { return number == m_download; });
-  const DownloadOutcome outcome = DownloadItems(number, *setup, isSetupDownloaded);
+  const DownloadOutcome outcome = DownloadItems(number, *setup, isSetupDownloaded, observer);
   if (number != m_download) return;
-  m_observer.OnDownloadFinished(outcome, setup->GetSetupInfo());
+  observer.OnDownloadFinished(outcome, setup->GetSetupInfo());
   if (outcome == DownloadOutcome::kDone) detail::CreateUnprotectedKey(m_locator);
 }
 
 DownloadOutcome ProductUpdateTask::DownloadItems(int number, SetupProcessWrapper& setup,
-                                                 bool isSetupDownloaded) {
+                                                 bool isSetupDownloaded, const Observer& observer) {
   const auto attempt = [&](const char* step, const auto& download) {
     if (number != m_download) return DownloadOutcome::kNone;
     try {
@@ -54,7 +54,7 @@ DownloadOutcome ProductUpdateTask::DownloadItems(int number, SetupProcessWrapper
   const DownloadOutcome outcome =
       attempt("DownloadVerInfo", [&] { return setup.DownloadVerInfo(isSetupDownloaded); });
   if (outcome != DownloadOutcome::kDone) return outcome;
-  if (!isSetupDownloaded && number == m_download) m_observer.OnSetupDownloaded();
+  if (!isSetupDownloaded && number == m_download) observer.OnSetupDownloaded();
   return attempt("DownloadRemainingDistributive",
                  [&] { return setup.DownloadRemainingDistributive(); });
 }

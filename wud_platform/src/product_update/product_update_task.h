@@ -12,30 +12,30 @@ namespace bl::product_update {
 
 class ProductUpdateTask {
  public:
-  // Called by the thread of the download that goes on; never after it was cancelled.
+  // Called by the download's thread; never after it was cancelled.
   struct Observer {
     std::function<void()> OnSetupDownloaded;
     std::function<void(DownloadOutcome outcome, const SetupInfo& setup)> OnDownloadFinished;
   };
 
-  ProductUpdateTask(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer,
-                    Observer observer);
+  ProductUpdateTask(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer);
   ~ProductUpdateTask();
 
   // "False" once the task has stopped.
-  qon::result_t StartDownload(const std::u16string& url, bool isSetupDownloaded);
+  qon::result_t StartDownload(const std::u16string& url, bool isSetupDownloaded, Observer observer);
   qon::result_t StartSetup(bool joinNyq, bool showNewAgreements, std::uint32_t& processId);
   void CancelDownloading();
   void Stop();
 
  private:
-  void Download(int number, const std::u16string& url, bool isSetupDownloaded);
-  DownloadOutcome DownloadItems(int number, SetupProcessWrapper& setup, bool isSetupDownloaded);
+  void Download(int number, const std::u16string& url, bool isSetupDownloaded,
+                const Observer& observer);
+  DownloadOutcome DownloadItems(int number, SetupProcessWrapper& setup, bool isSetupDownloaded,
+                                const Observer& observer);
   std::shared_ptr<SetupProcessWrapper> GetWrapper();
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
-  const Observer m_observer;
   std::atomic<bool> m_stopped{false};
   std::atomic<int> m_download{0};  // the number of the present one
   std::mutex m_lock;               // guards the next

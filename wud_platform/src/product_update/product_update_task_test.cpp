@@ -3,11 +3,16 @@
 #include <gmock/gmock.h>
 
 #include <condition_variable>
+#include <semaphore>
 
+#include "platform/qon/curl_client.h"
+#include "platform/testing/http_server.h"
 #include "platform/testing/web.h"
 #include "platform/windows/child_process.h"
+#include "platform/windows/file.h"
+#include "platform/windows/security.h"
 #include "qon/filesystem.h"
-#include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "qon/utf.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/src/product_update/testing/setup_server.h"
 
@@ -19,13 +24,27 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
 
-struct Proxies final : qon::Object<IProxyProvider> {
-  qon::result_t RequestCredentials(Proxy& proxy) override {
-    ++asked;
+// Answers at once, or never.
+struct Proxies final : qon::Object<qon::IAsyncProxyCredentialsProvider> {
+  struct Question final : qon::Object<qon::IProxyRequestCanceler> {
+    explicit Question(qon::IProxyCredentialsCallback* c) : callback(c) {}
+    qon::result_t Cancel() override { return callback->Error(qon::eCancelled); }
+    const qon::objptr_t<qon::IProxyCredentialsCallback> callback;
+  };
+  qon::result_t RequestProxyCredentialsAsync(std::uint32_t, const Proxy& refused,
+                                             qon::IProxyCredentialsCallback* callback,
+                                             qon::IProxyRequestCanceler** canceler) override {
+    passwords.push_back(refused.credentials.password);
+    *canceler = qon::MakeObject<Question>(callback).Detach();
+    Proxy proxy;
     proxy.credentials = {u"user", u"password"};
+    if (isUserThere) callback->Success(proxy);
+    asked.release();
     return qon::sOk;
   }
-  int asked = 0;
+  bool isUserThere = true;
+  std::vector<std::u16string> passwords;  // that were refused
+  std::counting_semaphore<> asked{0};
 };
 
 struct SelfProtected final : qon::Object<ISelfProtectedProcesses> {
@@ -46,9 +65,18 @@ class ProductUpdateTaskThreads : public ::testing::Test {
     host.Register<ISelfProtectedProcesses>(qon::MakeObject<SelfProtected>(host.calls));
   }
 
+  qon::result_t StartDownload(bool isSetupDownloaded,
+                              const std::u16string& url = SetupServer::kUrl) {
+    const auto onFinished = [this](DownloadOutcome outcome, const SetupInfo& setup) {
+      std::scoped_lock lock(m_lock);
+      m_finished = {outcome, setup};
+      m_changed.notify_all();
+    };
+    return task.StartDownload(url, isSetupDownloaded, {[this] { ++setupsDownloaded; }, onFinished});
+  }
   Finished Download(const std::string& script, bool isSetupDownloaded = false) {
     server.SetScript(script);
-    task.StartDownload(SetupServer::kUrl, isSetupDownloaded);
+    StartDownload(isSetupDownloaded);
     return Await();
   }
   Finished Await() {
@@ -85,14 +113,7 @@ class ProductUpdateTaskThreads : public ::testing::Test {
   std::optional<Finished> m_finished;
 
  protected:
-  ProductUpdateTask task{host.Locator(),
-                         host.tracer,
-                         {[this] { ++setupsDownloaded; },
-                          [this](DownloadOutcome outcome, const SetupInfo& setup) {
-                            std::scoped_lock lock(m_lock);
-                            m_finished = {outcome, setup};
-                            m_changed.notify_all();
-                          }}};
+  ProductUpdateTask task{host.Locator(), host.tracer};
 };
 
 TEST_F(ProductUpdateTaskThreads, DownloadsTheSetupAndWhatItAsksFor) {
@@ -116,22 +137,22 @@ TEST_F(ProductUpdateTaskThreads, DownloadsTheSetupAndWhatItAsksFor) {
 
 TEST_F(ProductUpdateTaskThreads, TellsHowDownloadsEnd) {
   const auto proxies = qon::MakeObject<Proxies>();
-  host.Register<IProxyProvider>(proxies);
+  host.Register<qon::IAsyncProxyCredentialsProvider>(proxies);
   const struct {
     const char* script;
     int outcome;
-    int asked;
-  } cases[] = {{"1 result 6\n1 result 0\n3 result 0", 0, 1},
-               {"1 result 6", 1, 3},
-               {"1 result 4", 2, 0},
-               {"1 result 0\n3 result 5", 3, 0},
-               {"1 result 9", -1, 0},
-               {"1 crash", -1, 0},
-               {"1 result 0\n3 crash", -1, 0}};
+    std::vector<std::u16string> refused;
+  } cases[] = {{"1 result 6\n1 result 0\n3 result 0", 0, {u""}},
+               {"1 result 6", 1, {u"", u"password", u"password"}},
+               {"1 result 4", 2, {}},
+               {"1 result 0\n3 result 5", 3, {}},
+               {"1 result 9", -1, {}},
+               {"1 crash", -1, {}},
+               {"1 result 0\n3 crash", -1, {}}};
   for (const auto& c : cases) {
     task.CancelDownloading();  // the program of the last one
     EXPECT_EQ(static_cast<int>(Download(c.script, true).outcome), c.outcome) << c.script;
-    EXPECT_EQ(std::exchange(proxies->asked, 0), c.asked) << c.script;
+    EXPECT_EQ(std::exchange(proxies->passwords, {}), c.refused) << c.script;
   }
   host.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 404, .body = "none"});
   qon::filesystem::DeleteFile(Path());
@@ -139,24 +160,41 @@ TEST_F(ProductUpdateTaskThreads, TellsHowDownloadsEnd) {
   EXPECT_EQ(Download("").outcome, DownloadOutcome::kNotFound);
 }
 
-TEST_F(ProductUpdateTaskThreads, StartsNothingWithoutAGoodSignature) {
-  std::string changed = server.Program();
+// Attempts to have something else run as the service.
+TEST_F(ProductUpdateTaskThreads, RunsNothingButWhatWasSigned) {
+  const std::string program = server.Program(), script = "#!/bin/sh\n";
+  std::string changed = program;
   changed[1000] ^= 1;
-  auto& web = host.Get<fake::Web>();
-  web.Put(SetupServer::kUrl, {.body = changed});
-  EXPECT_EQ(Download("").outcome, DownloadOutcome::kNone);
-  EXPECT_THAT(host.calls->Take(), IsEmpty());
-  EXPECT_NE(qon::filesystem::CheckExists(Path()), qon::sOk);
-
-  // A file that somebody has put there does not count as downloaded.
-  web.Put(SetupServer::kUrl, {.body = server.Program()});
-  Replace("#!/bin/sh\n");
-  EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
-
-  task.CancelDownloading();
-  Replace("#!/bin/sh\n");
-  std::uint32_t processId = 0;
-  EXPECT_EQ(task.StartSetup(false, false, processId), qon::eInvalidSignature);
+  const struct {
+    const char* attempt;
+    std::string atServer, beforeDownload, beforeStart;  // put in the program's place
+    DownloadOutcome download;
+    qon::result_t start;
+  } cases[] = {
+      {"none", program, "", "", DownloadOutcome::kDone, qon::sOk},
+      {"changed at the server", changed, "", "", DownloadOutcome::kNone, qon::eInvalidSignature},
+      {"there already", program, script, "", DownloadOutcome::kDone, qon::sOk},
+      {"replaced", program, "", script, DownloadOutcome::kDone, qon::eInvalidSignature},
+      {"changed", program, "", changed, DownloadOutcome::kDone, qon::eInvalidSignature},
+      {"cut", program, "", program.substr(0, 5000), DownloadOutcome::kDone, qon::eInvalidSignature},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.attempt);
+    task.CancelDownloading();
+    qon::filesystem::DeleteFile(Path());
+    host.Get<fake::Web>().Put(SetupServer::kUrl, {.body = c.atServer});
+    if (!c.beforeDownload.empty()) Replace(c.beforeDownload);
+    host.calls->Take();
+    EXPECT_EQ(Download("", /*isSetupDownloaded=*/!c.beforeDownload.empty()).outcome, c.download);
+    task.CancelDownloading();
+    if (!c.beforeStart.empty()) Replace(c.beforeStart);
+    std::uint32_t processId = 0;
+    EXPECT_EQ(task.StartSetup(false, false, processId), c.start);
+    EXPECT_EQ(processId != 0, c.start == qon::sOk);
+    if (processId != 0) AwaitEnd(processId);
+    // A program that was refused does not stay.
+    EXPECT_EQ(qon::filesystem::CheckExists(Path()), c.start == qon::sOk ? qon::sOk : qon::sFalse);
+  }
 }
 
 TEST_F(ProductUpdateTaskThreads, GoesOnWithAPartialFile) {
@@ -196,19 +234,77 @@ TEST_F(ProductUpdateTaskThreads, GoesOnWithAPartialFile) {
   }
 }
 
+// What is no part of the program never counts as its beginning, wherever the connection breaks.
+TEST_F(ProductUpdateTaskThreads, TakesTheProgramInPiecesFromARealServer) {
+  using Server = fake::HttpServer;
+  host.Register(qon::IDefaultHttpClientFactory::iid,
+                qon::CreateHttpClientFactory(host.Locator()).Get());
+  const std::string& program = server.Program();
+  std::mutex lock;
+  std::vector<std::string> ranges;
+  const Server site([&](const Server::Request& request) {
+    std::scoped_lock guard(lock);
+    const auto range = request.headers.find("range");
+    ranges.push_back(range == request.headers.end() ? "" : range->second);
+    if (ranges.size() == 1) return Server::AnswerInPart(500, "Come back later");
+    if (ranges.size() == 2) return Server::AnswerInPart(200, program.substr(0, 1000));
+    if (ranges.size() == 3) return Server::AnswerInPart(503, "Come back later");
+    if (ranges.size() == 4) return Server::AnswerInPart(200, program.substr(0, 500));
+    return Server::Answer(206, program.substr(500), "Content-Range: bytes 500-9999/10000\r\n");
+  });
+  for (const auto outcome :
+       {DownloadOutcome::kFailed, DownloadOutcome::kFailed, DownloadOutcome::kFailed,
+        DownloadOutcome::kFailed, DownloadOutcome::kDone}) {
+    StartDownload(false, qon::FromUtf8(site.Url()));
+    EXPECT_EQ(Await().outcome, outcome);
+  }
+  EXPECT_THAT(ranges, ElementsAre("", "", "bytes=1000-", "bytes=1000-", "bytes=500-"));
+  EXPECT_TRUE(windows::ReadWholeFile(Path()) == program);
+}
+
+TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
+  using namespace windows;
+  const AccessEntry others{*ConvertStringSidToSid(kEveryone), GENERIC_ALL,
+                           OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE};
+  const std::u16string folder = GetSetupFolder(host.Locator()), planted = folder + u"\\planted";
+  SetFileAccessList(u"C:\\Windows\\Temp", {others});
+  Download("");
+  drives.Write(planted, "");
+  Download("");
+  EXPECT_EQ(qon::filesystem::CheckExists(planted), qon::sOk) << "nobody else can have put it there";
+
+  AccessList list;
+  GetFileAccessList(folder, list);
+  list.push_back(others);
+  SetFileAccessList(folder, list, true);
+  Download("");
+  EXPECT_EQ(qon::filesystem::CheckExists(planted), qon::sFalse);
+}
+
 TEST_F(ProductUpdateTaskThreads, ForgetsACancelledDownload) {
   host.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program(), .isHeld = true});
-  task.StartDownload(SetupServer::kUrl, false);
+  StartDownload(false);
   while (host.Get<fake::Web>().TakeRequests().empty()) std::this_thread::yield();
   task.CancelDownloading();
   host.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program()});
   EXPECT_EQ(Download("").outcome, DownloadOutcome::kDone);
 
+  // Nor does it wait for a user who is asked meanwhile.
+  const auto proxies = qon::MakeObject<Proxies>();
+  proxies->isUserThere = false;
+  host.Register<qon::IAsyncProxyCredentialsProvider>(proxies);
+  server.SetScript("1 result 6");
+  task.CancelDownloading();
+  StartDownload(true);
+  proxies->asked.acquire();
+  task.CancelDownloading();
+  EXPECT_EQ(Download("", true).outcome, DownloadOutcome::kDone);
+
   server.SetScript("1 hang");
   task.CancelDownloading();
-  task.StartDownload(SetupServer::kUrl, true);
+  StartDownload(true);
   task.Stop();
-  EXPECT_EQ(task.StartDownload(SetupServer::kUrl, true), qon::sFalse);
+  EXPECT_EQ(StartDownload(true), qon::sFalse);
   std::uint32_t processId = 0;
   EXPECT_EQ(task.StartSetup(false, false, processId), qon::sFalse);
 }

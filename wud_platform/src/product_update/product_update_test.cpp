@@ -5,12 +5,15 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/qon/curl_client.h"
 #include "platform/tessel/task_names.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/http_server.h"
 #include "platform/testing/power_status.h"
 #include "platform/testing/statistics_send_policy.h"
 #include "platform/testing/statistics_transport.h"
 #include "platform/testing/web.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/registry.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
@@ -264,6 +267,15 @@ class ProductUpdateThreads : public ::testing::Test {
 };
 
 TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
+  using Server = fake::HttpServer;
+  core.Register(qon::IDefaultHttpClientFactory::iid,
+                qon::CreateHttpClientFactory(core.Locator()).Get());
+  const std::string& program = server.Program();
+  const Server site([&](const Server::Request& request) {
+    if (!request.headers.contains("range"))
+      return Server::AnswerInPart(200, program.substr(0, 500));
+    return Server::Answer(206, program.substr(500));
+  });
   drives.Write(u"C:\\old.txt", "old");
   drives.Write(u"C:\\new.txt", "new");
   agreements->eula = {{u"de", u"C:\\old.txt", u""}};
@@ -272,11 +284,11 @@ TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
   EXPECT_EQ(GetState(), State::WaitForNewVersion);
 
   // Not on the first day, and not over a connection that breaks.
-  core.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 500});
-  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  ipm::VerCheck offer = Offer("a");
+  offer.distributiveUrl = qon::FromUtf8(site.Url());
+  EXPECT_EQ(Publish(offer), State::WaitFirstNtfSchedule);
   EXPECT_EQ(After(kDay - 1), State::WaitFirstNtfSchedule);
   EXPECT_EQ(After(1), State::WaitReloadDistrSchedule);
-  core.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program()});
   core.calls->Take();
   EXPECT_EQ(After(180 * kMinute), State::ShowNewVersion);
   EXPECT_THAT(core.calls->Take(), Contains("Gui 1"));
@@ -292,13 +304,15 @@ TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
     EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
   }
 
-  // Something else goes first.
+  // A restart goes first.
   reboots->isScheduled = true;
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromNewVersionScreen), State::WaitConflictTasks);
   EXPECT_FALSE(IsTold("NewVersionAvailable"));
-  core.calls->Take();
   reboots->isScheduled = false;
-  clock.Advance(60 * kMinute);
+  RestartProduct(StartKind::kAfterReboot);
+  EXPECT_EQ(GetState(), State::WaitStartInstall);
+  core.calls->Take();
+  clock.Advance(30 * kMinute);
   ASSERT_TRUE(Reaches(State::WaitSilentInstRes));
   WriteResult(u"", 0, /*wasSilent=*/true, /*isRetriable=*/false);
   server.EndInstallation();
@@ -326,6 +340,7 @@ TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
                {DownloadDistrSilent, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
                {ShowNewVersion, WaitRemindLaterSchedule, WaitRemindLaterSchedule},
                {WaitSilentInstRes, WaitSilentInstRes, Stage1Failed},
+               {Disabled, WaitForNewVersion, WaitForNewVersion},
                {WaitReloadDistrSchedule, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
                {WaitInteractInstRes, WaitInteractInstRes, WaitRemindLaterSchedule},
                {Stage1Finished, Stage1Finished, Stage1Finished},
@@ -446,10 +461,12 @@ TEST_F(ProductUpdateThreads, LetsTheUserInterfaceInstall) {
   Publish(Offer("a"));
   EXPECT_EQ(After(kDay), State::Stage1Failed);
   EXPECT_TRUE(IsTold("NewVersionAvailable"));
-  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
 
   std::u16string path, parameters;
+  EXPECT_EQ(update->HandleGuiCommand(ProductUpdateCommand::kUpdateFromProblemList), qon::sOk);
   EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  EXPECT_EQ(GetState(), State::WaitInteractInstRes);
+  EXPECT_LT(qon::filesystem::DeleteFile(path), 0) << "nobody can replace it";
   EXPECT_EQ(path, GetSetupPath(core.Locator()));
   EXPECT_EQ(parameters, u" /uek /pAGREETOEULA=1 /pJOINNYQ=1" +
                             GetUnprotectedKeyLocation(core.Locator()).MakeResultKeySwitch());
@@ -514,6 +531,54 @@ TEST_F(ProductUpdateThreads, DownloadsOnlyWhereThatCostsNobodyAnything) {
   ASSERT_TRUE(Reaches(State::DownloadDistrSilent));
   networking->changed(true);
   EXPECT_EQ(GetState(), State::WaitStartDownload);
+}
+
+TEST_F(ProductUpdateThreads, TakesNoOldDownloadForTheNewOne) {
+  auto& web = core.Get<fake::Web>();
+  web.Put(SetupServer::kUrl, {.status = 500, .body = "sorry", .isHeld = true});
+  StartProduct();
+  Publish(Offer("a"));
+  clock.Advance(kDay);
+  ASSERT_TRUE(Reaches(State::DownloadDistrSilent));
+  while (web.TakeRequests().empty()) std::this_thread::yield();
+  {
+    // While the logic waits for the product's data, the download fails.
+    ProductSyncDataAccessor data(core.Core(), false);
+    core.Signals().OnSettingsChanged({}, {});
+    networking->changed(true);
+    networking->changed(false);
+    web.Put(SetupServer::kUrl, {.body = server.Program()});
+    web.GoOn();
+    while (core.tracer->Text().find("Status code: 500") == std::string::npos) {
+      std::this_thread::yield();
+    }
+  }
+  reboots->isScheduled = true;
+  EXPECT_EQ(GetState(), State::WaitConflictTasks);
+}
+
+TEST_F(ProductUpdateThreads, TriesADownloadAgainThatCouldNotBegin) {
+  StartProduct();
+  Publish(Offer("a"));
+  const auto threads = qon::TryGetInterface<qon::IThreadPoolFactory>(core.Locator());
+  core.Remove<qon::IThreadPoolFactory>();
+  EXPECT_EQ(After(kDay), State::WaitReloadDistrSchedule);
+  core.Register<qon::IThreadPoolFactory>(threads);
+}
+
+TEST_F(ProductUpdateThreads, InstallsOnceEvenIfNothingCanBeStored) {
+  server.SetScript("1 result 0\n3 result 0\ninstall driver\n");
+  reboots->isScheduled = true;
+  StartProduct();
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\" + GetProtectedKeyLocation().base + u"\\data"] =
+      windows::ERROR_DISK_FULL;
+  reboots->isScheduled = false;
+  core.calls->Take();
+  After(60 * kMinute);
+  EXPECT_THAT(core.calls->Take(), ::testing::Contains("RequestExport").Times(1));
+  machine->registryErrors.clear();
 }
 
 TEST_F(ProductUpdateThreads, InstallsOnlyWhenTheMachineCanTakeIt) {

@@ -13,14 +13,11 @@
 #include "qon/number_text.h"
 #include "qon/system.h"
 #include "signature/signature_check.h"
-#include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace bl::product_update {
 namespace {
-
-using qon::result_t;
 
 constexpr const char* kSource = "setup_process_wrapper";
 constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
@@ -43,6 +40,12 @@ DownloadOutcome ToOutcome(std::uint32_t result) {
       return DownloadOutcome::kNone;
   }
 }
+
+struct RefusedProxy : Proxy {
+  ~RefusedProxy() {
+    ::explicit_bzero(credentials.password.data(), credentials.password.size() * 2);
+  }
+};
 
 void RequireSuccess(qon::ITracer* tracer, std::uint32_t line, const char* call, result_t result) {
   qon::RequireResult(tracer, kSource, line, call, result);
@@ -112,16 +115,13 @@ void SetupProcessWrapper::PrepareFolder() const {
   const std::u16string folder = GetSetupFolder(m_locator);
   windows::AccessList present;
   const bool isFolder = qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
-  if (isFolder && windows::GetFileAccessList(folder, present) && !present.empty() &&
-      present.front() == own.front()) {
-    return;
-  }
+  if (isFolder && windows::GetFileAccessList(folder, present) && present == own) return;
   if (qon::filesystem::CheckExists(folder) == qon::sOk) {
     if (!isFolder) qon::filesystem::DeleteFile(folder);
     if (isFolder) qon::filesystem::RemoveAll(folder);
   }
   qon::CheckResult(qon::filesystem::CreateDirectories(folder), kSource, 120);
-  qon::Check(windows::SetFileAccessList(folder, own), kSource, 121);
+  qon::Check(windows::SetFileAccessList(folder, own, /*isProtected=*/true), kSource, 121);
 }
 
 DownloadOutcome SetupProcessWrapper::DownloadSetup() {
@@ -188,8 +188,9 @@ std::shared_ptr<CmdPipes> SetupProcessWrapper::StartDownloaderProcess() {
 // from before its signature is checked until it runs.
 std::shared_ptr<CmdPipes> SetupProcessWrapper::StartChild(const std::u16string& parameters,
                                                           std::uint32_t& processId) {
-  if (m_mainCmdPipes) m_mainCmdPipes->Close();
+  EndExchange();
   m_mainCmdPipes = std::make_shared<CmdPipes>();
+  m_question = std::make_shared<qon::ProxyQuestion>();
   const std::u16string path = GetSetupPath(m_locator);
   const auto held = HoldTrustedSetup(m_locator, m_tracer.Get());
   if (!held) throw qon::ResultCodeException(kSource, 308, qon::eInvalidSignature);
@@ -228,6 +229,7 @@ DownloadOutcome SetupProcessWrapper::Exchange(Item item) {
       pipes->WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
     };
     ask();
+    RefusedProxy proxy;
     for (int retries = kProxyRetries;;) {
       MessageReader message = pipes->ReadMessage();
       switch (message.Id()) {
@@ -238,7 +240,7 @@ DownloadOutcome SetupProcessWrapper::Exchange(Item item) {
           QON_TRACE(m_tracer, 500)
               << "product update\tDownloadDistrItem item: " << item << ", res: " << result;
           if (result != 6 || retries-- == 0) return ToOutcome(result);
-          PromptProxySettings(*pipes);
+          PromptProxySettings(*pipes, proxy);
           ask();
           break;
         }
@@ -274,19 +276,29 @@ void SetupProcessWrapper::AddAgreement(MessageReader& message) {
       .push_back(std::move(agreement));
 }
 
-void SetupProcessWrapper::PromptProxySettings(CmdPipes& pipes) const {
-  const auto proxies = qon::TryGetInterface<IProxyProvider>(m_locator);
-  if (!proxies) return;
-  Proxy proxy;
+void SetupProcessWrapper::PromptProxySettings(CmdPipes& pipes, Proxy& refused) {
+  const auto proxies = qon::TryGetInterface<qon::IAsyncProxyCredentialsProvider>(m_locator);
+  std::shared_ptr<qon::ProxyQuestion> question;
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_mainCmdPipes.get() == &pipes) question = m_question;
+  }
+  if (!proxies || !question) return;
   QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings...";
-  const result_t result = proxies->RequestCredentials(proxy);
+  const result_t result = question->Ask(*proxies, refused);
   QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings done: " << std::hex
                            << result;
-  auto& [userName, password, kind] = proxy.credentials;
-  if (qon::QON_SUCCEEDED(result)) {
-    pipes.WriteMessage(MessageWriter(MessageId::ProxyCredentials).Add(userName).Add(password));
-  }
-  ::explicit_bzero(password.data(), password.size() * 2);
+  if (!qon::QON_SUCCEEDED(result)) return;
+  pipes.WriteMessage(MessageWriter(MessageId::ProxyCredentials)
+                         .Add(refused.credentials.userName)
+                         .Add(refused.credentials.password));
+}
+
+// Even while the user is asked.
+void SetupProcessWrapper::EndExchange() {
+  if (m_question) m_question->Cancel();
+  if (m_mainCmdPipes) m_mainCmdPipes->Close();
+  m_mainCmdPipes.reset();
 }
 
 std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameters) {
@@ -321,8 +333,7 @@ void SetupProcessWrapper::CancelDownloading() {
                               "fileDownloader valid: "
                            << std::uint32_t{m_fileDownloader != nullptr};
   if (m_fileDownloader) m_fileDownloader->CancelDownloading();
-  if (m_mainCmdPipes) m_mainCmdPipes->Close();
-  m_mainCmdPipes.reset();
+  EndExchange();
   m_isDownloaderRunning = false;
 }
 
@@ -333,8 +344,7 @@ void SetupProcessWrapper::StopDownloading() {
     QON_TRACE(m_tracer, 500) << "product update\tSetupProcessWrapper::StopDownloading "
                                 "fileDownloader valid: "
                              << std::uint32_t{m_fileDownloader != nullptr};
-    if (m_mainCmdPipes) m_mainCmdPipes->Close();
-    m_mainCmdPipes.reset();
+    EndExchange();
   }
   // Outside the lock, which the running download may need for its end.
   if (m_fileDownloader) m_fileDownloader->Stop();

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/windows/named_event.h"
+#include "qon/proxy_question.h"
 #include "wud_platform/bl/interfaces/agreements.h"
 #include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/src/product_update/cmd_pipes.h"
@@ -18,6 +19,9 @@
 #include "wud_platform/src/product_update/worker.h"
 
 namespace bl::product_update {
+
+using qon::Proxy;
+using qon::result_t;
 
 // What is known of a downloaded version.
 struct SetupInfo {
@@ -65,7 +69,8 @@ class SetupProcessWrapper {
 
   DownloadOutcome Exchange(Item item);
   void AddAgreement(MessageReader& message);
-  void PromptProxySettings(CmdPipes& pipes) const;
+  void PromptProxySettings(CmdPipes& pipes, Proxy& refused);
+  void EndExchange();
   void WaitForDriverInstallation();
 
   qon::IServiceLocator* const m_locator;
@@ -81,6 +86,7 @@ class SetupProcessWrapper {
   qon::objptr_t<ITagParamResolver> m_urlResolver;
   std::unique_ptr<FileDownloader> m_fileDownloader;
   std::shared_ptr<CmdPipes> m_mainCmdPipes;
+  std::shared_ptr<qon::ProxyQuestion> m_question;  // ends with the channel
   bool m_isDownloaderRunning = false;
   SetupInfo m_info;
 

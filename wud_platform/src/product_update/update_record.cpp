@@ -1,5 +1,7 @@
 #include "wud_platform/src/product_update/update_record.h"
 
+#include "wud_platform/bl/module_tracer.h"
+
 namespace bl::product_update {
 namespace {
 
@@ -46,8 +48,9 @@ void UpdateRecord::ResetOffer() {
   setupSize.Reset();
   isNyqAccepted.Reset();
   skipEulaAcceptance.Reset();
-  notAcceptedEula.Set({});
-  notAcceptedNyq.Set({});
+  for (auto* agreements : {&notAcceptedEula, &notAcceptedNyq}) {
+    qon::Guard(ModuleTracer().Get(), [&] { agreements->Set({}); });
+  }
   lastErrorTimeUtc.Reset();
   lastUpdateErrorCategory.Reset();
   isSetupDownloaded.Reset();

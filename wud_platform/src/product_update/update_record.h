@@ -24,7 +24,8 @@ class StoredValue {
         m_value(storage->OpenValue(section, name, std::move(defaultValue))) {}
 
   T Get() const { return GetPersistentValue<T>(m_value); }
-  void Set(const T& value) const { qon::CheckResult(m_value->Set(value), "product_update", 105); }
+  // What the registry refuses holds until the product ends.
+  void Set(const T& value) const { m_value->Set(value); }
   void Reset() const { Set(m_default); }
 
  private:

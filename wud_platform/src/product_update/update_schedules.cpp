@@ -36,9 +36,8 @@ tessel::cSimpleSchedule MakeSchedule(const char* name, qon::DateTime firstRun) {
 UpdateSchedules::UpdateSchedules(LogicEnvironment& environment, qon::objptr_t<qon::ITracer> tracer)
     : m_environment(environment), m_tracer(std::move(tracer)) {}
 
-bool UpdateSchedules::IsTest() {
-  if (!m_isTest) m_isTest = IsProductUpdateTest(m_environment.GetServiceLocator());
-  return *m_isTest;
+bool UpdateSchedules::IsTest() const {
+  return IsProductUpdateTest(m_environment.GetServiceLocator());
 }
 
 void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,

@@ -1,8 +1,6 @@
 // When the update of the product takes its next step.
 #pragma once
 
-#include <optional>
-
 #include "platform/qon/tracer.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/logic_environment.h"
@@ -39,11 +37,10 @@ class UpdateSchedules {
  private:
   std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
   void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
-  bool IsTest();
+  bool IsTest() const;
 
   LogicEnvironment& m_environment;
   const qon::objptr_t<qon::ITracer> m_tracer;
-  std::optional<bool> m_isTest;
 };
 
 }  // namespace bl::product_update

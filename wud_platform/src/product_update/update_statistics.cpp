@@ -108,7 +108,7 @@ void UpdateStatistics::AddProduct(ProductUpdateEvent& event) const {
   event.pcType = GetPcType(locator);
   {
     ProductSyncDataAccessor data(m_environment.Core(), false);
-    event.bringAFriendId = qon::ToUtf8(data.GetData().GetStateData().Settings().BringAFriendId);
+    event.bringAFriendId = data.GetData().bringAFriendId;
   }
   if (!m_sources.build) return;
   const qon::result_t result = m_sources.build->GetApplicationId(event.applicationId);
