@@ -1,6 +1,7 @@
 #include "restore_after_windows_refresh.h"
 
 #include "platform/qon/storage.h"
+#include "platform/windows/file.h"
 #include "platform/windows/folders.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
@@ -39,12 +40,17 @@ RestorableSettings ReadSettings(qon::IServiceLocator* locator, const std::u16str
   return settings;
 }
 
+// Beside the old file, which may be damaged, and then into its place.
 void WriteSettings(qon::IServiceLocator* locator, const std::u16string& path,
                    RestorableSettings settings) {
+  const std::u16string written = path + u".new";
+  qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
+  qon::filesystem::DeleteFile(written);
   const auto serializer = qon::GetInterface<qon::IStorageSerializer>(locator);
-  const auto storage = OpenFile(locator, path, false, 296);
+  const auto storage = OpenFile(locator, written, false, 296);
   qon::CheckResult(serializer->Serialize(storage.Get(), settings), kSource, 298);
   qon::CheckResult(storage->Flush(), kSource, 299);
+  if (!windows::MoveFile(written, path, true)) throw qon::SystemException(kSource, 299, u"");
 }
 
 }  // namespace

@@ -113,5 +113,14 @@ TEST_F(RestoreAfterWindowsRefreshTest, KeepsTheOldFileWhenSavingFails) {
   EXPECT_NE(windows::ReadWholeFile(kFile), saved);
 }
 
+TEST_F(RestoreAfterWindowsRefreshTest, SavesInPlaceOfWhatIsDamagedOrMissing) {
+  drives.Write(kFile, "<broken");
+  core.Signals().OnPostMigrate();
+  EXPECT_THAT(windows::ReadWholeFile(kFile).value_or(""), HasSubstr("osMajorVersion"));
+  core.environment->Set(u"DataFolder", u"C:\\New\\Data");
+  core.Signals().OnPostInstall(PostInstallReason::kInstall);
+  EXPECT_TRUE(Exists(u"C:\\New\\Data\\last_settings.xml"));
+}
+
 }  // namespace
 }  // namespace bl
