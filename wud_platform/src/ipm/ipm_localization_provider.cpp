@@ -25,25 +25,29 @@ IpmLocalizationProvider::Services IpmLocalizationProvider::GetServices() {
     if (m_services) return *m_services;
   }
   Services found;
-  const result_t result = Guard([&] { found = FindServices(); });
-  if (!qon::QON_SUCCEEDED(result)) {
-    qon::RequireResult(Tracer(), kSource, 0, "CheckAndInitialize()", qon::eNotInitialized);
-  }
+  const bool isInitialized =
+      Initialize("InitializeLocalization()", [&] { FindLocalization(found); }) &&
+      Initialize("InitializeParamResolver()", [&] { found.parameters = MakeParamResolver(); });
+  qon::RequireResult(Tracer(), kSource, 0, "CheckAndInitialize()",
+                     isInitialized ? qon::sOk : qon::eNotInitialized);
   std::scoped_lock lock(Lock());
   if (!m_services) m_services = std::move(found);
   return *m_services;
 }
 
-IpmLocalizationProvider::Services IpmLocalizationProvider::FindServices() {
-  Services found;
+bool IpmLocalizationProvider::Initialize(const char* step, const std::function<void()>& run) {
+  if (qon::QON_SUCCEEDED(Guard(run))) return true;
+  TraceFailedResult(Tracer(), kSource, 0, step, qon::eNotInitialized);
+  return false;
+}
+
+void IpmLocalizationProvider::FindLocalization(Services& found) {
   found.texts = qon::GetInterface<qon::ILocalizationManager>(GetServiceLocator());
   found.cultures =
       qon::GetInterface<qon::ICultureConverter>(GetServiceLocator(), qon::ICultureConverter::clsid);
   std::string localization;
   qon::CheckResult(m_localization->GetLocalization(localization), kSource, 0);
   qon::CheckResult(found.cultures->ConvertToCulture(localization, found.culture), kSource, 0);
-  found.parameters = MakeParamResolver();
-  return found;
 }
 
 // What the product knows by short names, users read in words. The resolver lives no longer than

@@ -2,6 +2,7 @@
 // modules. It follows the product's localization.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "platform/qon/localization.h"
@@ -49,7 +50,8 @@ class IpmLocalizationProvider final : public Logic<IIpmLocalizationProvider> {
 
   void OnLocalizationChanged(const std::string& before, const std::string& now);
   Services GetServices();
-  Services FindServices();
+  void FindLocalization(Services& found);
+  bool Initialize(const char* step, const std::function<void()>& run);
   qon::objptr_t<IParamResolver> MakeParamResolver();
   std::u16string GetRequiredString(const std::u16string& scope, const std::u16string& key);
 

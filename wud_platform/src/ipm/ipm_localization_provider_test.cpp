@@ -93,6 +93,7 @@ TEST_F(LocalizationProvider, WaitsForTheHostsServices) {
   std::u16string text;
   EXPECT_EQ(provider->FormatDateTime(kEpoch, text), qon::eNotInitialized);
   EXPECT_EQ(provider->LocalizeText(u"a", text), qon::eNotInitialized);
+  EXPECT_THAT(host.tracer->Text(), ::testing::HasSubstr("(InitializeLocalization()),("));
   loc->name = "sv";
   EXPECT_EQ(Date(kEpoch), u"1970-01-01 00:00:00");
 }
