@@ -258,14 +258,14 @@ result_t FregContext::MoveProfiles(IUpgradeContext& layout) {
   const std::u16string layoutRoot = layout.CurrentPath();
   std::vector<std::u16string> pending;
   AddProfileNames(*key, pending);
-  for (std::size_t before = pending.size() + 1; !pending.empty() && pending.size() < before;) {
-    before = pending.size();
-    for (auto name = pending.begin(); name != pending.end();) {
-      const result_t result = MoveProfile(*name, layout, ownRoot, layoutRoot);
-      if (result < 0) return result;
-      name = result == 0 ? pending.erase(name) : name + 1;
-    }
+  result_t result = qon::sOk;
+  const auto isMoved = [&](const std::u16string& name) {
+    if (result >= 0) result = MoveProfile(name, layout, ownRoot, layoutRoot);
+    return result == qon::sOk;
+  };
+  while (std::erase_if(pending, isMoved) != 0 && result >= 0) {
   }
+  if (result < 0) return result;
   if (pending.empty()) return qon::sOk;
   TraceFormatted(nullptr, 300, "UPGR\tFailed to move some profiles");
   return qon::eUnexpected;

@@ -1,7 +1,7 @@
 // The version, then the root node. A node is the id of its record's type, whether it is a list, the
 // number of its members and the members; a member is its name, its kind, and its node or the bytes
-// of its value. Numbers are written in groups of seven bits, the lowest first; names and values
-// begin with their length.
+// of its value. Names and values begin with their length.
+#include "platform/qon/counted_bytes.h"
 #include "platform/qon/document.h"
 #include "platform/qon/value_bytes.h"
 
@@ -13,16 +13,6 @@ using qon::StorageContent;
 
 constexpr char kVersion = 1;
 constexpr std::uint64_t kNode = 0xFFFF;  // a member's kind is this or the type of its value
-
-void WriteNumber(std::uint64_t number, std::string& out) {
-  for (; number >= 0x80; number >>= 7) out += static_cast<char>(number | 0x80);
-  out += static_cast<char>(number);
-}
-
-void WriteBytes(std::string_view bytes, std::string& out) {
-  WriteNumber(bytes.size(), out);
-  out += bytes;
-}
 
 void WriteNode(const StorageContent& content, std::string& out) {
   WriteNumber(content.type, out);
@@ -40,12 +30,9 @@ void WriteNode(const StorageContent& content, std::string& out) {
   }
 }
 
-// What a size says is believed only as far as there are bytes.
-class Input {
+class Input : public CountedInput {
  public:
-  explicit Input(std::string_view bytes) : m_rest(bytes) {}
-
-  bool IsEmpty() const { return m_rest.empty(); }
+  using CountedInput::CountedInput;
 
   result_t ReadNode(StorageContent& content, int depth) {
     if (depth > kMaximumDepth) return qon::eInvalidSize;
@@ -74,27 +61,6 @@ class Input {
     const auto type = static_cast<qon::variant_t::Type>(kind);
     return type == kind && FromBytes(type, value, member.value) ? qon::sOk : qon::eInvalidArgument;
   }
-
-  bool ReadNumber(std::uint64_t& number) {
-    number = 0;
-    for (int shift = 0; shift < 64 && !m_rest.empty(); shift += 7) {
-      const auto byte = static_cast<std::uint8_t>(m_rest.front());
-      m_rest.remove_prefix(1);
-      number |= static_cast<std::uint64_t>(byte & 0x7F) << shift;
-      if (byte < 0x80) return true;
-    }
-    return false;
-  }
-
-  bool ReadBytes(std::string_view& bytes) {
-    std::uint64_t size;
-    if (!ReadNumber(size) || size > m_rest.size()) return false;
-    bytes = m_rest.substr(0, size);
-    m_rest.remove_prefix(size);
-    return true;
-  }
-
-  std::string_view m_rest;
 };
 
 }  // namespace

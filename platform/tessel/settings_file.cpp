@@ -1,25 +1,18 @@
 // The file of settings: "ZTsw", the version, and the top key. A key is its values and its keys,
 // each list behind its length. A value is its name, its type and its bytes; a key has its name in
-// front. Numbers are written in groups of seven bits, the lowest first; names and bytes begin with
-// their length.
+// front.
+#include "platform/qon/counted_bytes.h"
 #include "platform/tessel/registry.h"
 #include "qon/utf.h"
 
 namespace tessel {
 namespace {
 
+using fake::WriteBytes;
+using fake::WriteNumber;
+
 constexpr char kVersion = 1;
 constexpr int kMaximumDepth = 100;
-
-void WriteNumber(std::uint64_t number, std::string& out) {
-  for (; number >= 0x80; number >>= 7) out += static_cast<char>(number | 0x80);
-  out += static_cast<char>(number);
-}
-
-void WriteBytes(std::string_view bytes, std::string& out) {
-  WriteNumber(bytes.size(), out);
-  out += bytes;
-}
 
 void WriteKey(const RegistryKey& key, std::string& out) {
   WriteNumber(key.values.size(), out);
@@ -35,13 +28,9 @@ void WriteKey(const RegistryKey& key, std::string& out) {
   }
 }
 
-// What a length says is believed only as far as there are bytes: nothing is allocated ahead of
-// them.
-class Input {
+class Input : public fake::CountedInput {
  public:
-  explicit Input(std::string_view bytes) : m_rest(bytes) {}
-
-  bool IsEmpty() const { return m_rest.empty(); }
+  using CountedInput::CountedInput;
 
   result_t ReadKey(RegistryKey& key, int depth) {
     if (depth > kMaximumDepth) return qon::eInvalidSize;
@@ -87,27 +76,6 @@ class Input {
     name = *text;
     return qon::sOk;
   }
-
-  bool ReadNumber(std::uint64_t& number) {
-    number = 0;
-    for (int shift = 0; shift < 64 && !m_rest.empty(); shift += 7) {
-      const auto byte = static_cast<std::uint8_t>(m_rest.front());
-      m_rest.remove_prefix(1);
-      number |= static_cast<std::uint64_t>(byte & 0x7F) << shift;
-      if (byte < 0x80) return true;
-    }
-    return false;
-  }
-
-  bool ReadBytes(std::string_view& bytes) {
-    std::uint64_t size = 0;
-    if (!ReadNumber(size) || size > m_rest.size()) return false;
-    bytes = m_rest.substr(0, size);
-    m_rest.remove_prefix(size);
-    return true;
-  }
-
-  std::string_view m_rest;
 };
 
 }  // namespace
