@@ -114,6 +114,7 @@ result_t ReportDb::OpenDatabase() {
   constexpr result_t kAlreadyOpen = 3;
   std::scoped_lock lock(m_openLock);
   if (GetDatabase()) return kAlreadyOpen;
+  if (m_isGivenUp) return kNotInitialized;
   if (GetPersistentValue<bool>(m_isDamaged)) DropDamagedFiles();
   Database database;
   const result_t created = CreateReportDbObject(database);
@@ -172,6 +173,7 @@ void ReportDb::GiveUpDamaged() {
     windows::TerminateCurrentProcess(1);
   } else {
     QON_TRACE(Tracer(), 300) << "Going on without ReportDB";
+    m_isGivenUp = true;
   }
 }
 

@@ -62,6 +62,7 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
   std::atomic<bool> m_dataCorrupted{false};
 
   std::recursive_mutex m_openLock;  // held while the store is opened, before the component's lock
+  bool m_isGivenUp = false;         // damaged for good; the next run tries again
 
   // The component's lock guards these.
   Database m_database;

@@ -118,7 +118,11 @@ TEST_F(ReportDbTest, BeginsAnewAfterDamage) {
   Start({.isCorrupted = true});
   const auto damagedAgain = Start({.isCorrupted = true});
   EXPECT_THAT(ends, ElementsAre(1));
+  calls->Take();
+  Write(u"of another component");
   EXPECT_EQ(damagedAgain->InitDB("Scan", 0), qon::eNotReady);
+  EXPECT_THAT(calls->Take(), IsEmpty());
+  EXPECT_TRUE(Exists(u"of another component")) << "a clean-up that did not help is not repeated";
 }
 
 TEST_F(ReportDbTest, StaysUpWhenTheDamageCannotBeNoted) {
