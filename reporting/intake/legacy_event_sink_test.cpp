@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
+
 #include "common/serialize_to_string.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/detections.h"
@@ -9,12 +11,13 @@
 #include "platform/tessel/records/statistics.h"
 #include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/disinfection_events.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/threat_context.h"
 #include "platform/testing/threats.h"
-#include "reporting/writer/reports_writer.h"
+#include "reporting/writer/application_finder.h"
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -42,22 +45,62 @@ std::string Show(qon::RecordRef event) {
   return text;
 }
 
-// Passes everything on to the real writer, and notes what that has no row for.
+// Stores reports as the reports writer does, but at once, and notes them and what a reader then
+// finds in the database: the row's table and columns.
 struct Writer final : qon::Object<IReportsWriter> {
-  explicit Writer(LogicEnvironment& environment) : m_real(MakeLogic<ReportsWriter>(environment)) {}
+  explicit Writer(qon::IServiceLocator* locator) : m_applications(locator, nullptr) {
+    ApplyConnectionPragmas(m_db);
+    m_model.CreateSchema(m_db);
+  }
 
   result_t Publish(const ReportTaskInfo& info, qon::RecordRef event) override {
     std::string line = qon::ToUtf8(info.taskType) + (info.taskId == taskId ? "" : " without id") +
                        ": " + Show(event);
-    if (m_real->Publish(info, event) != qon::sOk) line += " (refused)";
+    const std::string last = Read("select ifnull(max(id),0) from TaskEvent");
+    if (!Store(info, event)) line += " (refused)";
     lines.push_back(std::move(line));
+    std::istringstream ids(Read("select id from TaskEvent where id>" + last));
+    for (std::string id; ids >> id;) rows.push_back(ShowRow(id));
     return qon::sOk;
   }
+  static std::string Read(const std::string& sql) { return fake::QueryDatabase(kPath, sql); }
+
   std::uint32_t taskId = 7;
   Lines lines;
+  Lines rows;
 
  private:
-  const qon::objptr_t<ReportsWriter> m_real;
+  static constexpr const char16_t* kPath = u"C:\\reports.db";
+
+  bool Store(const ReportTaskInfo& info, qon::RecordRef event) {
+    try {
+      m_model.AccumulateStatistics(info, event);
+      sqlite_wrappers::Savepoint changes(m_db);
+      for (const DbOperation& operation : m_model.MakeOperations(info, event)) operation(m_db);
+      m_model.WriteStatistics(m_db);
+      changes.Release();
+      m_model.ForgetWrittenStatistics();
+      return true;
+    } catch (const std::exception&) {
+      return false;
+    }
+  }
+  // A task has another id in each run.
+  std::string ShowRow(const std::string& id) const {
+    const std::string table =
+        Read("select name from TaskEvent join TaskEventEnum on value=tableId where id=" + id);
+    const std::string row = Read("select * from " + table + " where TaskEvent_id=" + id);
+    const std::regex taskColumn("\\|" + std::to_string(taskId) + "(?=\\||$)");
+    return table + std::regex_replace(row.substr(id.size()), taskColumn, "|task");
+  }
+
+  ApplicationFinder m_applications;
+  const ReportsDbModel m_model{
+      u"1.2.3",
+      {[this](std::uint64_t id) { return m_applications.OfProcess(id); },
+       [this](std::uint64_t id) { return m_applications.OfApplication(id); },
+       [this](const std::u16string& path) { return m_applications.OfPath(path); }}};
+  sqlite_wrappers::SqliteDb m_db{kPath, nullptr};
 };
 
 struct Listener final : qon::Object<IReportEventsSink> {
@@ -74,6 +117,7 @@ class LegacyEventSinkTest : public ::testing::Test {
   ~LegacyEventSinkTest() override { sink->Unsubscribe(listener.Get()); }
 
   Lines TakeLines() { return std::exchange(writer->lines, {}); }
+  Lines TakeRows() { return std::exchange(writer->rows, {}); }
   Lines Send(qon::RecordRef message) {
     core.Signals().OnTaskMessage(7, 0, 0, 0, message);
     return TakeLines();
@@ -83,7 +127,7 @@ class LegacyEventSinkTest : public ::testing::Test {
   fake::DriveRoot drives;
   fake::StoppedClock clock;
   TestCore core;
-  const qon::objptr_t<Writer> writer = qon::MakeObject<Writer>(core.Environment());
+  const qon::objptr_t<Writer> writer = qon::MakeObject<Writer>(core.Locator());
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
   const qon::objptr_t<LegacyEventSink> sink =
       MakeLogic<LegacyEventSink>(core.Environment(), writer);
@@ -181,93 +225,122 @@ TEST_F(LegacyEventSinkTest, MakesReportsOfMessages) {
   const struct {
     qon::anyptr_t message;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
-      {Scanned(u"ods", 1, 3), {"ods: CleanObjectFoundEvent objectPath=\"C:\\a\" decisionReason=1"}},
-      {Scanned(u"oas", 1, 5), {"oas: CleanObjectFoundEvent objectPath=\"C:\\a\" processId=4"}},
+      {Scanned(u"ods", 1, 3),
+       {"ods: CleanObjectFoundEvent objectPath=\"C:\\a\" decisionReason=1"},
+       {"ODSCleanObjectFoundEvent|0|C:\\a|1|task"}},
+      {Scanned(u"oas", 1, 5),
+       {"oas: CleanObjectFoundEvent objectPath=\"C:\\a\" processId=4"},
+       {"OASCleanObjectFoundEvent|0|C:\\a|System|NULL"}},
       {Scanned(u"ods", 1, 6), {}},
       {Scanned(u"mc", 1, 3), {}},
       {Scanned(u"ods", 0x11, 7, 0x6002),
        {"ods: ObjectSkippedEvent objectType=6 objectPath=\"C:\\a\" skipReason=2",
-        "ods: OnDemandScanStatistics scanned=1"}},
+        "ods: OnDemandScanStatistics scanned=1"},
+       {"ODSObjectSkippedEvent|6|C:\\a|2|task"}},
       {Scanned(u"oas", 0x11, 4),
-       {"oas: ObjectScanFailedEvent objectPath=\"C:\\a\" processId=4 failureReason=4"}},
+       {"oas: ObjectScanFailedEvent objectPath=\"C:\\a\" processId=4 failureReason=4"},
+       {"OASObjectScanFailedEvent|0|C:\\a|System|4"}},
       {Scanned(u"oas", 0x11, 8), {}},
       {Scanned(u"ods", 5, 0, 0x4000),
-       {"ods: ArchiveObjectFoundEvent objectPath=\"C:\\a\" archiverName=\"Name\""}},
+       {"ods: ArchiveObjectFoundEvent objectPath=\"C:\\a\" archiverName=\"Name\""},
+       {"ODSArchiveObjectFoundEvent|0|C:\\a|Name|task"}},
       {Scanned(u"ods", 6, 0, 0x1000A),
-       {"ods: PackedObjectFoundEvent objectType=8 objectPath=\"C:\\a\" packerName=\"Name\""}},
+       {"ods: PackedObjectFoundEvent objectType=8 objectPath=\"C:\\a\" packerName=\"Name\""},
+       {"ODSPackedObjectFoundEvent|8|C:\\a|Name|task"}},
       {Scanned(u"oas", 4),
        {"oas: SuspiciousObjectFoundEvent objectPath=\"C:\\a\" processId=4 detectName=\"Name\"",
-        "oas: OnAccessScanStatistics scanned=1"}},
+        "oas: OnAccessScanStatistics scanned=1"},
+       {"OASSuspiciousObjectFoundEvent|0|C:\\a|System|Name|0|0|0"}},
       {Scanned(u"ods", 2, 3),
        {"ods: InfectedObjectFoundEvent objectPath=\"C:\\a\" detectName=\"Name\" danger=8",
-        "ods: OnDemandScanStatistics scanned=1"}},
+        "ods: OnDemandScanStatistics scanned=1"},
+       {"ODSInfectedObjectFoundEvent|0|C:\\a|Name|0|0|0|1|task"}},
       {Scanned(u"ods", 2, 2), {}},
-      {Scanned(u"ods", 0x13), {"ods: ObjectScanFailedEvent objectPath=\"C:\\a\" failureReason=1"}},
+      {Scanned(u"ods", 0x13),
+       {"ods: ObjectScanFailedEvent objectPath=\"C:\\a\" failureReason=1"},
+       {"ODSObjectScanFailedEvent|0|C:\\a|1|task"}},
       {Attack(1, true, true),
        {"ids: NetworkAttackEvent protocol=6 attackerIP=\"10.0.0.1\" localPort=80",
-        "ids: NetworkAttackStatistics blocked=1"}},
+        "ids: NetworkAttackStatistics blocked=1"},
+       {"NetworkAttackEvent|10.0.0.1|80||6|0"}},
       {Attack(1, false, true),
        {"ids: NetworkAttackEvent protocol=6 attackerIP=\"10.0.0.1\" localPort=80 reaction=2",
-        "ids: NetworkAttackStatistics blocked=1"}},
+        "ids: NetworkAttackStatistics blocked=1"},
+       {"NetworkAttackEvent|10.0.0.1|80||6|2"}},
       {Attack(6, true, false), {}},
       {Packet(58, 1, 0x10),
        {"firewall: FirewallNetworkPacketProcessedEvent protocol=58 direction=1 result=16 "
-        "remoteIP=\"::\" remotePort=80 processId=4"}},
+        "remoteIP=\"::\" remotePort=80 processId=4"},
+       {"FirewallNetworkPacketProcessedEvent|58|1|16|::||80|0|System"}},
       {Packet(58, 0, 0x10), {}},
       {Packet(2, 1, 0x10), {}},
       {UrlOf<tessel::cAntiBannerUrl>(u"adblocker", 0x20),
        {"adblocker: AntiBannerUrlDetectedEvent result=32 detectType=2 processId=4 url=\"http://a\"",
-        "adblocker: BannerStatistics blocked=1 checked=1"}},
+        "adblocker: BannerStatistics blocked=1 checked=1"},
+       {"AntiBannerUrlDetectedEvent|32|2|System|http://a|http://a|130701600000000000"}},
       {UrlOf<tessel::cAntiBannerUrl>(u"adblocker", 0x10),
        {"adblocker: AntiBannerUrlDetectedEvent result=16 detectType=2 processId=4 url=\"http://a\"",
-        "adblocker: BannerStatistics checked=1"}},
+        "adblocker: BannerStatistics checked=1"},
+       {"AntiBannerUrlDetectedEvent|16|2|System|http://a|http://a|130701600000000000"}},
       {UrlOf<tessel::cAntiBannerUrl>(u"adblocker", 0x100), {}},
       {UrlOf<tessel::cMalwareUrlEvent>(u"httpscan", 0x20),
        {"httpscan: WebMalwareUrlProcessedEvent result=32 detectType=2 processId=4 url=\"http://a\"",
-        "httpscan: MalwareUrlStatistics blocked=1 scanned=1"}},
+        "httpscan: MalwareUrlStatistics blocked=1 scanned=1"},
+       {"WebMalwareUrlProcessedEvent|32|2|System|http://a"}},
       {UrlOf<tessel::cMalwareUrlEvent>(u"antispam", 0x10),
        {"antispam: AntispamMalwareLinkDetectedEvent result=16 detectType=2 processId=4 "
         "url=\"http://a\"",
-        "antispam: MalwareUrlStatistics allowed=1 scanned=1"}},
+        "antispam: MalwareUrlStatistics allowed=1 scanned=1"},
+       {"AntispamMalwareLinkDetectedEvent|16|2|http://a|System"}},
       {UrlOf<tessel::cMalwareUrlEvent>(u"wm", 0x100), {"wm: MalwareUrlStatistics scanned=1"}},
       {UrlOf<tessel::cPhishingUrlEvent>(u"httpscan", 0x10),
        {"httpscan: WebPhishingUrlProcessedEvent result=16 detectType=2 processId=4 "
         "url=\"http://a\"",
-        "httpscan: PhishingUrlStatistics allowed=1 scanned=1"}},
+        "httpscan: PhishingUrlStatistics allowed=1 scanned=1"},
+       {"WebPhishingUrlProcessedEvent|16|2|System|http://a"}},
       {UrlOf<tessel::cPhishingUrlEvent>(u"antispam", 0x40),
        {"antispam: AntispamPhishingLinkDetectedEvent result=64 detectType=2 processId=4 "
         "url=\"http://a\" (refused)"}},
       {Connection(0x80090003),
        {"httpscan: WebSslConnectionEvent result=32 connectionError=2148073475 domainName=\"a.com\" "
-        "processId=4"}},
+        "processId=4"},
+       {"WebSslConnectionEvent|32|-2146893821|a.com|System"}},
       {Connection(0x80090005), {}},
       {Mail(1),
        {"antispam without id: AntispamMessageProcessedEvent category=1 subject=\"Hello\" "
         "processId=4",
-        "antispam without id: AntispamStatistics checked=1"}},
+        "antispam without id: AntispamStatistics checked=1"},
+       {"AntispamMessageProcessedEvent|1|0||Hello||System"}},
       {Mail(2),
        {"antispam without id: AntispamMessageProcessedEvent category=2 subject=\"Hello\" "
         "processId=4",
-        "antispam without id: AntispamStatistics spam=1 checked=1"}},
+        "antispam without id: AntispamStatistics spam=1 checked=1"},
+       {"AntispamMessageProcessedEvent|2|0||Hello||System"}},
       {Program(40, 0, {u"ZTAppRestrictedHi"}),
        {"hips: ApplicationControlGroupChangedEvent action=40 acgroup=2 processId=4 "
-        "imagePath=\"C:\\a.exe\""}},
+        "imagePath=\"C:\\a.exe\""},
+       {"ApplicationControlGroupChangedEvent|40|0|2||System|System"}},
       {Program(47, 0, {u"Trusted"}),
        {"hips: ApplicationControlGroupChangedEvent action=47 acgroup=3 processId=4 "
-        "imagePath=\"C:\\a.exe\""}},
+        "imagePath=\"C:\\a.exe\""},
+       {"ApplicationControlGroupChangedEvent|47|0|3||System|System"}},
       {Program(27, 0x21),
        {"hips: ApplicationControlActionProcessedEvent result=33 action=27 objectName=\"C:\\a.exe\" "
         "processId=4 imagePath=\"C:\\a.exe\"",
-        "hips: ApplicationBlockingStatistics blocked=1"}},
+        "hips: ApplicationBlockingStatistics blocked=1"},
+       {"ApplicationControlActionProcessedEvent|27|33|C:\\a.exe|System|System"}},
       {Program(4, 0x26),
        {"hips: ApplicationControlActionProcessedEvent result=38 action=4 objectName=\"C:\\a.exe\" "
-        "processId=4 imagePath=\"C:\\a.exe\""}},
+        "processId=4 imagePath=\"C:\\a.exe\""},
+       {"ApplicationControlActionProcessedEvent|4|38|C:\\a.exe|System|System"}},
       {Program(4, 0x23), {}},
       {Program(62, 0x21), {}},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Send(c.message), c.reports) << Show(c.message);
+    EXPECT_EQ(TakeRows(), c.rows) << Show(c.message);
   }
 }
 
@@ -314,6 +387,7 @@ class LegacyEventSinkTreatmentTest : public LegacyEventSinkTest {
     core.tasks.AddProfile("Product", profile);
     core.tasks.StartTask(profile.name);
     TakeLines();
+    writer->rows.clear();
     return writer->taskId = core.tasks.Profile(profile.name).m_nRuntimeId;
   }
 
@@ -361,6 +435,7 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
     Event event;
     std::uint32_t action;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
       {u"oas",
        Virware,
@@ -368,14 +443,16 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
        0,
        {"oas: InfectedObjectFoundEvent objectPath=\"C:\\a\" processId=4 detectName=\"Bad\" "
         "danger=1 verdict=2 malwareType=1",
-        "oas: OnAccessScanStatistics threats=1 scanned=1"}},
+        "oas: OnAccessScanStatistics threats=1 scanned=1"},
+       {"OASInfectedObjectFoundEvent|0|C:\\a|System|Bad|0|0|0|0"}},
       {u"ods",
        Virware,
        kDetected,
        0,
        {"ods: InfectedObjectFoundEvent objectPath=\"C:\\a\" detectName=\"Bad\" danger=1 verdict=2 "
         "malwareType=1",
-        "ods: OnDemandScanStatistics threats=1 scanned=1"}},
+        "ods: OnDemandScanStatistics threats=1 scanned=1"},
+       {"ODSInfectedObjectFoundEvent|0|C:\\a|Bad|0|0|0|0|task"}},
       {u"mc", Virware, kDetected, 0, {}},
       {u"ods",
        Vulnerability,
@@ -383,63 +460,72 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
        0,
        {"ods: InfectedObjectFoundEvent objectPath=\"C:\\a\" detectName=\"Bad\" danger=1 verdict=2 "
         "malwareType=60",
-        "ods: OnDemandScanStatistics vulnerabilities=1 scanned=1"}},
+        "ods: OnDemandScanStatistics vulnerabilities=1 scanned=1"},
+       {"ODSInfectedObjectFoundEvent|0|C:\\a|Bad|0|0|0|0|task"}},
       {u"ods",
        Virware,
        kTreated,
        kCure,
        {"ods: InfectedObjectProcessedEvent objectPath=\"C:\\a\" detectName=\"Bad\" danger=1 "
         "verdict=2 malwareType=1 action=3",
-        "ods: OnDemandScanStatistics cured=1"}},
+        "ods: OnDemandScanStatistics cured=1"},
+       {"ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|3|task"}},
       {u"ods",
        Virware,
        kTreated,
        kQuarantine,
        {"ods: InfectedObjectProcessedEvent objectPath=\"C:\\a\" detectName=\"Bad\" danger=1 "
         "verdict=2 malwareType=1 action=1",
-        "ods: OnDemandScanStatistics quarantined=1"}},
+        "ods: OnDemandScanStatistics quarantined=1"},
+       {"ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|1|task"}},
       {u"oas",
        Virware,
        kTreated,
        kDelete,
        {"oas: InfectedObjectProcessedEvent objectPath=\"C:\\a\" processId=4 detectName=\"Bad\" "
         "danger=1 verdict=2 malwareType=1 action=2",
-        "oas: OnAccessScanStatistics neutralized=1"}},
+        "oas: OnAccessScanStatistics neutralized=1"},
+       {"OASInfectedObjectProcessedEvent|0|C:\\a|System|Bad|0|0|0|2"}},
       {u"oas", Virware, kTreated, 0x1000, {}},
       {u"oas",
        Virware,
        kUntreated,
        kDelete,
        {"oas: InfectedObjectNotProcessedEvent objectPath=\"C:\\a\" processId=4 detectName=\"Bad\" "
-        "danger=1 verdict=2 malwareType=1 action=2 failureReason=13"}},
+        "danger=1 verdict=2 malwareType=1 action=2 failureReason=13"},
+       {"OASInfectedObjectNotProcessedEvent|0|C:\\a|System|Bad|0|0|0|13|2"}},
       {u"ods",
        Pupware,
        kTreatAction,
        kBackup,
        {"ods: InfectedObjectProcessedEvent objectPath=\"C:\\a\" detectName=\"Bad\" danger=1 "
         "verdict=2 malwareType=23 action=1",
-        "ods: OnDemandScanStatistics quarantined=1"}},
+        "ods: OnDemandScanStatistics quarantined=1"},
+       {"ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|1|task"}},
       {u"SW2",
        Virware,
        kDetected,
        0,
        {"SW2: SystemWatcherMalwareProcessedEvent infectedObjectName=\"C:\\a\" malwareType=1 "
         "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\"",
-        "SW2: SystemWatcherStatistics threats=1 scanned=1"}},
+        "SW2: SystemWatcherStatistics threats=1 scanned=1"},
+       {"SystemWatcherMalwareProcessedEvent|0|C:\\a|Bad|System"}},
       {u"SW2",
        Virware,
        kTreatAction,
        kAllow,
        {"SW2: SystemWatcherMalwareProcessedEvent result=7 infectedObjectName=\"C:\\a\" "
         "malwareType=1 detectName=\"Bad\" processId=4 imagePath=\"C:\\a\"",
-        "SW2: SystemWatcherStatistics neutralized=1"}},
+        "SW2: SystemWatcherStatistics neutralized=1"},
+       {"SystemWatcherMalwareProcessedEvent|7|C:\\a|Bad|System"}},
       {u"SW2",
        Virware,
        kTreated,
        kCureOnReboot,
        {"SW2: SystemWatcherMalwareProcessedEvent result=6 infectedObjectName=\"C:\\a\" "
         "malwareType=1 detectName=\"Bad\" processId=4 imagePath=\"C:\\a\"",
-        "SW2: SystemWatcherStatistics neutralized=1"}},
+        "SW2: SystemWatcherStatistics neutralized=1"},
+       {"SystemWatcherMalwareProcessedEvent|6|C:\\a|Bad|System"}},
       {u"SW2", Virware, kTreated, kAddToExclusions, {}},
       {u"SW2",
        Virware,
@@ -454,53 +540,61 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
        0,
        {"hips: ApplicationControlMalwareProcessedEvent infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\"",
-        "hips: ApplicationControlStatistics threats=1 scanned=1"}},
+        "hips: ApplicationControlStatistics threats=1 scanned=1"},
+       {"ApplicationControlMalwareProcessedEvent|0|C:\\a|Bad|System|System"}},
       {u"hipstask",
        Adware,
        kDetected,
        0,
        {"hips: ApplicationControlAdwareProcessedEvent infectedObjectName=\"C:\\a\" "
-        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\""}},
+        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\""},
+       {"ApplicationControlAdwareProcessedEvent|0|C:\\a|Bad|System|System"}},
       {u"hipstask",
        Riskware,
        kTreated,
        kDeleteOnReboot,
        {"hips: ApplicationControlRiskwareProcessedEvent infectedObjectName=\"C:\\a\" "
-        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=4"}},
+        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=4"},
+       {"ApplicationControlRiskwareProcessedEvent|4|C:\\a|Bad|System|System"}},
       {u"hipstask", Adware, kTreated, kCure, {}},
       {u"hipstask",
        Suspicion,
        kTreated,
        kCure,
        {"hips: ApplicationControlSuspicionProcessedEvent infectedObjectName=\"C:\\a\" "
-        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=4"}},
+        "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=4"},
+       {"ApplicationControlSuspicionProcessedEvent|4|C:\\a|Bad|System|System"}},
       {u"hipstask",
        Trojware,
        kTreated,
        kSkip,
        {"hips: ApplicationControlMalwareProcessedEvent infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=3",
-        "hips: ApplicationControlStatistics"}},
+        "hips: ApplicationControlStatistics"},
+       {"ApplicationControlMalwareProcessedEvent|3|C:\\a|Bad|System|System"}},
       {u"hipstask",
        Trojware,
        kUntreated,
        kDelete,
        {"hips: ApplicationControlMalwareProcessedEvent infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" processId=4 imagePath=\"C:\\a\" result=3",
-        "hips: ApplicationControlStatistics"}},
+        "hips: ApplicationControlStatistics"},
+       {"ApplicationControlMalwareProcessedEvent|3|C:\\a|Bad|System|System"}},
       {u"httpscan",
        Virware,
        kDetected,
        0,
        {"httpscan: WebInfectedDownloadDetectedEvent malwareType=1 objectType=2 url=\"C:\\a\" "
-        "detectName=\"Bad\" processId=4"}},
+        "detectName=\"Bad\" processId=4"},
+       {"WebInfectedDownloadDetectedEvent|1|2|System|C:\\a|Bad"}},
       {u"httpscan",
        Virware,
        kTreated,
        kBlock,
        {"httpscan: WebInfectedDownloadProcessedEvent result=32 objectType=2 malwareType=1 "
         "url=\"C:\\a\" detectName=\"Bad\" processId=4",
-        "httpscan: MalwareUrlStatistics blocked=1 scanned=1"}},
+        "httpscan: MalwareUrlStatistics blocked=1 scanned=1"},
+       {"WebInfectedDownloadProcessedEvent|32|1|2|System|C:\\a|Bad"}},
       {u"httpscan", Virware, kTreated, kDelete, {}},
       {u"httpscan",
        Virware,
@@ -512,6 +606,7 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
   for (const auto& c : cases) {
     EXPECT_EQ(Fire(c.event, c.action, Threat(c.taskType, c.type)), c.reports)
         << qon::ToUtf8(c.taskType) << " event " << c.event << " action " << c.action;
+    EXPECT_EQ(TakeRows(), c.rows) << qon::ToUtf8(c.taskType) << " action " << c.action;
   }
 }
 
@@ -524,17 +619,22 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
     std::uint32_t action;
     Properties properties;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
       // Another program has reported it.
       {kDetected,
        0,
        {{0x2000616, number(2)}, {0x6000617, "C:\\p.exe"}},
-       {"SW2: PupwareActionTrackedByOtherProgramEvent pupwarePath=\"C:\\p.exe\" reportAsNew=true"}},
+       {"SW2: PupwareActionTrackedByOtherProgramEvent pupwarePath=\"C:\\p.exe\" reportAsNew=true"},
+       {"PupwareActionTrackedByOtherProgramEvent|C:\\p.exe|0|\\p.exe|1|130701924000000000|"
+        "130701927020000000|130701927020000000"}},
       {kDetected, 0, {{0x2000600, number(2)}, {0x2000603, number(1)}}, {}},
       {kDetected,
        0,
        {{0x2000600, number(4)}, {0x2000603, number(1)}},
-       {"SW2: PupwareSystemSettingsChangedEvent reportAsNew=true result=2 changeType=2"}},
+       {"SW2: PupwareSystemSettingsChangedEvent reportAsNew=true result=2 changeType=2"},
+       {"PupwareSystemSettingsChangedEvent||0||2|2||||1|130701924000000000|130701927020000000|"
+        "130701927020000000"}},
       // Asked about by the user, and by a browser of two kinds of settings.
       {kTreated,
        kBlock,
@@ -545,12 +645,18 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
         {0x600060B, "Find [x]"},
         {0x600060C, "[y]"}},
        {"SW2: BrowserSettingsChangedEvent result=2 browser=4 settingsType=1 oldValue=\"a.cfg\" "
-        "settingsType=6 oldValue=\"Find\" newValue=\"[y]\""}},
+        "settingsType=6 oldValue=\"Find\" newValue=\"[y]\""},
+       {"PupwareBrowserSettingsChangedEvent||0||2|4|1|a.cfg|||1|130701924000000000|"
+        "130701927020000000|130701927020000000",
+        "PupwareBrowserSettingsChangedEvent||0||2|4|6|Find|[y]||1|130701924000000000|"
+        "130701927020000000|130701927020000000"}},
       {kTreatAction,
        kAllow,
        {{0x2000600, number(3)}, {0x2000603, number(8)}, {0x6000604, "DNS"}},
        {"SW2: PupwareSystemSettingsChangedEvent reportAsNew=true result=1 changeType=3 "
-        "settingName=\"DNS\""}},
+        "settingName=\"DNS\""},
+       {"PupwareSystemSettingsChangedEvent||0||1|3|DNS|||1|130701924000000000|130701927020000000|"
+        "130701927020000000"}},
       {kTreated,
        kAllow,
        {{0x2000600, number(4)},
@@ -559,12 +665,16 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
         {0x6000610, "Old"},
         {0x6000611, "New"}},
        {"SW2: PupwareSystemSettingsChangedEvent reportAsNew=true result=4 changeType=1 "
-        "oldValue=\"Old\" newValue=\"New\""}},
+        "oldValue=\"Old\" newValue=\"New\""},
+       {"PupwareSystemSettingsChangedEvent||0||4|1||Old|New|1|130701924000000000|"
+        "130701927020000000|130701927020000000"}},
       {kTreated, kAllow, {{0x2000600, number(3)}, {0x2000603, number(16)}}, {}},
       {kUntreated,
        kRollback,
        {{0x2000600, number(3)}, {0x2000603, number(4)}, {0x2000616, number(1)}},
-       {"SW2: PupwareSystemSettingsChangedEvent result=4 changeType=4"}},
+       {"SW2: PupwareSystemSettingsChangedEvent result=4 changeType=4"},
+       {"PupwareSystemSettingsChangedEvent||0||4|4||||1|130701924000000000|130701927020000000|"
+        "130701927020000000"}},
       {kUntreated, kDelete, {{0x2000600, number(3)}, {0x2000603, number(4)}}, {}},
   };
   for (const auto& c : cases) {
@@ -573,6 +683,7 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
     const auto threat = Threat(u"SW2", MalwareTypeEnum::Pupware);
     threat->services[product::IPupwareVerdict::iid] = qon::objptr_t<qon::IObject>(verdict);
     EXPECT_EQ(Fire(c.event, c.action, threat), c.reports);
+    EXPECT_EQ(TakeRows(), c.rows);
   }
 }
 
@@ -605,35 +716,41 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfRollbacks) {
     std::uint32_t objectType, actionType;
     qon::result_t result;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
       {0,
        2,
        qon::sOk,
        {"SW2: SystemWatcherRollbackProcessedEvent result=2 infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" rolledBackObjectName=\"C:\\new\\b\" malwareType=2 "
-        "imagePath=\"C:\\a\""}},
+        "imagePath=\"C:\\a\""},
+       {"SystemWatcherRollbackProcessedEvent|2|C:\\a|Bad|C:\\new\\b|C:\\a"}},
       {2,
        3,
        qon::sOk,
        {"SW2: SystemWatcherRollbackProcessedEvent result=4 infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" rolledBackObjectName=\"C:\\old\\a\" malwareType=2 "
-        "imagePath=\"C:\\a\""}},
+        "imagePath=\"C:\\a\""},
+       {"SystemWatcherRollbackProcessedEvent|4|C:\\a|Bad|C:\\old\\a|C:\\a"}},
       {2,
        1,
        qon::sOk,
        {"SW2: SystemWatcherRollbackProcessedEvent infectedObjectName=\"C:\\a\" detectName=\"Bad\" "
-        "rolledBackObjectName=\"C:\\new\\b\" malwareType=2 imagePath=\"C:\\a\""}},
+        "rolledBackObjectName=\"C:\\new\\b\" malwareType=2 imagePath=\"C:\\a\""},
+       {"SystemWatcherRollbackProcessedEvent|0|C:\\a|Bad|C:\\new\\b|C:\\a"}},
       {1,
        4,
        qon::sOk,
        {"SW2: SystemWatcherRollbackProcessedEvent result=5 infectedObjectName=\"C:\\a\" "
         "detectName=\"Bad\" rolledBackObjectName=\"C:\\old\\a\" malwareType=2 "
-        "imagePath=\"C:\\a\""}},
+        "imagePath=\"C:\\a\""},
+       {"SystemWatcherRollbackProcessedEvent|5|C:\\a|Bad|C:\\old\\a|C:\\a"}},
       {9,
        0,
        qon::sOk,
        {"SW2: SystemWatcherRollbackProcessedEvent infectedObjectName=\"C:\\a\" detectName=\"Bad\" "
-        "rolledBackObjectName=\"C:\\old\\a\" malwareType=2 imagePath=\"C:\\a\""}},
+        "rolledBackObjectName=\"C:\\old\\a\" malwareType=2 imagePath=\"C:\\a\""},
+       {"SystemWatcherRollbackProcessedEvent|0|C:\\a|Bad|C:\\old\\a|C:\\a"}},
       {0, 0, qon::eUnspecified, {}}};
   for (const auto& c : cases) {
     product::RollbackActionInfo action{c.objectType, c.actionType, u"C:\\old",
@@ -642,6 +759,7 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfRollbacks) {
     core.Get<fake::RollbackEvents>().Fire(&product::IRollbackEvents::OnAction, threat.Get(), action,
                                           c.result);
     EXPECT_EQ(TakeLines(), c.reports);
+    EXPECT_EQ(TakeRows(), c.rows);
   }
 }
 
@@ -683,44 +801,69 @@ TEST_F(LegacyEventSinkTest, MakesReportsOfUpdatesAndSecureBanking) {
   const struct {
     qon::anyptr_t event;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
       {updater(kResult, 12),
-       {"rollbackupdate: UpdaterComponentNotUpdatedEvent reason=1 component=\"a\""}},
+       {"rollbackupdate: UpdaterComponentNotUpdatedEvent reason=1 component=\"a\""},
+       {"UpdaterComponentNotUpdatedEvent|1|a|task"}},
       {updater(kProgress, 31, u"http://b"),
-       {"rollbackupdate: UpdaterRuntimeErrorEvent resource=\"http://b/a\" error=40"}},
+       {"rollbackupdate: UpdaterRuntimeErrorEvent resource=\"http://b/a\" error=40"},
+       {"UpdaterRuntimeErrorEvent|http://b/a|40|task"}},
       {updater(kProgress, 33),
-       {"rollbackupdate: UpdaterRuntimeErrorEvent resource=\"a\" error=33"}},
+       {"rollbackupdate: UpdaterRuntimeErrorEvent resource=\"a\" error=33"},
+       {"UpdaterRuntimeErrorEvent|a|33|task"}},
       {updater(kProgress, 100, u"ZT"),
-       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=2 url=\"a\""}},
+       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=2 url=\"a\""},
+       {"UpdaterSourceSelectedEvent|2|a|task"}},
       {updater(kProgress, 100, u"zt"),
-       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=3 url=\"a\""}},
+       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=3 url=\"a\""},
+       {"UpdaterSourceSelectedEvent|3|a|task"}},
       {updater(kProgress, 101),
-       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=4 url=\"a\""}},
-      {updater(kProgress, 102), {"rollbackupdate: UpdaterProxySelectedEvent proxy=\"a\""}},
+       {"rollbackupdate: UpdaterSourceSelectedEvent sourceType=4 url=\"a\""},
+       {"UpdaterSourceSelectedEvent|4|a|task"}},
+      {updater(kProgress, 102),
+       {"rollbackupdate: UpdaterProxySelectedEvent proxy=\"a\""},
+       {"UpdaterProxySelectedEvent|a|task"}},
       {updater(kProgress, 103), {}},
-      {updater(kProgress, 104), {"rollbackupdate: UpdaterFileDownloadedEvent url=\"a\" size=5"}},
-      {updater(kProgress, 108), {"rollbackupdate: UpdaterFileUpdatedEvent action=2 file=\"a\""}},
-      {updater(kProgress, 114), {"rollbackupdate: UpdaterStageChangedEvent stage=114"}},
+      {updater(kProgress, 104),
+       {"rollbackupdate: UpdaterFileDownloadedEvent url=\"a\" size=5"},
+       {"UpdaterFileDownloadedEvent|a|5|task"}},
+      {updater(kProgress, 108),
+       {"rollbackupdate: UpdaterFileUpdatedEvent action=2 file=\"a\""},
+       {"UpdaterFileUpdatedEvent|2|a|task"}},
+      {updater(kProgress, 114),
+       {"rollbackupdate: UpdaterStageChangedEvent stage=114"},
+       {"UpdaterStageChangedEvent|114|task"}},
       {updater(kProgress, 116, u"10.0.0.1"),
-       {"rollbackupdate: UpdaterDNSResolvedEvent url=\"a\" ip=\"10.0.0.1\""}},
+       {"rollbackupdate: UpdaterDNSResolvedEvent url=\"a\" ip=\"10.0.0.1\""},
+       {"UpdaterDNSResolvedEvent|a|10.0.0.1|task"}},
       {updater(kProgress, 119),
-       {"rollbackupdate: UpdaterComponentNotUpdatedEvent component=\"a\""}},
-      {updater(kProgress, 120), {"rollbackupdate: UpdaterConnectingHostEvent hostIP=\"a\""}},
+       {"rollbackupdate: UpdaterComponentNotUpdatedEvent component=\"a\""},
+       {"UpdaterComponentNotUpdatedEvent|0|a|task"}},
+      {updater(kProgress, 120),
+       {"rollbackupdate: UpdaterConnectingHostEvent hostIP=\"a\""},
+       {"UpdaterConnectingHostEvent|a|task"}},
       {updater(kInstalledBasesDate, 0), {}},
       {payment(0),
        {"rollbackupdate: FerrinPhishingUrlDetectedEvent url=\"http://a\" browserType=2 "
-        "detectSource=1 blocked=true"}},
-      {payment(1), {"rollbackupdate: FerrinVulnerabilityDetectedEvent reason=1"}},
+        "detectSource=1 blocked=true"},
+       {"FerrinPhishingUrlDetectedEvent|http://a|2|1|1|task"}},
+      {payment(1),
+       {"rollbackupdate: FerrinVulnerabilityDetectedEvent reason=1"},
+       {"FerrinVulnerabilityDetectedEvent|1|task"}},
       {payment(2),
        {"rollbackupdate: FerrinUntrustedCertificateDetectedEvent url=\"http://a\" browserType=2 "
-        "extendedVerdict=1"}},
+        "extendedVerdict=1"},
+       {"FerrinUntrustedCertificateDetectedEvent|http://a|2|1|task"}},
       {payment(3), {}},
       {qon::anyptr_t(TaskExecutionFailedEvent{4}),
-       {"rollbackupdate: TaskExecutionFailedEvent errorCode=4"}},
+       {"rollbackupdate: TaskExecutionFailedEvent errorCode=4"},
+       {"RollbackTaskExecutionFailedEvent|task|4"}},
   };
   for (const auto& c : cases) {
     sink->PublishReportEvent({u"Updater", u"rollbackupdate", 7}, c.event);
     EXPECT_EQ(TakeLines(), c.reports);
+    EXPECT_EQ(TakeRows(), c.rows);
   }
 }
 
@@ -769,27 +912,45 @@ TEST_F(LegacyEventSinkTest, FollowsTheCourseOfTasks) {
     const char16_t* name;
     std::uint32_t state;
     Lines reports;
+    Lines rows = {};
   } cases[] = {
       {u"Scan_Objects$12",
        tessel::kTaskStarting,
-       {"ods: TaskStateChangedEvent", "ods: ScanStartedEvent name=\"D:\""}},
-      {u"Scan_System_Memory", tessel::kTaskStarting, {"ods: TaskStateChangedEvent"}},
+       {"ods: TaskStateChangedEvent", "ods: ScanStartedEvent name=\"D:\""},
+       {"ODSTaskStateChangedEvent|0|ods|Scan_Objects|task|0",
+        "TaskStateChangedEvent|0|task|ods|Scan_Objects",
+        "ODSTaskStatisticsEvent|task|Scan_Objects|NULL|5|0|0|0|0|0|0|0|0|0|0"}},
+      {u"Scan_System_Memory",
+       tessel::kTaskStarting,
+       {"ods: TaskStateChangedEvent"},
+       {"TaskStateChangedEvent|0|task|ods|Scan_System_Memory"}},
       {u"Strange", tessel::kTaskStarting, {"ods: TaskStateChangedEvent (refused)"}},
       {u"Scan_Objects$12",
        tessel::kTaskPaused,
        {"ods: TaskStateChangedEvent taskState=4",
-        "ods: ScanStateChangedEvent taskState=4 untreated=7"}},
+        "ods: ScanStateChangedEvent taskState=4 untreated=7"},
+       {"ODSTaskStateChangedEvent|4|ods|Scan_Objects|task|0",
+        "TaskStateChangedEvent|4|task|ods|Scan_Objects"}},
       {u"Scan_Objects$12",
        tessel::kTaskResuming,
-       {"ods: TaskStateChangedEvent taskState=5", "ods: ScanStateChangedEvent taskState=5"}},
+       {"ods: TaskStateChangedEvent taskState=5", "ods: ScanStateChangedEvent taskState=5"},
+       {"ODSTaskStateChangedEvent|5|ods|Scan_Objects|task|0",
+        "TaskStateChangedEvent|5|task|ods|Scan_Objects"}},
       {u"Scan_Objects$12",
        tessel::kTaskFailed,
        {"ods: TaskStateChangedEvent taskState=2",
         "ods: ScanStateChangedEvent taskState=2 untreated=7",
-        "ods: TaskExecutionFailedEvent errorCode=9"}},
+        "ods: TaskExecutionFailedEvent errorCode=9"},
+       {"ODSTaskStateChangedEvent|2|ods|Scan_Objects|task|0",
+        "TaskStateChangedEvent|2|task|ods|Scan_Objects", "ODSTaskExecutionFailedEvent|task|9"}},
       {u"Scan_Objects$12", tessel::kTaskRunning, {}},
   };
-  for (const auto& c : cases) EXPECT_EQ(change(c.name, c.state), c.reports);
+  for (const auto& c : cases) {
+    EXPECT_EQ(change(c.name, c.state), c.reports);
+    EXPECT_EQ(TakeRows(), c.rows);
+  }
+  EXPECT_EQ(Writer::Read("select taskState,finishTime,untreated from ODSTaskStatisticsEvent"),
+            "2|130701927020000000|7");
 }
 
 TEST_F(LegacyEventSinkTest, ReportsTasksThatCannotRun) {

@@ -380,6 +380,11 @@ TEST_F(ReportsDbModelTest, TheScannedObjectDecidesWhichScannersTableGetsADetecti
   EXPECT_EQ(Query("select * from ODSInfectedObjectFoundEvent"), "1|3|C:\\a|Virus|0|0|0|0|7");
   EXPECT_EQ(Query("select * from OASInfectedObjectFoundEvent"), "2|0|C:\\b|C:\\c|Virus|0|0|0|1");
   EXPECT_EQ(Query("select severity from TaskEvent"), "0 2");
+
+  constexpr std::uint64_t kEnded = 100;
+  event.object = qon::anyptr_t(OnAccessScanObject{.objectPath = u"C:\\b", .processId = kEnded});
+  Publish(task, event);
+  EXPECT_EQ(Query("select appName from OASInfectedObjectFoundEvent where TaskEvent_id=3"), "C:\\b");
 }
 
 TEST_F(ReportsDbModelTest, TaskStatesGoToTheTablesOfTheirComponent) {
