@@ -1,6 +1,6 @@
-// A hosts file of 200,000 lines against 60 protected names: checked and cured, beside reading it
-// line by line. And a tree of 200,000 files with links that lead round, walked for the warm-up
-// beside a walk of the standard library that follows none.
+// A hosts file of 200,000 lines against 60 protected names: checked, beside reading it line by
+// line, and cured, beside copying it. And a tree of 200,000 files with links that lead round,
+// walked for the warm-up beside a walk of the standard library that follows none.
 #include <benchmark/benchmark.h>
 
 #include <filesystem>
@@ -8,6 +8,7 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/module_info.h"
+#include "platform/windows/file.h"
 #include "platform/windows/path.h"
 #include "wud_platform/src/bl_lib/logic/hosts_file/host_file_controller.h"
 #include "wud_platform/src/bl_lib/logic/warm_up/folder_warmup.h"
@@ -57,6 +58,12 @@ void CheckHosts(benchmark::State& state) {
   for (auto _ : state) controller->CheckHostsFile(lines);
 }
 
+// What any cure costs that survives a crash.
+void CopyHosts(benchmark::State& state) {
+  const Machine machine;
+  for (auto _ : state) windows::WriteFileAtomically(u"C:\\copy", *windows::ReadWholeFile(kHosts));
+}
+
 void CureHosts(benchmark::State& state) {
   const Machine machine;
   const auto controller = MakeLogic<HostFileController>(machine.core.Environment());
@@ -100,6 +107,7 @@ void WarmUpTree(benchmark::State& state) {
 
 BENCHMARK(ReadHosts)->Unit(benchmark::kMillisecond);
 BENCHMARK(CheckHosts)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyHosts)->Unit(benchmark::kMillisecond);
 BENCHMARK(CureHosts)->Unit(benchmark::kMillisecond);
 BENCHMARK(WalkTree)->Unit(benchmark::kMillisecond);
 BENCHMARK(WarmUpTree)->Unit(benchmark::kMillisecond);
