@@ -128,8 +128,8 @@ BENCHMARK(AskForPermission)
 
 // --- A text of a megabyte with 10,000 placeholders.
 
-struct Resolver final : qon::Object<bl::IParamResolver> {
-  qon::result_t Resolve(const std::u16string&, std::u16string& value) override {
+struct Parameters final : qon::Object<bl::IParamValueProvider> {
+  qon::result_t GetValue(const std::u16string&, std::u16string& value) override {
     return value = u"A b", qon::sOk;
   }
 };
@@ -139,10 +139,10 @@ void ExpandPlaceholders(benchmark::State& state) {
   link += u"<Name>";
   std::u16string text;
   for (int i = 0; i < 10'000; ++i) text += link;
-  const auto resolver = qon::MakeObject<Resolver>();
+  const auto parameters = qon::MakeObject<Parameters>();
   for (auto _ : state) {
     std::u16string expanded = text;
-    benchmark::DoNotOptimize(bl::ExpandParameters(expanded, u'<', u'>', *resolver));
+    benchmark::DoNotOptimize(bl::ExpandParameters(expanded, u'<', u'>', *parameters));
   }
 }
 BENCHMARK(ExpandPlaceholders)->Unit(benchmark::kMillisecond);

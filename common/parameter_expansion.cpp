@@ -23,7 +23,7 @@ std::u16string PercentEncode(std::u16string_view text) {
 }
 
 std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t closing,
-                             IParamResolver& resolver) {
+                             IParamValueProvider& parameters) {
   if (opening == closing) return 0;
   std::u16string result;
   std::size_t replaced = 0, position = 0;
@@ -34,7 +34,7 @@ std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t cl
     result.append(text, position, begin - position);
     position = end + 1;
     std::u16string value;
-    if (qon::QON_SUCCEEDED(resolver.Resolve(text.substr(begin + 1, end - begin - 1), value)) &&
+    if (qon::QON_SUCCEEDED(parameters.GetValue(text.substr(begin + 1, end - begin - 1), value)) &&
         IsValidUtf16(value)) {
       result += PercentEncode(value);
       ++replaced;

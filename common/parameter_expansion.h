@@ -8,10 +8,10 @@
 
 namespace bl {
 
-// Replaces every placeholder that the resolver knows by its percent-encoded value, and answers how
+// Replaces every placeholder whose value can be had by the value, percent-encoded, and answers how
 // many these were. Others stay as they are, and so do those whose value is no proper UTF-16.
 std::size_t ExpandParameters(std::u16string& text, char16_t opening, char16_t closing,
-                             IParamResolver& resolver);
+                             IParamValueProvider& parameters);
 
 // All but letters, digits and "-_.~", as the bytes of its UTF-8 form.
 std::u16string PercentEncode(std::u16string_view text);

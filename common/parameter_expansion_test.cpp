@@ -5,8 +5,8 @@
 namespace bl {
 namespace {
 
-struct Resolver final : qon::Object<IParamResolver> {
-  qon::result_t Resolve(const std::u16string& name, std::u16string& value) override {
+struct Parameters final : qon::Object<IParamValueProvider> {
+  qon::result_t GetValue(const std::u16string& name, std::u16string& value) override {
     if (name == u"Half") return value = u"\xD800", qon::sOk;
     if (name != u"Name") return qon::eNotFound;
     value = u"A b/\u00E9";
@@ -14,7 +14,7 @@ struct Resolver final : qon::Object<IParamResolver> {
   }
 };
 
-TEST(ParameterExpansion, ReplacesWhatTheResolverKnows) {
+TEST(ParameterExpansion, ReplacesWhatHasAValue) {
   const struct {
     const char16_t* text;
     const char16_t* expanded;
@@ -27,10 +27,10 @@ TEST(ParameterExpansion, ReplacesWhatTheResolverKnows) {
       {u"<a<Name>", u"<a<Name>", 0},  // the name begins at the first opening character
       {u"", u"", 0},
   };
-  const auto resolver = qon::MakeObject<Resolver>();
+  const auto parameters = qon::MakeObject<Parameters>();
   for (const auto& c : cases) {
     std::u16string text = c.text;
-    EXPECT_EQ(ExpandParameters(text, u'<', u'>', *resolver), c.replaced);
+    EXPECT_EQ(ExpandParameters(text, u'<', u'>', *parameters), c.replaced);
     EXPECT_EQ(text, c.expanded);
   }
 }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/product/application_info.h"
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
@@ -197,6 +198,15 @@ TEST_F(LifeCycle, LeavesNothingBehindWhenTheHostFailsDuringTheStop) {
   EXPECT_THAT(steps, ElementsAre("announced", "stop"));
   EXPECT_EQ(product.Get<fake::Settings>().Unregister(sink.Get()),
             qon::eNotFound);  // it is gone already
+}
+
+TEST_F(LifeCycle, FillsTemplatesWithTheFactsThatCanBeHad) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.environment->Set(u"ProductName", u"A b");
+  product.Remove<::product::IApplicationId>();
+  std::u16string text = u"http://x/<ProductName>?<ApplicationID>&<Other>";
+  EXPECT_EQ(Service().ExpandParameters(text), qon::sOk);
+  EXPECT_EQ(text, u"http://x/A%20b?<ApplicationID>&<Other>");
 }
 
 TEST_F(LifeCycle, AnswersComponentsThatAskAfterTheEnd) {

@@ -9,6 +9,7 @@
 #include "platform/tessel/structure.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/scoped_revert_impersonation.h"
+#include "qon/system.h"
 #include "settings_expansion.h"
 #include "startup_helpers.h"
 #include "startup_task_data.h"
@@ -298,14 +299,14 @@ result_t BlImpl::OnTaskStart(Profile profile, qon::RecordRef parameters) {
 }
 
 result_t BlImpl::ExpandParameters(std::u16string& text) {
-  qon::objptr_t<IParamResolver> resolver;
-  const result_t result = ts_qon::GetSL()->GetService(IParamResolver::iid, 0, resolver.RefVoid());
+  qon::objptr_t<IParamValueProvider> parameters;
+  const result_t result = qon::GetInterface(ts_qon::GetSL(), parameters);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(ModuleTracer(), 300)
         << "bl\tParamResolver is unavailable, err = " << qon::Hex(result);
     return result;
   }
-  bl::ExpandParameters(text, u'<', u'>', *resolver);
+  bl::ExpandParameters(text, u'<', u'>', *parameters);
   return qon::sOk;
 }
 
