@@ -13,7 +13,6 @@ namespace bl::nyq {
 
 using Md5 = std::array<std::uint8_t, 16>;
 using Sha256 = std::array<std::uint8_t, 32>;
-using Ipv6 = std::array<std::uint8_t, 16>;
 
 // What the user says of an address that was judged.
 struct UserUrlChange {
@@ -76,7 +75,7 @@ struct ProductDumpInfo {
   QON_FIELDS(ProductDumpInfo, version, common_info, dump_info)
 };
 
-// Detections. `version` is that of the record's content.
+// Detections.
 
 struct verdict_info_t {
   static constexpr qon::SerialId serid = 0x7359C185;
@@ -94,177 +93,121 @@ struct CommonHeader {
   QON_FIELDS(CommonHeader, os_version, os_sp)
 };
 
-struct NyqOasDetectInfo {
-  using Extended = NyqOasDetectInfo;
-  static constexpr qon::SerialId serid = 0xA774E39A;
+// What several of the records have in common. Each lists the fields itself, in the order in which
+// they are sent.
+template <std::uint8_t contentVersion>
+struct Detection {
   CommonHeader hdr;
-  std::uint8_t version = 8;
+  std::uint8_t version = contentVersion;
   std::uint8_t flags = 0;
   std::string verdict;
   verdict_info_t verdict_info;
+};
+struct DetectedObject {
   Md5 object_md5{};
   std::uint64_t object_size = 0;
+  Sha256 object_sha2{};
+};
+struct ObjectType {
+  std::uint8_t object_type = 0;
+  bool object_is_pe = false;
+};
+struct ObjectPlace {
   std::u16string object_name;
   std::u16string object_base_path;
   std::uint8_t object_path_template = 0;
-  std::uint8_t object_type = 0;
-  bool object_is_pe = false;
+};
+struct WebAddress {
+  std::u16string url;
+  std::u16string referer;
+  std::uint32_t host_ip = 0;
+  std::array<std::uint8_t, 16> host_ipv6{};
+};
+struct ApplicationFile {
+  Md5 app_file_md5{};
+  std::uint64_t app_file_size = 0;
+  std::u16string app_file_name;
+};
+
+struct NyqOasDetectInfo : Detection<8>, DetectedObject, ObjectType, ObjectPlace {
+  using Extended = NyqOasDetectInfo;
+  static constexpr qon::SerialId serid = 0xA774E39A;
   std::uint32_t file_type_ex = 0;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqOasDetectInfo, hdr, version, flags, verdict, verdict_info, object_md5, object_size,
              object_name, object_base_path, object_path_template, object_type, object_is_pe,
              file_type_ex, object_sha2)
 };
 
-struct NyqOdsDetectInfo {
+struct NyqOdsDetectInfo : Detection<7>, DetectedObject, ObjectType, ObjectPlace {
   using Extended = NyqOdsDetectInfo;
   static constexpr qon::SerialId serid = 0x3FD7948A;
-  CommonHeader hdr;
-  std::uint8_t version = 7;
-  std::uint8_t flags = 0;
-  std::string verdict;
-  verdict_info_t verdict_info;
   std::uint32_t vulnerability_code = 0;
   std::uint8_t vulnerability_severity = 0;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::u16string object_name;
-  std::u16string object_base_path;
-  std::uint8_t object_path_template = 0;
-  std::uint8_t object_type = 0;
-  bool object_is_pe = false;
   std::uint32_t file_type_ex = 0;
   std::uint32_t action_id = 0;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqOdsDetectInfo, hdr, version, flags, verdict, verdict_info, vulnerability_code,
              vulnerability_severity, object_md5, object_size, object_name, object_base_path,
              object_path_template, object_type, object_is_pe, file_type_ex, action_id, object_sha2)
 };
 
-struct NyqMavDetectInfo {
+struct NyqMavDetectInfo : Detection<7>, DetectedObject, ObjectType, ApplicationFile {
   using Extended = NyqMavDetectInfo;
   static constexpr qon::SerialId serid = 0xB67FFA93;
-  CommonHeader hdr;
-  std::uint8_t version = 7;
-  std::uint8_t flags = 0;
-  std::string verdict;
-  verdict_info_t verdict_info;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::uint8_t object_type = 0;
-  bool object_is_pe = false;
-  Md5 app_file_md5{};
-  std::uint64_t app_file_size = 0;
-  std::u16string app_file_name;
   std::uint32_t file_type_ex = 0;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqMavDetectInfo, hdr, version, flags, verdict, verdict_info, object_md5, object_size,
              object_type, object_is_pe, app_file_md5, app_file_size, app_file_name, file_type_ex,
              object_sha2)
 };
 
-struct NyqWavDetectInfo {
+struct NyqWavDetectInfo : Detection<7>, DetectedObject, ObjectType, WebAddress, ApplicationFile {
   using Extended = NyqWavDetectInfo;
   static constexpr qon::SerialId serid = 0x38273A6F;
-  CommonHeader hdr;
-  std::uint8_t version = 7;
-  std::uint8_t flags = 0;
-  std::string verdict;
-  verdict_info_t verdict_info;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::uint8_t object_type = 0;
-  bool object_is_pe = false;
-  std::u16string url;
-  std::u16string referer;
-  Md5 app_file_md5{};
-  std::uint64_t app_file_size = 0;
-  std::u16string app_file_name;
   std::array<std::uint8_t, 8> safestream_hash{};
   std::u16string mime_file_name;
-  std::uint32_t host_ip = 0;
-  Ipv6 host_ipv6{};
   std::uint32_t file_type_ex = 0;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqWavDetectInfo, hdr, version, flags, verdict, verdict_info, object_md5, object_size,
              object_type, object_is_pe, url, referer, app_file_md5, app_file_size, app_file_name,
              safestream_hash, mime_file_name, host_ip, host_ipv6, file_type_ex, object_sha2)
 };
 
-struct NyqScDetectInfo {
+struct NyqScDetectInfo : Detection<9>, DetectedObject, WebAddress, ApplicationFile {
   static constexpr qon::SerialId serid = 0xA913D145;
-  CommonHeader hdr;
-  std::uint8_t version = 9;
-  std::uint8_t flags = 0;
-  std::string verdict;
-  verdict_info_t verdict_info;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::u16string url;
   std::uint16_t object_index = 0;
-  std::u16string referer;
-  Md5 app_file_md5{};
-  std::uint64_t app_file_size = 0;
-  std::u16string app_file_name;
   std::uint32_t file_type_ex = 0;
-  std::uint32_t host_ip = 0;
-  Ipv6 host_ipv6{};
-  Sha256 object_sha2{};
   std::u16string detected_url;
   QON_FIELDS(NyqScDetectInfo, hdr, version, flags, verdict, verdict_info, object_md5, object_size,
              url, object_index, referer, app_file_md5, app_file_size, app_file_name, file_type_ex,
              host_ip, host_ipv6, object_sha2, detected_url)
 };
 
-struct NyqPdmDetectInfo {
+struct NyqPdmDetectInfo : Detection<6>, DetectedObject, ObjectType {
   using Extended = NyqPdmDetectInfo;
   static constexpr qon::SerialId serid = 0x502008A8;
-  CommonHeader hdr;
-  std::uint8_t version = 6;
-  std::uint8_t flags = 0;
-  std::string verdict;
-  verdict_info_t verdict_info;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::uint8_t object_type = 0;
-  bool object_is_pe = false;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqPdmDetectInfo, hdr, version, flags, verdict, verdict_info, object_md5, object_size,
              object_type, object_is_pe, object_sha2)
 };
 
-struct NyqIdsEventInfo {
+struct NyqIdsEventInfo : Detection<6> {
   static constexpr qon::SerialId serid = 0x9062CE1A;
-  CommonHeader hdr;
-  std::uint8_t version = 6;
-  std::string verdict;
-  verdict_info_t verdict_info;
   std::uint8_t proto = 0;
   std::uint16_t local_port = 0;
   std::uint32_t remote_ip = 0;
-  std::uint8_t flags = 0;
   QON_FIELDS(NyqIdsEventInfo, hdr, version, verdict, verdict_info, proto, local_port, remote_ip,
              flags)
 };
 
 // The others are here for the host, which builds and reads them.
 
-struct NyqRevokedDetectInfo {
+struct NyqRevokedDetectInfo : DetectedObject, ObjectPlace {
   static constexpr qon::SerialId serid = 0x90DBE9B1;
   CommonHeader hdr;
   std::uint8_t version = 1;
   std::string verdict;
   verdict_info_t verdict_info;
-  Md5 object_md5{};
-  std::uint64_t object_size = 0;
-  std::u16string object_name;
-  std::u16string object_base_path;
-  std::uint8_t object_path_template = 0;
   std::uint8_t object_type = 0;
   std::uint32_t file_type_ex = 0;
   std::uint8_t detection_method = 0;
   std::uint8_t fa_type = 0;
-  Sha256 object_sha2{};
   QON_FIELDS(NyqRevokedDetectInfo, hdr, version, verdict, verdict_info, object_md5, object_size,
              object_name, object_base_path, object_path_template, object_type, file_type_ex,
              detection_method, fa_type, object_sha2)

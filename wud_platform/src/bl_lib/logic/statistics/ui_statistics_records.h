@@ -56,44 +56,35 @@ struct NotificationItem {
   QON_FIELDS(NotificationItem, items, time)
 };
 
-struct PageNavigationBatch {
-  using Item = PageNavigationItem;
+template <class ItemRecord>
+struct UiStatisticsBatch {
+  using Item = ItemRecord;
+  UiStatisticsHeader header;
+  std::vector<Item> items;
+};
+struct PageNavigationBatch : UiStatisticsBatch<PageNavigationItem> {
   static constexpr int number = 1;
   static constexpr qon::SerialId serid = 0x6FA09683;
-  UiStatisticsHeader header;
-  std::vector<Item> items;
   QON_FIELDS(PageNavigationBatch, header, items)
 };
-struct ClickBatch {
-  using Item = ClickItem;
+struct ClickBatch : UiStatisticsBatch<ClickItem> {
   static constexpr int number = 2;
   static constexpr qon::SerialId serid = 0x4BD546C1;
-  UiStatisticsHeader header;
-  std::vector<Item> items;
   QON_FIELDS(ClickBatch, header, items)
 };
-struct AlertBatch {
-  using Item = AlertItem;
+struct AlertBatch : UiStatisticsBatch<AlertItem> {
   static constexpr int number = 3;
   static constexpr qon::SerialId serid = 0xA32B72CD;
-  UiStatisticsHeader header;
-  std::vector<Item> items;
   QON_FIELDS(AlertBatch, header, items)
 };
-struct SettingsChangeBatch {
-  using Item = SettingsChangeItem;
+struct SettingsChangeBatch : UiStatisticsBatch<SettingsChangeItem> {
   static constexpr int number = 4;
   static constexpr qon::SerialId serid = 0x162E2299;
-  UiStatisticsHeader header;
-  std::vector<Item> items;
   QON_FIELDS(SettingsChangeBatch, header, items)
 };
-struct NotificationBatch {
-  using Item = NotificationItem;
+struct NotificationBatch : UiStatisticsBatch<NotificationItem> {
   static constexpr int number = 5;
   static constexpr qon::SerialId serid = 0x5EE8D257;
-  UiStatisticsHeader header;
-  std::vector<Item> items;
   QON_FIELDS(NotificationBatch, header, items)
 };
 
