@@ -107,11 +107,13 @@ void ApplyHipsProtection(qon::ITracer* tracer, tessel::CHipsSettings& settings,
                                    .flags = kResourceFlags,
                                    .name = std::u16string(kFiles),
                                    .data = qon::anyptr_t(path)};
-  group->children.push_back({.id = id,
-                             .parentId = group->id,
-                             .children = {files},
-                             .flags = kResourceFlags,
-                             .name = std::u16string(kProfile)});
+  qon::CheckResult(hips::GrowingTree(settings.resources)
+                       .Append({.id = id,
+                                .parentId = group->id,
+                                .children = {files},
+                                .flags = kResourceFlags,
+                                .name = std::u16string(kProfile)}),
+                   kSource, 0);
 }
 
 }  // namespace bl::orvik

@@ -122,6 +122,7 @@ TEST_F(SafeBrowserProfilesControllerTest, HasTheFilesGuardedOnce) {
   customize("Hips", wrapped);
   const auto& group = wrapped.m_settings.As<tessel::CHipsSettings>()->resources.children[0];
   ASSERT_EQ(group.children.size(), 1u);
+  EXPECT_EQ(group.flags & 34, 34u);  // of what is below
   const auto& profile = group.children[0];
   EXPECT_EQ(profile.name, u"SafeBrowserProfile");
   EXPECT_EQ(profile.id, 0x4000000Au);

@@ -10,6 +10,7 @@
 #include "qon/security_token.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/common/com_initialize_guard.h"
 
 namespace bl {
 namespace {
@@ -111,6 +112,7 @@ void FerrinShortcutsManager::EnsureShortcut(std::uint32_t processId, const Bank&
   Guard([&] {
     qon::RequireCheck(Tracer(), kSource, 0, "IsFileName(configuration.name)",
                       IsFileName(bank.name));
+    const ComInitializeGuard com(windows::COINIT_APARTMENTTHREADED);
     windows::Token user;
     qon::CheckResult(qon::OpenProcessTokenById(processId, user), kSource, 0);
     const std::u16string linkPath = GetDesktop(user) + u"\\" + bank.name + u".lnk";

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/com_state.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/machine.h"
@@ -80,9 +81,15 @@ TEST_F(ShortcutManagerTest, TriesAgainWhatFailed) {
   host.signals->OnStartup(false);
   EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
   host.environment->Set(u"ProductRoot", u"C:\\Product");
+  auto& com = machine->Part<fake::ComState>();
+  com.initializeResult = -1;
+  manager->OnUiHostStarted(70);
+  EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
+  com.initializeResult = 0;
   manager->OnUiHostStarted(71);  // nobody's
   manager->OnUiHostStarted(70);
   EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
+  EXPECT_EQ(com.initialized, 0);
 }
 
 }  // namespace
