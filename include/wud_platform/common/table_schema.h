@@ -61,6 +61,7 @@ class TableSchema {
       };
     }
     m_columns.push_back(std::move(column));
+    MakeTexts();
     return *this;
   }
 
@@ -70,6 +71,7 @@ class TableSchema {
     if (!m_keyColumn.empty()) {
       m_indexes["key_index"] = {"key_index", m_name, {m_keyColumn}, true};
     }
+    MakeTexts();
     return *this;
   }
   // The column that tells a record's age.
@@ -93,11 +95,7 @@ class TableSchema {
 
   template <class Key>
   std::vector<Record> SelectByKey(SqliteDb& db, const Key& key) const {
-    std::vector<std::string_view> names;
-    for (const Column& column : m_columns) {
-      if (column.read) names.push_back(column.name);
-    }
-    Statement select = db.Prepare(SelectText(m_name, names, {{m_keyColumn}}));
+    Statement select = db.Prepare(m_selectByKey);
     select.Bind(key);
     std::vector<Record> records;
     while (select.Step().HasRow()) {
@@ -112,7 +110,7 @@ class TableSchema {
 
   template <class Key>
   void DeleteByKey(SqliteDb& db, const Key& key) const {
-    db.Prepare(DeleteText(m_name, {{m_keyColumn}})).Bind(key).StepDone();
+    db.Prepare(m_deleteByKey).Bind(key).StepDone();
   }
 
   std::uint64_t CountRows(SqliteDb& db) const { return sqlite_wrappers::CountRows(db, m_name); }
@@ -129,7 +127,19 @@ class TableSchema {
     std::function<void(const Statement&, int, Record&)> read;  // may be empty
   };
 
+  // Once: putting a text together takes a good part of the time of a look-up.
+  void MakeTexts() {
+    std::vector<std::string_view> names;
+    for (const Column& column : m_columns) {
+      if (column.read) names.push_back(column.name);
+    }
+    m_selectByKey = SelectText(m_name, names, {{m_keyColumn}});
+    m_deleteByKey = DeleteText(m_name, {{m_keyColumn}});
+  }
+
   std::string m_name;
+  std::string m_selectByKey;
+  std::string m_deleteByKey;
   std::vector<Column> m_columns;
   std::map<std::string, IndexDescriptor> m_indexes;
   std::string m_keyColumn;
