@@ -178,31 +178,51 @@ TEST_F(SqliteCacheTest, KeepsAsMuchAsFits) {
   }
 }
 
+struct Writer {
+  ObjectsCacheSettings settings;
+  pid_t process = -1;
+  int reports = -1;
+  std::uint32_t lastNumber = 0;
+
+  void Start(qon::IServiceLocator* locator) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    process = fork();
+    if (process == 0) WriteUntilKilled(locator, settings.path, settings.journal, ends[1]);
+    close(ends[1]);
+    reports = ends[0];
+  }
+  bool ReadNumber() { return read(reports, &lastNumber, sizeof lastNumber) == sizeof lastNumber; }
+  void Kill() {
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
+    while (ReadNumber()) {
+    }
+    close(reports);
+  }
+};
+
 TEST_F(SqliteCacheTest, SurvivesTheDeathOfItsProcess) {
-  for (int round = 0; round < 24; ++round) {
-    const bool journal = round % 2;
-    int reports[2];
-    ASSERT_EQ(pipe(reports), 0);
-    const std::u16string path = kFile + std::u16string(1, u'0' + round % 3);
-    const pid_t writer = fork();
-    if (writer == 0) WriteUntilKilled(host.Locator(), path, journal, reports[1]);
-    close(reports[1]);
-    std::uint32_t number = 0;
-    for (int left = 1 + round * 5; left > 0; --left) {
-      ASSERT_EQ(read(reports[0], &number, sizeof number), sizeof number);
+  const int rounds = std::getenv("SLOW_TESTS") ? 500 : 8;
+  for (int round = 0; round < rounds; ++round) {
+    Writer writers[3];
+    for (Writer& writer : writers) {
+      writer.settings = FileSettings(round % 2);
+      writer.settings.path += u'0' + (&writer - writers);
+      writer.Start(host.Locator());
     }
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
-    while (read(reports[0], &number, sizeof number) == sizeof number) {
+    for (Writer& writer : writers) {
+      for (int left = 1 + round % 8 * 15; left > 0; --left) ASSERT_TRUE(writer.ReadNumber());
     }
-    close(reports[0]);
+    for (Writer& writer : writers) writer.Kill();
 
     host.tracer->Clear();
-    ObjectsCacheSettings settings = FileSettings(journal);
-    settings.path = path;
-    const auto cache = Open(settings);
-    const std::string value = Get(*cache, std::to_string(number % 500));
-    EXPECT_EQ(value, std::string(number * 37 % 3000, 'v') + std::to_string(number));
+    for (const Writer& writer : writers) {
+      const auto cache = Open(writer.settings);
+      const std::uint32_t number = writer.lastNumber;
+      EXPECT_EQ(Get(*cache, std::to_string(number % 500)),
+                std::string(number * 37 % 3000, 'v') + std::to_string(number));
+    }
     EXPECT_THAT(host.tracer->Text(), Not(HasSubstr("repair")));
   }
 }
