@@ -114,7 +114,10 @@ result_t FerrinNotificationCenterLogic::SetNotifications(
       std::swap(m_sources[source], replacement);
     }
     QON_TRACE(Tracer(), 700) << "Will send new notifications.";
-    return PostTask([this] { NotifySinks(&INotificationCenterEvents::OnNotificationsChanged); });
+    return PostTask([this] {
+      NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                       &INotificationCenterEvents::OnNotificationsChanged);
+    });
   });
 }
 

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl::notification_center {
@@ -136,6 +138,20 @@ TEST_F(NotificationCenter, TellsTheUserInterfacesOfEachChange) {
   Publish<BasesNotification>(Type::kBases, {});
   core.WaitForTasks();
   EXPECT_EQ(listener->count, 2);
+}
+
+TEST_F(NotificationCenter, ThreadsOfUserInterfacesDoNotWaitForEachOther) {
+  struct Waiting final : qon::Object<INotificationCenterEvents> {
+    explicit Waiting(std::latch& l) : both(l) {}
+    result_t OnNotificationsChanged() override { return both.arrive_and_wait(), qon::sOk; }
+    std::latch& both;
+  };
+  std::latch both(2);
+  const auto first = qon::MakeObject<Waiting>(both), second = qon::MakeObject<Waiting>(both);
+  center->Subscribe(first.Get());
+  center->Subscribe(second.Get());
+  Publish<BasesNotification>(Type::kBases, {});
+  core.WaitForTasks();
 }
 
 }  // namespace

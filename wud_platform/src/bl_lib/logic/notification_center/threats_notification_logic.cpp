@@ -187,9 +187,14 @@ bool ThreatsNotificationLogic::HandleThreatChange(const product::ThreatChange& c
 }
 
 void ThreatsNotificationLogic::TellThreatChanged(std::uint64_t threatId, ThreatState state) {
-  PostTask([this, threatId, state] {
-    NotifySinks(&IThreatsNotificationEvents::OnThreatChanged, threatId, state);
-  });
+  PostTask([=, this] { Tell(&IThreatsNotificationEvents::OnThreatChanged, threatId, state); });
+}
+
+// A user interface that hangs must not keep others from what the component does for them.
+template <class Id>
+void ThreatsNotificationLogic::Tell(result_t (IThreatsNotificationEvents::*event)(Id, ThreatState),
+                                    Id id, ThreatState state) {
+  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, id, state);
 }
 
 bool ThreatsNotificationLogic::ChangeProcessing(const product::ThreatChange& change) {
@@ -282,7 +287,7 @@ void ThreatsNotificationLogic::UpdateGroupStates() {
     const ThreatState present = m_threats.Group(groupId).State();
     if (std::exchange(state, present) == present) continue;
     PostTask([this, groupId = groupId, present] {
-      NotifySinks(&IThreatsNotificationEvents::OnGroupChanged, groupId, present);
+      Tell(&IThreatsNotificationEvents::OnGroupChanged, groupId, present);
     });
   }
 }

@@ -59,6 +59,9 @@ class ThreatsNotificationLogic final
   bool ChangeProcessing(const product::ThreatChange& change);
   bool Reload(const product::ThreatChange& change, result_t& result);
   void TellThreatChanged(std::uint64_t threatId, ThreatState state);
+  template <class Id>
+  void Tell(result_t (IThreatsNotificationEvents::*event)(Id, ThreatState), Id id,
+            ThreatState state);
   result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
 
   // Publishes soon, and not more than once a second.

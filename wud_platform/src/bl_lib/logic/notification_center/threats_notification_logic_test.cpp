@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/localization.h"
 #include "platform/testing/threats.h"
@@ -199,6 +201,21 @@ TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   EXPECT_EQ(logic->GetThreatState(2, state), qon::eNotFound);
   EXPECT_EQ(state, ThreatState::kGone);
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
+}
+
+TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
+  struct Hanging final : qon::Object<IThreatsNotificationEvents> {
+    result_t OnThreatChanged(std::uint64_t, ThreatState) override { return over.wait(), qon::sOk; }
+    std::latch over{1};
+  };
+  const auto hanging = qon::MakeObject<Hanging>();
+  logic->Subscribe(hanging.Get());
+  logic->OnThreatsChanged({{.threatId = 1, .status = 1}});
+  logic->DiscardThreat(2);
+  while (core.calls->Take() != std::vector<std::string>{"DiscardThreats 2"}) {
+  }
+  hanging->over.count_down();
+  core.WaitForTasks();
 }
 
 TEST_F(ThreatsNotification, LosesNoThreatWhenDetailsCannotBeHad) {
