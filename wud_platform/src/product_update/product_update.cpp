@@ -148,15 +148,18 @@ void ProductUpdate::Initialize() {
   QON_TRACE(Tracer(), 700) << "Initialize done";
 }
 
-// A state that nothing leads out of begins anew. An installation that is finished is one of these
-// as soon as the new version runs.
+// A state that nothing leads out of begins anew. An installation is one of these as soon as the new
+// version runs, whatever the old one has learned of its end.
 State ProductUpdate::GetStoredState() {
   const auto state = static_cast<State>(m_record.state.Get());
-  const bool isInstalled = state == State::Stage1Finished &&
-                           GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall;
+  const bool isInstallation = state == State::WaitSilentInstRes ||
+                              state == State::WaitInteractInstRes || state == State::Stage1Finished;
+  const bool isInstalled =
+      isInstallation && GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall;
   if (state < State::Stopped && !isInstalled) return state;
   m_record.ResetOffer();
   m_record.state.Reset();
+  m_patches->EnableAp(true);
   return State::WaitForNewVersion;
 }
 
@@ -643,17 +646,23 @@ void ProductUpdate::SetNeedReboot() {
   data.GetData().items.Add("ProductForceUpdateNeedReboot", NotifyNone);
 }
 
+// These two reach whoever subscribes before their turn comes. A user interface that hangs holds up
+// nobody but itself.
 void ProductUpdate::SendGuiNotification() {
-  constexpr std::uint32_t kNewVersion = 1;
+  static constexpr std::uint32_t kNewVersion = 1;
   QON_TRACE(Tracer(), 700) << "Send GUI notification id: " << kNewVersion;
-  UpdateEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                                 &IProductUpdateEvents::OnNotification, kNewVersion);
+  Run([this] {
+    UpdateEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                                   &IProductUpdateEvents::OnNotification, kNewVersion);
+  });
 }
 
 void ProductUpdate::SendGuiBlockReason(std::uint32_t reason) {
   QON_TRACE(Tracer(), 700) << "Send GUI block reason: " << reason;
-  BlockEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                                &IProductUpdateBlockEvents::OnBlockReasonChanged, reason);
+  Run([=, this] {
+    BlockEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                                  &IProductUpdateBlockEvents::OnBlockReasonChanged, reason);
+  });
 }
 
 void ProductUpdate::ShowInstallResultBalloon(std::uint32_t category) {

@@ -140,6 +140,7 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{ShowNewVersion},           On<OnStartup>(),                    remindAgain,                                         {WaitRemindLaterSchedule}},
       {{WaitForNewVersion},        On<OnStartup>(),                    [this] { ProcessLeftoverResults(); },                {}},
       {{WaitInteractInstRes},      On<OnStartup>(isAutomatic),         [this] { ProcessUsersResult(); RemindLater(); },     {WaitRemindLaterSchedule}},
+      {{WaitInteractInstRes},      On<OnStartup>(isSet),               [this] { ProcessUsersResult(); SetNewVersionAvailable(true); }, {Stage1Failed}},
       {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { ProcessUsersResult(); },                    {}},
       {{WaitConflictTasks},        On<OnStartup>(),                    [this] { m_schedules.ScheduleStartInstall(); },      {WaitStartInstall}},
       {{WaitSilentInstRes},        On<OnStartup>(isSet),               [this] { TakeResultAfterReboot(); },                 {}},

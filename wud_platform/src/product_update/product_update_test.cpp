@@ -136,6 +136,7 @@ class ProductUpdateThreads : public ::testing::Test {
     update = MakeLogic<ProductUpdate>(core.Environment(), content, storage, build, networking,
                                       balloons, silentMode, machineId, agreements, machinery,
                                       machinery, machinery, localization, reboots);
+    if (!isAutoInstallAllowed) update->DisableAutoInstall();
     if (kind == StartKind::kFirstSinceInstall) {
       core.Signals().OnPostInstall(PostInstallReason::kUpgrade);
     }
@@ -250,6 +251,7 @@ class ProductUpdateThreads : public ::testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   SetupServer server{core, drives};
+  bool isAutoInstallAllowed = true;
   const qon::objptr_t<Content> content = qon::MakeObject<Content>();
   const qon::objptr_t<Build> build = qon::MakeObject<Build>();
   const qon::objptr_t<Networking> networking = qon::MakeObject<Networking>();
@@ -369,6 +371,29 @@ TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
       StopProduct();
       EXPECT_NE(StoredState(), Stopped);
     }
+  }
+}
+
+TEST_F(ProductUpdateThreads, NoInstallationOutlivesARebootOrTheOldVersion) {
+  isAutoInstallAllowed = false;
+  StoreState(State::WaitInteractInstRes);
+  StartProduct();
+  EXPECT_FALSE(AskForUpdater());
+  RestartProduct(StartKind::kAfterReboot);
+  EXPECT_TRUE(AskForUpdater());
+  EXPECT_EQ(GetState(), State::Stage1Failed);
+  StopProduct();
+
+  core.environment->Set(u"ProductVersion", u"17.0.0.1");
+  for (const State state :
+       {State::WaitSilentInstRes, State::WaitInteractInstRes, State::Stage1Finished}) {
+    StoreState(state);
+    core.calls->Take();
+    StartProduct(StartKind::kFirstSinceInstall);
+    EXPECT_EQ(GetState(), State::WaitForNewVersion) << qon::NameOf(state);
+    EXPECT_TRUE(AskForUpdater() && AskForMigration());
+    EXPECT_THAT(core.calls->Take(), Contains("EnableAp 1"));
+    StopProduct();
   }
 }
 
