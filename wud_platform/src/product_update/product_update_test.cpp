@@ -567,14 +567,15 @@ TEST_F(ProductUpdateThreads, TakesNoOldDownloadForTheNewOne) {
   ASSERT_TRUE(Reaches(State::DownloadDistrSilent));
   while (web.TakeRequests().empty()) std::this_thread::yield();
   {
-    // While the logic waits for the product's data, the download fails.
+    // While the logic waits for the product's data, the download fails, and its result waits, too.
     ProductSyncDataAccessor data(core.Core(), false);
     core.Signals().OnSettingsChanged({}, {});
     networking->changed(true);
     networking->changed(false);
     web.Put(SetupServer::kUrl, {.body = server.Program()});
+    core.tracer->Clear();
     web.GoOn();
-    while (core.tracer->Text().find("Status code: 500") == std::string::npos) {
+    while (core.tracer->Text().find("Pipeline received new task") == std::string::npos) {
       std::this_thread::yield();
     }
   }
