@@ -6,6 +6,7 @@
 #include "platform/windows/code_page.h"
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
+#include "platform/windows/reparse_point.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 
@@ -13,6 +14,7 @@ namespace bl {
 namespace {
 
 constexpr std::uint64_t kLargeFile = 0xFFFFFFFF;  // from here on sizes need 64 bits
+constexpr std::size_t kBufferSize = 256 << 10;
 
 // The local time as archives keep it: the date in the upper half, two seconds in the lowest bit.
 // Archives know no other times than those of 1980 to 2107, and files may have any.
@@ -32,6 +34,8 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
   const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
   m_path = path;
   m_written = m_path + u".new";
+  // Nothing is written through a link that somebody has put there.
+  windows::DeleteFile(m_written);
   if (exists && !windows::CopyFile(m_path, m_written)) return false;
   m_handle = zipOpen64(windows::NativePath(m_written).c_str(),
                        exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE);
@@ -41,33 +45,36 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
 
 bool ZipArchiveWriter::AddFile(std::u16string_view path) {
   if (!IsGood()) return false;
+  windows::File file;
   windows::FileData data;
+  const std::uint32_t share = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
+  if (!file.Open(path, windows::GENERIC_READ, share, windows::OPEN_EXISTING,
+                 windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
+      !file.GetData(data)) {
+    m_lastResult = ZIP_ERRNO;
+    return false;
+  }
   zip_fileinfo info{};
-  if (windows::GetFileData(path, data)) info.dosDate = ToDosTime(data.lastWriteTime);
+  info.dosDate = ToDosTime(data.lastWriteTime);
   const std::string name = windows::WideCharToOem(path.substr(path.find_last_of(u"\\/") + 1), '_');
   m_lastResult =
       zipOpenNewFileInZip64(m_handle, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr,
                             m_level ? Z_DEFLATED : 0, m_level, data.size >= kLargeFile);
   if (m_lastResult != ZIP_OK) return false;
-  m_lastResult = CopyContent(path);
+  m_lastResult = CopyContent(file);
   const int closed = zipCloseFileInZip(m_handle);
   if (closed != ZIP_OK) m_isDamaged = true;
   if (m_lastResult == ZIP_OK) m_lastResult = closed;
   return m_lastResult == ZIP_OK;
 }
 
-int ZipArchiveWriter::CopyContent(std::u16string_view path) {
-  windows::File file;
-  if (!file.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
-                 windows::OPEN_EXISTING)) {
-    return ZIP_ERRNO;
-  }
-  char buffer[4096];
+int ZipArchiveWriter::CopyContent(windows::File& file) {
+  m_buffer.resize(kBufferSize);
   while (!m_stopRequested || !m_stopRequested()) {
     std::size_t read = 0;
-    if (!file.Read(buffer, sizeof buffer, read)) return ZIP_ERRNO;
+    if (!file.Read(m_buffer.data(), m_buffer.size(), read)) return ZIP_ERRNO;
     if (read == 0) break;
-    const int written = zipWriteInFileInZip(m_handle, buffer, static_cast<unsigned>(read));
+    const int written = zipWriteInFileInZip(m_handle, m_buffer.data(), static_cast<unsigned>(read));
     if (written != ZIP_OK) {
       m_isDamaged = true;
       return written;
@@ -84,6 +91,11 @@ bool ZipArchiveWriter::Close() {
   windows::DeleteFile(m_written);
   m_lastResult = ZIP_ERRNO;
   return false;
+}
+
+void ZipArchiveWriter::Discard() {
+  m_isDamaged = true;
+  Close();
 }
 
 }  // namespace bl

@@ -1,4 +1,5 @@
-// Packs whole files into a zip archive, under their names without folders:
+// Packs whole files into a zip archive, under their names without folders. Links are refused: what
+// they lead to may be nobody's to give away.
 //
 //   ZipArchiveWriter archive([this] { return m_isStopping; });
 //   const bool isPacked = archive.Open(path) && archive.AddFile(log) && archive.Close();
@@ -7,6 +8,9 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "platform/windows/file.h"
 
 namespace bl {
 
@@ -28,10 +32,12 @@ class ZipArchiveWriter {
   bool AddFile(std::u16string_view path);
   // The archive is written beside its place and moved there now, unless writing has failed.
   bool Close();
+  // Ends without an archive. One that was there stays as it was.
+  void Discard();
   bool IsGood() const { return m_handle && m_lastResult == 0; }
 
  private:
-  int CopyContent(std::u16string_view path);
+  int CopyContent(windows::File& file);
 
   void* m_handle = nullptr;
   std::u16string m_path;
@@ -39,6 +45,7 @@ class ZipArchiveWriter {
   bool m_isDamaged = false;
   int m_lastResult = 0;  // the library's; 0 is good
   int m_level = -1;
+  std::vector<char> m_buffer;
   const std::function<bool()> m_stopRequested;
 };
 

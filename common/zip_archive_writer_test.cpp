@@ -123,7 +123,7 @@ TEST_F(ZipArchive, EndsAnEntryWhenItIsToStop) {
   EXPECT_TRUE(archive.AddFile(u"C:\\Data\\large"));
   EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log"));
   EXPECT_TRUE(archive.Close());
-  std::string expected(8192, '\0');
+  std::string expected(2 * (256 << 10), '\0');
   expected += 'b';
   EXPECT_EQ(Unzip("-p"), expected);
 }
@@ -138,6 +138,26 @@ TEST_F(ZipArchive, TakesNothingMoreAfterAFailure) {
   EXPECT_FALSE(archive.AddFile(u"C:\\Data\\b.log"));
   EXPECT_TRUE(archive.Close());
   EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));
+}
+
+TEST_F(ZipArchive, NeitherReadsNorWritesThroughLinks) {
+  drives.Link(u"C:\\Data\\link.log", u"C:\\Data\\a.log");
+  drives.Link(u"C:\\Out\\archive.zip.new", u"C:\\Data\\b.log");
+  ZipArchiveWriter archive;
+  ASSERT_TRUE(archive.Open(kArchive));
+  EXPECT_FALSE(archive.AddFile(u"C:\\Data\\link.log"));
+  EXPECT_TRUE(archive.Close());
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\Data\\b.log"), "b");
+}
+
+TEST_F(ZipArchive, LeavesNothingOfWhatIsDiscarded) {
+  ZipArchiveWriter archive;
+  ASSERT_TRUE(archive.Open(kArchive));
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\a.log"));
+  archive.Discard();
+  windows::FileSearch search;
+  windows::FileData found;
+  EXPECT_FALSE(search.FindFirst(u"C:\\Out\\archive*", found));
 }
 
 TEST_F(ZipArchive, TakesFilesOfMoreThan4GiB) {

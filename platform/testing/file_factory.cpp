@@ -56,13 +56,13 @@ class FileStream final : public qon::Object<qon::IStream> {
 class FileFactory final : public qon::Object<qon::IFileFactory> {
  public:
   result_t Open(const std::u16string& path, std::uint32_t access, std::uint32_t share,
-                Disposition disposition, std::uint32_t, qon::IStream** stream) override {
+                Disposition disposition, std::uint32_t attributes, qon::IStream** stream) override {
     std::uint32_t rights = 0;
     if (access & kRead) rights |= windows::GENERIC_READ;
     if (access & kWrite) rights |= windows::GENERIC_WRITE;
     if (access & kExecute) rights |= windows::GENERIC_EXECUTE;
     windows::File file;
-    if (!file.Open(path, rights, share, ToWindows(disposition))) {
+    if (!file.Open(path, rights, share, ToWindows(disposition), attributes)) {
       return Win32Result(windows::GetLastError());
     }
     *stream = qon::MakeObject<FileStream>(std::move(file)).Detach();

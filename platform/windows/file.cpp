@@ -19,6 +19,7 @@
 #include "platform/windows/machine_state.h"
 #include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
+#include "platform/windows/reparse_point.h"
 #include "platform/windows/text_case.h"
 #include "qon/utf.h"
 
@@ -327,8 +328,9 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   const bool truncates = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
   if (truncates) access |= GENERIC_WRITE;
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
+  const int links = flags & FILE_FLAG_OPEN_REPARSE_POINT ? O_NOFOLLOW : 0;
   File file;
-  file.m_descriptor = OpenNative(native, OpenFlags(access, disposition), mode);
+  file.m_descriptor = OpenNative(native, OpenFlags(access, disposition) | links, mode);
   if (file.m_descriptor < 0) {
     return errno == EEXIST ? Fail(ERROR_FILE_EXISTS) : FailOn(native);
   }

@@ -20,8 +20,9 @@ std::uint32_t FromErrno(int error) {
     case EPERM:
     case EISDIR:
       return ERROR_ACCESS_DENIED;
-    // As for a pipe or a device that stands in a file's place.
+    // As for a pipe, a device or a link that stands in a file's place.
     case ENXIO:
+    case ELOOP:
       return ERROR_CANT_ACCESS_FILE;
     case EBADF:
       return ERROR_INVALID_HANDLE;
