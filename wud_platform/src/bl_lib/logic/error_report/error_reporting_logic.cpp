@@ -1,0 +1,349 @@
+#include "error_reporting_logic.h"
+
+#include <system_error>
+
+#include "clr_information.h"
+#include "common/product_version_info.h"
+#include "common/support_environment.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/tessel/records/schedule.h"
+#include "platform/tessel/task_manager.h"
+#include "platform/windows/registry.h"
+#include "report_cleanup.h"
+#include "report_collection.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
+#include "wud_platform/bl/logic_constructor.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\error_report\\error_reporting_logic";
+constexpr result_t eSendingInProgress = qon::Code(0xA1910002);
+constexpr std::uint32_t kCheckSchedule = 0x6C39F479, kRemovalSchedule = 0x938F52BC;
+constexpr std::uint32_t kRemovalPeriod = 24 * 60 * 60, kFirstRemoval = 60;  // seconds
+constexpr std::uint32_t kCollectAfterCrash = 2;
+constexpr std::uint32_t kSystemInfoAnswer = 0x400;
+constexpr std::size_t kMaxPath = 260;
+
+// No report is older.
+qon::FileTime GetEarliestTime() {
+  return qon::datetime::detail::SystemTimeToFileTime({.year = 2000, .month = 2, .day = 1});
+}
+
+}  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ErrorReportingLogic, IBalloonSilentMode, IPersistentStorage>(0xCDFDA768);
+
+ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
+                                         qon::objptr_t<IBalloonSilentMode> silentMode,
+                                         const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "ErrorReportingLogic"),
+      m_silentMode(std::move(silentMode)),
+      m_lastShownTime(OpenPersistentValue<std::uint64_t>(storage, "", "LastShownReportFilesTime",
+                                                         GetEarliestTime())),
+      m_scanner(environment.GetServiceLocator(), Tracer()) {
+  Connect(Signals().OnStartupDelayed, &ErrorReportingLogic::OnStartupDelayed);
+  Connect(Signals().OnScheduledEvent, &ErrorReportingLogic::OnScheduledEvent);
+  Connect(Signals().AutomaticAnswer, &ErrorReportingLogic::AnswerQuestion);
+  Connect(Signals().OnStop, &ErrorReportingLogic::EndSending);
+}
+
+ErrorReportingLogic::~ErrorReportingLogic() { EndSending(); }
+
+void ErrorReportingLogic::OnStartupDelayed() {
+  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
+      kRemovalSchedule, kRemovalPeriod, kFirstRemoval, 0, "RemoveOldReportFilesScheduleId", true);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Can not init schedule for RemoveOldReportFilesScheduleId";
+  }
+}
+
+void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
+  if (id == kCheckSchedule) {
+    QON_TRACE(Tracer(), 700) << "Internet available, checking for new dumps...";
+    CheckNewDumps();
+  } else if (id == kRemovalSchedule) {
+    QON_TRACE(Tracer(), 700) << "Check and remove old dumps and traces...";
+    RemoveOldReportFiles(m_scanner, GetFolders(), Tracer());
+  }
+}
+
+bool ErrorReportingLogic::AnswerQuestion(std::uint32_t action, qon::RecordRef info) {
+  auto* const question =
+      action == tessel::kAskSystemInfo ? info.As<tessel::cGuiQuestion>() : nullptr;
+  if (question) question->answer = kSystemInfoAnswer;
+  return question;
+}
+
+// The scheduler waits until there is a connection to the internet.
+result_t ErrorReportingLogic::ScheduleNewDumpsCheck() {
+  return Guard([this]() -> result_t {
+    if (IsInitMode() || m_silentMode->IsSilent()) {
+      QON_TRACE(Tracer(), 700) << "Skip check";
+      return qon::sFalse;
+    }
+    QON_TRACE(Tracer(), 700) << "Waiting for internet available...";
+    tessel::cTaskSchedule schedule;
+    schedule.mode = tessel::ScheduleMode::kTimetable;
+    schedule.type = tessel::ScheduleType::kOnce;
+    schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime());
+    schedule.runMissed = 1;
+    schedule.needsInternet = 1;
+    return Environment().GetScheduler()->SetSchedule(kCheckSchedule, schedule, "CheckNewDumps");
+  });
+}
+
+void ErrorReportingLogic::CheckNewDumps() {
+  if (!IsSendingIdle()) return;
+  const ReportFiles dumps =
+      m_scanner.FindNew(GetFolders(), {ReportFileKind::kDump, ReportFileKind::kBlueScreen},
+                        GetPersistentValue<std::uint64_t>(m_lastShownTime));
+  if (dumps.empty()) {
+    QON_TRACE(Tracer(), 700) << "No dumps found";
+    return;
+  }
+  for (const ReportFileRecord& dump : dumps) TellOfDump(dump);
+  AskUserInterface();
+}
+
+// A process that could not describe its crash is not told of.
+void ErrorReportingLogic::TellOfDump(const ReportFileRecord& dump) {
+  const bool isBlueScreen = dump.kind == ReportFileKind::kBlueScreen;
+  const auto crash = isBlueScreen ? std::optional(CrashStatistics())
+                                  : TakeCrashStatistics(dump.path + u".stat", Tracer());
+  if (!crash) return;
+  NotifySinks(&IErrorReportingEvents::OnNewReport, crash->process, crash->module, isBlueScreen,
+              qon::datetime_t{dump.creationTime});
+}
+
+void ErrorReportingLogic::AskUserInterface() const {
+  tessel::cGuiQuestion question;
+  tessel::ITaskManager* const tasks = Environment().GetTM();
+  if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
+}
+
+result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
+  ReportFiles files;
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const result_t result = Guard([&] {
+    const ReportFolders folders = GetFolders();
+    if (folders.traceFolder.empty()) return;
+    files = CollectNewReportFiles(m_scanner, folders,
+                                  GetPersistentValue<std::uint64_t>(m_lastShownTime),
+                                  mode == kCollectAfterCrash, Tracer());
+  });
+  const bool isEmpty = files.empty();
+  std::scoped_lock lock(Lock());
+  m_reportFiles = std::move(files);
+  m_collectionTime = now;
+  return result == qon::sOk && isEmpty ? qon::sFalse : result;
+}
+
+result_t ErrorReportingLogic::GetReportFiles(std::vector<ReportFileRecord>& files) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    files = m_reportFiles;
+  });
+}
+
+result_t ErrorReportingLogic::SetReportFileSkipped(std::uint32_t index, bool skip) {
+  std::scoped_lock lock(Lock());
+  if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
+                             index < m_reportFiles.size())) {
+    return qon::eInvalidArgument;
+  }
+  m_reportFiles[index].isSelected = !skip;
+  return qon::sOk;
+}
+
+result_t ErrorReportingLogic::SetSendSystemInfo(bool on) {
+  m_sendsSystemInfo = on;
+  return qon::sOk;
+}
+
+result_t ErrorReportingLogic::SetSecondFlag(bool on) {
+  m_secondFlag = on;
+  return qon::sOk;
+}
+
+result_t ErrorReportingLogic::SetReportsFileName(const std::u16string& name) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    m_sendSettings.reportsFileName = name;
+  });
+}
+
+result_t ErrorReportingLogic::SetSrfNumber(const std::u16string& number) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    m_sendSettings.srfNumber = number;
+  });
+}
+
+result_t ErrorReportingLogic::MarkReportFilesShown() {
+  return Guard([this] { SetPersistentValue(m_lastShownTime, qon::GetCurrentUtcTime()); });
+}
+
+result_t ErrorReportingLogic::HasReportFiles() {
+  bool isAny = false;
+  Guard([&] { isAny = !ListAllReportFiles().empty(); });
+  return isAny ? qon::sOk : qon::sFalse;
+}
+
+result_t ErrorReportingLogic::RemoveAllReportFiles() {
+  return Guard([this] {
+    return RemoveReportFiles(ListAllReportFiles(), Tracer()) ? qon::sOk : qon::sFalse;
+  });
+}
+
+std::vector<std::u16string> ErrorReportingLogic::ListAllReportFiles() {
+  return ListReportFiles(m_scanner, GetFolders(), ExpandEnvironmentString(u"%OhvSysInfo%"));
+}
+
+// Folders.
+
+result_t ErrorReportingLogic::SetReportFolders(const ReportFolders& folders) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    m_folders = folders;
+  });
+}
+
+ReportFolders ErrorReportingLogic::GetFolders() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_folders) return *m_folders;
+  }
+  ReportFolders found = FindFolders();
+  std::scoped_lock lock(Lock());
+  if (!m_folders) m_folders = std::move(found);
+  return *m_folders;
+}
+
+ReportFolders ErrorReportingLogic::FindFolders() const {
+  const SupportEnvironment support(LoadProductVersionInfo().GetRegistryRoot(),
+                                   /*plainByDefault=*/false);
+  return {.traceFolder = support.GetTraceRoot(),
+          .minidumpFolder = ReadCrashControl(u"MinidumpDir"),
+          .fullDumpFile = ReadCrashControl(u"DumpFile")};
+}
+
+// Where Windows writes its dumps; empty when it does not say.
+std::u16string ErrorReportingLogic::ReadCrashControl(std::u16string_view name) const {
+  windows::RegistryKey key;
+  windows::RegistryValue value;
+  const bool isText =
+      key.Open(windows::HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Control\\CrashControl",
+               windows::KEY_READ) == 0 &&
+      key.GetValue(name, value) == 0 &&
+      (value.type == windows::REG_SZ || value.type == windows::REG_EXPAND_SZ);
+  std::u16string text(isText ? value.data.size() / sizeof(char16_t) : 0, u'\0');
+  if (text.empty() || text.size() > kMaxPath) return {};
+  std::memcpy(text.data(), value.data.data(), text.size() * sizeof(char16_t));
+  return text.back() == 0 ? ExpandEnvironmentString(text.c_str()) : std::u16string();
+}
+
+// Sending.
+
+bool ErrorReportingLogic::IsSendingIdle() {
+  std::scoped_lock lock(Lock());
+  return !m_sender;
+}
+
+result_t ErrorReportingLogic::RefuseSending() const {
+  QON_TRACE(Tracer(), 500) << "Sending is already in progress, do nothing";
+  return eSendingInProgress;
+}
+
+result_t ErrorReportingLogic::SendReports(std::uint32_t sendType, const std::string& tracesUrl) {
+  return Guard([&]() -> result_t {
+    if (ErrorReportsSender::IsCalling() || !IsSendingIdle()) return RefuseSending();
+    NotifySinks(&IErrorReportingEvents::OnSendingStage,
+                static_cast<std::uint32_t>(SendingStage::kPreparing));
+    std::scoped_lock start(m_startLock);
+    if (!IsSendingIdle()) return RefuseSending();
+    // One that was stopped may still be on its way out.
+    if (m_thread.joinable()) m_thread.join();
+    StartSender(PrepareSending(sendType, tracesUrl));
+    return qon::sOk;
+  });
+}
+
+SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t sendType,
+                                                 const std::string& tracesUrl) {
+  std::scoped_lock lock(Lock());
+  m_sendSettings.sendType = sendType;
+  m_sendSettings.tracesUrl = tracesUrl;
+  m_sendSettings.shouldSendSystemInfo = m_sendsSystemInfo;
+  m_sendSettings.files.clear();
+  const bool isClrNeeded = HasFullDumpOfUserInterface(m_reportFiles);
+  for (ReportFileRecord& file : m_reportFiles) {
+    const bool isOfClr =
+        file.kind == ReportFileKind::kClrLibrary || file.kind == ReportFileKind::kClrInformation;
+    if (isOfClr && !isClrNeeded) file.isSelected = false;
+    if (file.isSelected) m_sendSettings.files.push_back(file);
+  }
+  m_sentTime = m_collectionTime;
+  return m_sendSettings;
+}
+
+// The sender's first events wait for the lock, so that they find it here.
+void ErrorReportingLogic::StartSender(const SendSettings& settings) {
+  const auto sender = std::make_shared<ErrorReportsSender>(GetServiceLocator(), *this, settings);
+  std::scoped_lock lock(Lock());
+  try {
+    m_thread = std::thread([sender] { sender->Run(); });
+  } catch (const std::system_error&) {
+    throw qon::CheckResultFailedException(kSource, 628, qon::eInsufficientResources);
+  }
+  m_sender = sender;
+}
+
+result_t ErrorReportingLogic::StopSending() {
+  return Guard([this] {
+    std::shared_ptr<ErrorReportsSender> sender;
+    {
+      std::scoped_lock lock(Lock());
+      sender.swap(m_sender);
+    }
+    if (sender) sender->Stop();
+  });
+}
+
+// The last reference may go while the sender tells of something: then its thread ends by itself.
+void ErrorReportingLogic::EndSending() {
+  StopSending();
+  std::scoped_lock start(m_startLock);
+  if (!m_thread.joinable()) return;
+  ErrorReportsSender::IsCalling() ? m_thread.detach() : m_thread.join();
+}
+
+result_t ErrorReportingLogic::OnStage(std::uint32_t stage) {
+  NotifySinks(&IErrorReportingEvents::OnSendingStage, stage);
+  return qon::sOk;
+}
+
+result_t ErrorReportingLogic::OnProgress(std::uint32_t percent) {
+  NotifySinks(&IErrorReportingEvents::OnSendingProgress, percent);
+  return qon::sOk;
+}
+
+// What has crashed since the files were collected is still new after they are sent.
+result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
+  return Guard([&] {
+    qon::FileTime sentTime;
+    {
+      std::scoped_lock lock(Lock());
+      m_sender = nullptr;
+      sentTime = m_sentTime ? m_sentTime : qon::GetCurrentUtcTime();
+    }
+    if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) {
+      SetPersistentValue(m_lastShownTime, sentTime);
+    }
+    NotifySinks(&IErrorReportingEvents::OnSendingFinished, code);
+  });
+}
+
+}  // namespace bl

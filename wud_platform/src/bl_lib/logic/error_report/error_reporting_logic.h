@@ -1,0 +1,89 @@
+// Looks after what crashes of the product and of Windows leave behind: tells of new dumps, collects
+// what the user may send, sends it, and removes what is older than a week.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "error_reports_sender.h"
+#include "report_files.h"
+#include "wud_platform/bl/interfaces/balloon_silent_mode.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/logic_base.h"
+
+namespace bl {
+
+class ErrorReportingLogic final
+    : public Logic<IErrorReporting, EventsSubscriptionImpl<IErrorReportingEventsSubscription>,
+                   IErrorReportsSenderEvents> {
+ public:
+  ErrorReportingLogic(LogicEnvironment& environment, qon::objptr_t<IBalloonSilentMode> silentMode,
+                      const qon::objptr_t<IPersistentStorage>& storage);
+  ~ErrorReportingLogic() override;
+
+  result_t ScheduleNewDumpsCheck() override;
+  result_t CollectReportFiles(std::uint32_t mode) override;
+  result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override;
+  result_t StopSending() override;
+  bool IsSendingIdle() override;
+  result_t GetReportFiles(std::vector<ReportFileRecord>& files) override;
+  result_t SetSendSystemInfo(bool on) override;
+  bool IsSystemInfoOff() override { return !m_sendsSystemInfo; }
+  result_t SetSecondFlag(bool on) override;
+  bool IsSecondFlagOff() override { return !m_secondFlag; }
+  result_t SetReportFileSkipped(std::uint32_t index, bool skip) override;
+  result_t SetReportsFileName(const std::u16string& name) override;
+  result_t SetSrfNumber(const std::u16string& number) override;
+  result_t MarkReportFilesShown() override;
+  result_t HasReportFiles() override;
+  result_t RemoveAllReportFiles() override;
+  result_t SetReportFolders(const ReportFolders& folders) override;
+
+  result_t OnStage(std::uint32_t stage) override;
+  result_t OnProgress(std::uint32_t percent) override;
+  result_t OnFinished(std::uint32_t code) override;
+
+ private:
+  void OnStartupDelayed();
+  void OnScheduledEvent(std::uint32_t id);
+  bool AnswerQuestion(std::uint32_t action, qon::RecordRef question);
+
+  void CheckNewDumps();
+  void TellOfDump(const ReportFileRecord& dump);
+  void AskUserInterface() const;
+
+  ReportFolders GetFolders();
+  ReportFolders FindFolders() const;
+  std::u16string ReadCrashControl(std::u16string_view name) const;
+  std::vector<std::u16string> ListAllReportFiles();
+
+  result_t RefuseSending() const;
+  SendSettings PrepareSending(std::uint32_t sendType, const std::string& tracesUrl);
+  void StartSender(const SendSettings& settings);
+  void EndSending();
+
+  const qon::objptr_t<IBalloonSilentMode> m_silentMode;
+  // Files that were written later are new.
+  const qon::objptr_t<IPersistentValue> m_lastShownTime;
+  ReportFileScanner m_scanner;
+  std::atomic<bool> m_sendsSystemInfo{true};
+  std::atomic<bool> m_secondFlag{true};
+
+  // Held while a sender starts, and while the one before it ends; the component's own lock may be
+  // taken then.
+  std::mutex m_startLock;
+  std::thread m_thread;  // of the last sender
+
+  // Guarded by the component's lock.
+  std::optional<ReportFolders> m_folders;  // once somebody needs them
+  std::vector<ReportFileRecord> m_reportFiles;
+  qon::FileTime m_collectionTime = 0;  // of these files; 0 while there was none
+  SendSettings m_sendSettings;
+  qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
+  std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent
+};
+
+}  // namespace bl

@@ -1,0 +1,441 @@
+#include "error_reporting_logic.h"
+
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <future>
+
+#include "crashed_machine.h"
+#include "platform/qon/curl_client.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/requests.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/http_server.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
+
+namespace bl {
+namespace {
+
+using fake::HttpServer;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+constexpr std::uint32_t kCheck = 0x6C39F479, kRemoval = 0x938F52BC;
+constexpr result_t kInProgress = qon::Code(0xA1910002);
+constexpr const char16_t* kDump = u"QIV.21.3.10.394_03.07_09.05_7.SVC.dmp";
+constexpr const char16_t* kTrace = u"QIV.21.3.10.394_03.07_09.05_7.SVC.log";
+
+// The user interface: hears of crashes and of what becomes of their reports.
+class Listener final : public qon::Object<IErrorReportingEvents> {
+ public:
+  std::function<void(std::uint32_t stage)> onStage = [](std::uint32_t) {};
+  std::function<void()> onFinished = [] {};
+
+  result_t OnSendingStage(std::uint32_t stage) override { return onStage(stage), qon::sOk; }
+  result_t OnSendingProgress(std::uint32_t percent) override {
+    std::scoped_lock lock(m_lock);
+    m_progress.push_back(percent);
+    return qon::sOk;
+  }
+  result_t OnSendingFinished(std::uint32_t code) override {
+    onFinished();
+    std::scoped_lock lock(m_lock);
+    m_ends.push_back(code);
+    m_changed.notify_all();
+    return qon::sOk;
+  }
+  result_t OnNewReport(const std::u16string& process, const std::u16string& module,
+                       bool isBlueScreen, qon::datetime_t) override {
+    std::scoped_lock lock(m_lock);
+    m_crashes.push_back(isBlueScreen ? "blue screen" : qon::ToUtf8(process + u" " + module));
+    return qon::sOk;
+  }
+
+  std::uint32_t WaitForEnd() {
+    std::unique_lock lock(m_lock);
+    m_changed.wait(lock, [this] { return !m_ends.empty(); });
+    const std::uint32_t end = m_ends.front();
+    m_ends.erase(m_ends.begin());
+    return end;
+  }
+  std::size_t CountEnds() {
+    std::scoped_lock lock(m_lock);
+    return m_ends.size();
+  }
+  std::vector<std::string> TakeCrashes() {
+    std::scoped_lock lock(m_lock);
+    return std::exchange(m_crashes, {});
+  }
+  std::vector<std::uint32_t> TakeProgress() {
+    std::scoped_lock lock(m_lock);
+    return std::exchange(m_progress, {});
+  }
+
+ private:
+  std::mutex m_lock;
+  std::condition_variable m_changed;
+  std::vector<std::uint32_t> m_ends, m_progress;
+  std::vector<std::string> m_crashes;
+};
+
+struct SilentMode final : qon::Object<IBalloonSilentMode> {
+  bool IsSilent() override { return isOn; }
+  bool isOn = false;
+};
+
+class ErrorReporting : public CrashedMachine, public ::testing::Test {
+ protected:
+  ErrorReporting() {
+    MakeLogicAnew();
+    logic->SetReportFolders(folders);
+  }
+
+  // As the next start of the product does.
+  void MakeLogicAnew() {
+    logic = MakeLogic<ErrorReportingLogic>(core.Environment(), silentMode,
+                                           MakeLogic<PersistentStorage>(core.Environment()));
+    logic->Subscribe(listener.Get());
+  }
+  std::vector<std::string> Collected() {
+    ReportFiles files;
+    logic->GetReportFiles(files);
+    return NamesOf(files);
+  }
+
+  TestCore core;
+  const qon::objptr_t<SilentMode> silentMode = qon::MakeObject<SilentMode>();
+  const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+  qon::objptr_t<ErrorReportingLogic> logic;
+};
+
+TEST_F(ErrorReporting, TellsOfNewCrashesOnceThereIsAnInternet) {
+  fake::StoppedClock clock(kNow);
+  core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+  core.lifeCycle->isInstallMode = true;
+  EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sFalse);
+  core.lifeCycle->isInstallMode = false;
+  silentMode->isOn = true;
+  EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sFalse);
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+
+  silentMode->isOn = false;
+  int questions = 0;
+  core.tasks.SetAnswer(tessel::kAskSystemInfo, [&](qon::RecordRef) { return ++questions; });
+  Write(Trace(kDump), kNow - kMinute);
+  WriteText(Trace(kDump) + u".stat", kNow, "avp.exe\r\nengine.dll");
+  Write(Trace(u"silent.dmp"), kNow - kMinute);
+  Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - kMinute);
+  EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sOk);
+  clock.Advance(60'000);
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll", "blue screen"));
+  EXPECT_EQ(questions, 1);
+}
+
+TEST_F(ErrorReporting, RemovesOldFilesEachDay) {
+  fake::StoppedClock clock(kNow);
+  core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("SetSimpleSchedule 0x938f52bc 86400 60"));
+  Write(Trace(kTrace), kNow - 7 * 24 * 60 * kMinute);
+  EXPECT_EQ(logic->HasReportFiles(), qon::sOk);
+  core.Signals().OnScheduledEvent(1);
+  EXPECT_EQ(logic->HasReportFiles(), qon::sOk);
+  clock.Advance(60'000);
+  EXPECT_EQ(logic->HasReportFiles(), qon::sFalse);
+  Write(Trace(kTrace), kNow);
+  EXPECT_EQ(logic->RemoveAllReportFiles(), qon::sOk);
+  EXPECT_EQ(logic->HasReportFiles(), qon::sFalse);
+}
+
+TEST_F(ErrorReporting, FindsItsFoldersInTheRegistry) {
+  windows::RegistryKey key;
+  key.Create(windows::HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Control\\CrashControl");
+  key.SetValue(u"DumpFile",
+               windows::RegistryValue::Text(u"%SystemRoot%\\MEMORY.DMP", windows::REG_EXPAND_SZ));
+  key.SetValue(u"MinidumpDir", {windows::REG_SZ, {'C', 0, ':', 0}});  // has no end
+  MakeLogicAnew();
+  Write(Trace(kDump), kNow);
+  Write(folders.fullDumpFile, kNow);
+  Write(u"C:\\a.dmp", kNow);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  EXPECT_THAT(Collected(), ElementsAre("MEMORY.DMP", qon::ToUtf8(kDump)));
+}
+
+TEST_F(ErrorReporting, KeepsWhatTheUserHasChosen) {
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+  EXPECT_EQ(logic->SetReportFileSkipped(0, true), qon::eInvalidArgument);
+  Write(Trace(kDump), kNow);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  EXPECT_EQ(logic->SetReportFileSkipped(0, true), qon::sOk);
+  ReportFiles files;
+  logic->GetReportFiles(files);
+  EXPECT_FALSE(files.at(0).isSelected);
+  EXPECT_FALSE(logic->IsSystemInfoOff() || logic->IsSecondFlagOff());
+  logic->SetSendSystemInfo(false);
+  logic->SetSecondFlag(false);
+  EXPECT_TRUE(logic->IsSystemInfoOff() && logic->IsSecondFlagOff());
+
+  // A failure leaves no files of an earlier time.
+  machine->libraries.clear();
+  Write(u"C:\\Windows\\Minidump\\a.dmp", kNow);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::eModuleNotFound);
+  EXPECT_THAT(Collected(), IsEmpty());
+}
+
+TEST_F(ErrorReporting, AnswersForTheUserInterfaceOnlyItsOwnQuestion) {
+  tessel::cGuiQuestion question;
+  EXPECT_FALSE(core.Signals().AutomaticAnswer(tessel::kAskAboutProduct, question));
+  EXPECT_EQ(question.answer, 0u);
+  EXPECT_TRUE(core.Signals().AutomaticAnswer(tessel::kAskSystemInfo, question));
+  EXPECT_EQ(question.answer, 0x400u);
+}
+
+// With a real server, over the real client.
+class ErrorReportingThreads : public ErrorReporting {
+ protected:
+  ErrorReportingThreads() {
+    core.Register<qon::IHttpClientFactory>(qon::CreateHttpClientFactory(core.Locator()));
+    core.environment->Set(u"DumpServerConfigUrl", qon::FromUtf8(Address() + "/config"));
+    logic->SetSendSystemInfo(false);
+    Crash();
+    WriteText(Trace(kTrace), Now(), "trace");
+    Write(Trace(u"earlier.zip"), Now());
+  }
+  ~ErrorReportingThreads() {
+    logic = nullptr;
+    core.Remove<qon::IHttpClientFactory>();
+  }
+
+  static qon::FileTime Now() { return qon::GetCurrentUtcTime(); }
+  std::string Address() const { return "http://127.0.0.1:" + std::to_string(server.Port()); }
+
+  void Crash(const std::u16string& dump = kDump) {
+    WriteText(Trace(dump) + u".stat", Now(), "avp.exe\r\nengine.dll");
+    Write(Trace(dump), Now());
+  }
+  std::string Serve(const HttpServer::Request& request) {
+    if (request.method == "GET") {
+      return HttpServer::Answer(200,
+                                "<C><Product name='QIV' version='21'>" + config + "</Product></C>");
+    }
+    std::string answer = onUpload();
+    std::scoped_lock lock(uploadsLock);
+    uploads.push_back(request);
+    return answer;
+  }
+  std::vector<HttpServer::Request> TakeUploads() {
+    std::scoped_lock lock(uploadsLock);
+    return std::exchange(uploads, {});
+  }
+  // What `SendingEnd` or a result code says.
+  std::uint32_t Send() {
+    logic->CollectReportFiles(2);
+    EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+    return listener->WaitForEnd();
+  }
+  std::size_t CountFiles(std::u16string_view pattern) const {
+    windows::FileSearch search;
+    windows::FileData found;
+    std::size_t count = 0;
+    for (bool more = search.FindFirst(Trace(pattern), found); more; more = search.FindNext(found)) {
+      ++count;
+    }
+    return count;
+  }
+
+  std::function<std::string()> onUpload = [] { return HttpServer::Answer(200, ""); };
+  std::string config;  // the reports of the product
+  std::mutex uploadsLock;
+  std::vector<HttpServer::Request> uploads;
+  HttpServer server{[this](const HttpServer::Request& request) { return Serve(request); }};
+  const std::string kServers =
+      "<Report type='product'><S chance='1' url='" + Address() + "/crashes/'/></Report>";
+};
+
+TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
+  config = kServers;
+  core.Signals().OnScheduledEvent(kCheck);
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll"));
+  EXPECT_EQ(Send(), 6u);
+  const auto received = TakeUploads();
+  ASSERT_EQ(received.size(), 2u);
+  EXPECT_THAT(received[0].target, HasSubstr("/crashes/QIV.21.3.10.394_"));
+  EXPECT_EQ(received[0].body.size(), 4096u);  // the archive from earlier
+  drives.Write(u"C:\\received.zip", received[1].body);
+  EXPECT_THAT(Unzip("-Z1", u"C:\\received.zip"), HasSubstr(qon::ToUtf8(kDump) + "\n"));
+  drives.Write(u"C:\\traces.zip", Unzip("-p", u"C:\\received.zip", "'*.sysinfo.txt'"));
+  EXPECT_EQ(Unzip("-p", u"C:\\traces.zip"), "trace");
+
+  EXPECT_FALSE(IsThere(Trace(kDump)));
+  EXPECT_TRUE(IsThere(Trace(kTrace)));
+  EXPECT_EQ(CountFiles(u"*.zip"), 1u);
+  const std::vector<std::uint32_t> progress = listener->TakeProgress();
+  EXPECT_TRUE(std::is_sorted(progress.begin(), progress.end()));
+  EXPECT_EQ(progress.back(), 100u);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+}
+
+TEST_F(ErrorReportingThreads, NothingLeavesWhenTheUserDeclines) {
+  core.Signals().OnScheduledEvent(kCheck);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  logic->MarkReportFilesShown();
+  MakeLogicAnew();
+  logic->SetReportFolders(folders);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+  EXPECT_THAT(TakeUploads(), IsEmpty());
+}
+
+TEST_F(ErrorReportingThreads, WhatIsStoppedStays) {
+  config = kServers;
+  std::promise<void> arrived;
+  onUpload = [&] { return arrived.set_value(), ""; };
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+  arrived.get_future().wait();
+  EXPECT_FALSE(logic->IsSendingIdle());
+  EXPECT_EQ(logic->SendReports(2, ""), kInProgress);
+  core.Signals().OnScheduledEvent(kCheck);
+  EXPECT_THAT(listener->TakeCrashes(), IsEmpty());
+  EXPECT_EQ(logic->StopSending(), qon::sOk);
+  EXPECT_TRUE(logic->IsSendingIdle());
+  EXPECT_EQ(listener->WaitForEnd(), 1u);
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+
+  onUpload = [] { return HttpServer::Answer(200, ""); };
+  EXPECT_EQ(Send(), 6u);
+  EXPECT_FALSE(IsThere(Trace(kDump)));
+}
+
+TEST_F(ErrorReportingThreads, ACrashMeanwhileIsFoundLater) {
+  config = kServers;
+  onUpload = [this] {
+    Crash(u"QIV.21.3.10.394_03.07_09.05_8.GUI.dmp");
+    return HttpServer::Answer(200, "");
+  };
+  EXPECT_EQ(Send(), 6u);
+  core.Signals().OnScheduledEvent(kCheck);
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll"));
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+}
+
+TEST_F(ErrorReportingThreads, FilesStayUntilTheServerHasThem) {
+  const struct {
+    std::string config, answer;
+    std::uint32_t end;
+  } cases[] = {{kServers, HttpServer::Answer(500, "full"), 4},
+               {kServers, HttpServer::kHangUp, 4},
+               {"", "", 0x8000004C}};
+  for (const auto& c : cases) {
+    config = c.config;
+    onUpload = [&] { return c.answer; };
+    EXPECT_EQ(Send(), c.end);
+    EXPECT_TRUE(IsThere(Trace(kDump)));
+    EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  }
+  // Whoever publishes the configuration may want none.
+  config = "<Report type='product'><S chance='1'/></Report>";
+  EXPECT_EQ(Send(), 6u);
+  EXPECT_FALSE(IsThere(Trace(kDump)));
+}
+
+TEST_F(ErrorReportingThreads, TheSupportAndTheUserGetEverything) {
+  logic->SetSrfNumber(u"INC7");
+  logic->CollectReportFiles(1);
+  EXPECT_EQ(logic->SendReports(1, Address()), qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 6u);
+  const auto received = TakeUploads();
+  ASSERT_EQ(received.size(), 2u);
+  EXPECT_THAT(received[1].target, HasSubstr("/INC7/QIV."));
+  EXPECT_THAT(received[1].target, EndsWith(".log.zip"));
+  EXPECT_FALSE(IsThere(Trace(kTrace)));
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+
+  WriteText(Trace(kTrace), Now(), "trace");
+  logic->CollectReportFiles(1);
+  logic->SetReportsFileName(u"C:\\reports.zip");
+  EXPECT_EQ(logic->SendReports(1, Address()), qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 6u);
+  EXPECT_THAT(TakeUploads(), IsEmpty());
+  EXPECT_EQ(Unzip("-Z1", u"C:\\reports.zip"), qon::ToUtf8(kTrace) + "\n");
+  EXPECT_FALSE(IsThere(Trace(kTrace)));
+}
+
+TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
+  config = kServers;
+  onUpload = [] { return ""; };
+  logic->CollectReportFiles(2);
+  std::atomic<std::size_t> started = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < 20; ++n) {
+        started += logic->SendReports(2, "") == qon::sOk;
+        logic->StopSending();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  logic->StopSending();
+  for (std::size_t n = 0; n < started; ++n) EXPECT_EQ(listener->WaitForEnd(), 1u);
+  EXPECT_EQ(listener->CountEnds(), 0u);
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+}
+
+TEST_F(ErrorReportingThreads, SubscribersMayCallBack) {
+  config = kServers;
+  std::atomic<result_t> again = qon::sOk;
+  listener->onStage = [this](std::uint32_t stage) {
+    if (stage == 4) logic->StopSending();
+  };
+  listener->onFinished = [&] { again = logic->SendReports(2, ""); };
+  EXPECT_EQ(Send(), 1u);
+  EXPECT_EQ(again, kInProgress);
+}
+
+TEST_F(ErrorReportingThreads, TheProductStopsDuringAnUpload) {
+  config = kServers;
+  std::promise<void> arrived;
+  onUpload = [&] { return arrived.set_value(), ""; };
+  logic->CollectReportFiles(2);
+  EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+  arrived.get_future().wait();
+  logic = nullptr;
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+}
+
+// Says when the sender that uses it has gone.
+struct Client final : qon::Object<qon::IHttpClient> {
+  explicit Client(std::promise<void>& end) : m_end(end) {}
+  ~Client() override { m_end.set_value(); }
+  std::promise<void>& m_end;
+};
+struct Clients final : qon::Object<qon::IHttpClientFactory> {
+  result_t CreateClient(qon::InterfaceId, qon::IHttpClient** client) override {
+    *client = qon::MakeObject<Client>(end).Detach();
+    return qon::sOk;
+  }
+  std::promise<void> end;
+};
+
+TEST_F(ErrorReportingThreads, TheLastReferenceMayGoInTheSendersThread) {
+  const auto clients = qon::MakeObject<Clients>();
+  core.Register<qon::IHttpClientFactory>(clients);
+  std::promise<void> isHeldOnlyHere;
+  std::shared_future<void> released = isHeldOnlyHere.get_future().share();
+  listener->onStage = [this, released](std::uint32_t stage) {
+    if (stage != 3) return;
+    released.wait();
+    logic = nullptr;
+  };
+  logic->CollectReportFiles(2);
+  EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+  isHeldOnlyHere.set_value();
+  clients->end.get_future().wait();
+}
+
+}  // namespace
+}  // namespace bl

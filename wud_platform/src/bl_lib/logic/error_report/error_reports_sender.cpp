@@ -1,0 +1,227 @@
+#include "error_reports_sender.h"
+
+#include <algorithm>
+#include <future>
+#include <random>
+
+#include "dump_server_config.h"
+#include "platform/qon/file_factory.h"
+#include "platform/windows/reparse_point.h"
+#include "qon/filesystem.h"
+#include "qon/text.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\error_report\\error_reports_sender";
+
+thread_local bool t_isRunning = false;
+
+struct RunningMark {
+  RunningMark() { t_isRunning = true; }
+  ~RunningMark() { t_isRunning = false; }
+};
+
+// Where a stage begins and how much of the whole it takes, in percent.
+struct StageShare {
+  std::uint32_t start;
+  std::uint32_t weight;
+};
+StageShare GetShare(SendingStage stage, bool describesMachine) {
+  switch (stage) {
+    case SendingStage::kPreparing:
+      return {0, 5};
+    case SendingStage::kSystemInformation:
+      return {5, describesMachine ? 50u : 0u};
+    case SendingStage::kPacking:
+      return describesMachine ? StageShare{55, 20} : StageShare{5, 40};
+    case SendingStage::kUploading:
+      return describesMachine ? StageShare{75, 25} : StageShare{45, 55};
+    default:
+      return {100, 0};
+  }
+}
+
+// Whoever replaces an archive by a link gets nothing else uploaded. The client may hold the file a
+// little longer than it is needed.
+qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const std::u16string& path) {
+  using qon::IFileFactory;
+  const auto files = qon::GetInterface<IFileFactory>(locator, IFileFactory::clsid);
+  qon::objptr_t<qon::IStream> stream;
+  qon::CheckResult(
+      files->Open(path, IFileFactory::kRead, IFileFactory::kShareRead | IFileFactory::kShareDelete,
+                  IFileFactory::Disposition::kOpenExisting, windows::FILE_FLAG_OPEN_REPARSE_POINT,
+                  stream.Ref()),
+      kSource, 604);
+  return stream;
+}
+
+qon::TraceStream& operator<<(qon::TraceStream& trace, const SendSettings& settings) {
+  trace << "files to send";
+  for (const ReportFileRecord& file : settings.files) {
+    trace << " [" << file.path << " of type " << static_cast<std::uint32_t>(file.kind) << "]";
+  }
+  return trace << ", sendType " << settings.sendType << ", reportsFileName "
+               << settings.reportsFileName << ", srfNumber " << settings.srfNumber << ", tracesUrl "
+               << settings.tracesUrl << ", shouldSendSystemInfo "
+               << static_cast<int>(settings.shouldSendSystemInfo);
+}
+
+// From 0 to 32767. Tests that hold the clock have the same draws each time.
+std::int32_t Draw() {
+  return std::mt19937(qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()))() & 0x7FFF;
+}
+
+}  // namespace
+
+ErrorReportsSender::ErrorReportsSender(qon::IServiceLocator* locator,
+                                       IErrorReportsSenderEvents& events, SendSettings settings)
+    : TracedComponentBase(locator, nullptr, "bl\tErrorReportsSender"),
+      m_events(events),
+      m_hold(events),
+      m_settings(std::move(settings)),
+      m_packer(
+          locator, m_settings, [this] { return m_isStopped.load(); },
+          [this](SendingStage stage, std::uint64_t percent) { Progress(stage, percent); }),
+      m_http(locator) {
+  qon::CheckResult(m_stopEvent.Create(false), kSource, 177);
+  if (m_settings.shouldSendSystemInfo) m_packer.AddSystemInformation();
+  m_describesMachine = std::any_of(
+      m_settings.files.begin(), m_settings.files.end(), [](const ReportFileRecord& file) {
+        return file.kind == ReportFileKind::kSystemInformation && file.isSelected;
+      });
+  QON_TRACE(Tracer(), 700) << "Constructed with settings: " << m_settings;
+}
+
+bool ErrorReportsSender::IsCalling() { return t_isRunning; }
+
+template <class Argument>
+void ErrorReportsSender::Tell(qon::result_t (IErrorReportsSenderEvents::*event)(Argument),
+                              Argument argument) {
+  if (const auto alive = m_hold.alive.lock()) (m_events.*event)(argument);
+}
+
+// While something is uploaded, the client tells of it from a thread of its own.
+void ErrorReportsSender::Progress(SendingStage stage, std::uint64_t percent) {
+  if (m_stage.exchange(stage) != stage) {
+    Tell(&IErrorReportsSenderEvents::OnStage, static_cast<std::uint32_t>(stage));
+  }
+  const StageShare share = GetShare(stage, m_describesMachine);
+  const auto overall = static_cast<std::uint32_t>(share.start + percent * share.weight / 100);
+  if (m_percent.exchange(overall) != overall) {
+    Tell(&IErrorReportsSenderEvents::OnProgress, overall);
+  }
+}
+
+void ErrorReportsSender::Run() {
+  qon::Check(!m_isRunning.exchange(true), kSource, 304);
+  const RunningMark mark;
+  std::uint32_t code;
+  try {
+    code = Send();
+  } catch (const SendingReportException& end) {
+    code = static_cast<std::uint32_t>(end.Reason());
+    QON_TRACE(Tracer(), 600) << end.what() << ", code = " << code;
+  } catch (...) {
+    code = static_cast<std::uint32_t>(qon::ManageException(Tracer(), ""));
+  }
+  const bool isSent = code == static_cast<std::uint32_t>(SendingEnd::kSent);
+  Progress(isSent ? SendingStage::kFinished : SendingStage::kFailed, 100);
+  Tell(&IErrorReportsSenderEvents::OnFinished, code);
+  qon::TraceFailedResult(Tracer(), kSource, 360, "m_stopEvent.Set()", m_stopEvent.Set());
+}
+
+std::uint32_t ErrorReportsSender::Send() {
+  using enum ReportFileKind;
+  Progress(SendingStage::kPreparing, 0);
+  const ReportArchives archives = m_packer.Pack();
+  if (m_settings.reportsFileName.empty()) {
+    UploadAll(archives);
+  } else {
+    DeleteFiles(kTrace);
+    DeleteFiles(kDump);
+  }
+  // Written for this sending only; the libraries are the machine's own.
+  DeleteFiles(kClrInformation);
+  return static_cast<std::uint32_t>(SendingEnd::kSent);
+}
+
+void ErrorReportsSender::UploadAll(const ReportArchives& archives) {
+  Progress(SendingStage::kUploading, 0);
+  for (const ReportFileRecord& file : m_settings.files) {
+    if (file.kind == ReportFileKind::kArchive) Upload(file.path, file.kind);
+  }
+  UploadAndDelete(archives.blueScreen, ReportFileKind::kBlueScreen);
+  UploadAndDelete(archives.dump, ReportFileKind::kDump);
+  UploadAndDelete(archives.log, ReportFileKind::kTrace);
+}
+
+void ErrorReportsSender::UploadAndDelete(const std::u16string& archive, ReportFileKind kind) {
+  if (archive.empty()) return;
+  Upload(archive, kind);
+  qon::filesystem::DeleteFile(archive);
+  DeleteFiles(kind);
+}
+
+void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind kind) {
+  QON_TRACE(Tracer(), 700) << "Ready to send \"" << archive << "\"...";
+  const std::u16string name = m_packer.GetUploadName(archive);
+  if (name.empty()) throw SendingReportException(SendingEnd::kNotUploaded);
+  RequireNotStopped();
+  const std::optional<std::u16string> server = ChooseServer(kind);
+  if (server) {
+    UploadTo(*server + name, archive);
+  } else {
+    QON_TRACE(Tracer(), 700) << "File will not be uploaded due to dump server config";
+  }
+}
+
+std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind kind) const {
+  if (!m_settings.srfNumber.empty()) {
+    return qon::string_cast<std::u16string>(m_settings.tracesUrl) + u"/" + m_settings.srfNumber +
+           u"/";
+  }
+  const std::string config = DownloadDumpServerConfig(Locator(), Tracer());
+  return ChooseDumpServer(config, GetDumpServerVersion(m_packer.Environment()), kind, Draw());
+}
+
+void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16string& archive) {
+  QON_TRACE(Tracer(), 700) << "Uploading to \"" << url << "\"...";
+  const auto stream = OpenArchive(Locator(), archive);
+  const auto end = std::make_shared<std::promise<qon::result_t>>();
+  RequireNotStopped();
+  m_http.Start(
+      url, stream.Get(), [end](qon::result_t result) { end->set_value(result); },
+      [this](std::uint64_t done, std::uint64_t total, std::uint32_t) {
+        Progress(SendingStage::kUploading, total ? done * 100 / total : 0);
+      });
+  // Whoever stopped the sending just before found nothing to cancel.
+  if (m_isStopped) m_http.Cancel();
+  const qon::result_t result = end->get_future().get();
+  if (qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 700) << "File upload completed";
+    return;
+  }
+  QON_TRACE(Tracer(), 500) << "File upload failed, code " << qon::Hex(result);
+  throw SendingReportException(result == qon::eCancelled ? SendingEnd::kCancelled
+                                                         : SendingEnd::kNotUploaded);
+}
+
+void ErrorReportsSender::DeleteFiles(ReportFileKind kind) const {
+  for (const ReportFileRecord& file : m_settings.files) {
+    if (file.kind == kind) qon::filesystem::DeleteFile(file.path);
+  }
+}
+
+void ErrorReportsSender::RequireNotStopped() const {
+  if (m_isStopped) throw SendingReportException(SendingEnd::kCancelled);
+}
+
+void ErrorReportsSender::Stop() {
+  QON_TRACE(Tracer(), 700) << "Stop reports sending";
+  m_isStopped = true;
+  m_http.Cancel();
+  if (!IsCalling()) qon::CheckResult(qon::WaitForObject(m_stopEvent), kSource, 677);
+}
+
+}  // namespace bl

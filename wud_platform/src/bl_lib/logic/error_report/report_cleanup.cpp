@@ -1,0 +1,100 @@
+#include "report_cleanup.h"
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/reparse_point.h"
+#include "qon/filesystem.h"
+#include "qon/text.h"
+#include "qon/trace.h"
+
+namespace bl {
+namespace {
+
+constexpr std::int64_t kLifeTime = qon::MakeTimeSpan(7, 0, 0, 0);
+constexpr std::size_t kLongestStatistics = 64 << 10;
+
+// The first part of a file, as far as anybody needs it.
+std::optional<std::string> ReadStart(const std::u16string& path) {
+  windows::File file;
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  if (!file.Open(path, windows::GENERIC_READ, kShareAll, windows::OPEN_EXISTING,
+                 windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+    return {};
+  }
+  std::string text(kLongestStatistics, '\0');
+  std::size_t read = 0;
+  file.Read(text.data(), text.size(), read);
+  text.resize(read);
+  return text;
+}
+
+std::u16string TakeLine(std::string_view& text) {
+  const std::size_t end = std::min(text.find('\n'), text.size());
+  std::string_view line = text.substr(0, end);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return qon::string_cast<std::u16string>(line);
+}
+
+}  // namespace
+
+std::optional<CrashStatistics> TakeCrashStatistics(const std::u16string& path,
+                                                   qon::ITracer* tracer) {
+  const std::optional<std::string> text = ReadStart(path);
+  if (!text) {
+    QON_TRACE(tracer, 500) << "Can't open crash statistics " << path
+                           << ", err = " << windows::GetLastError();
+    return {};
+  }
+  std::string_view rest = *text;
+  CrashStatistics statistics{.process = TakeLine(rest), .module = TakeLine(rest)};
+  qon::filesystem::DeleteFile(path);
+  if (!statistics.process.empty() || !statistics.module.empty()) return statistics;
+  QON_TRACE(tracer, 500) << "Load crash statistics from " << path << " failed";
+  return {};
+}
+
+void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
+                          qon::ITracer* tracer) {
+  using enum ReportFileKind;
+  const ReportFiles files = scanner.FindOld(folders,
+                                            {kDump, kBlueScreen, kTrace, kSystemInformation,
+                                             kArchive, kCrashStatistics, kUnfinishedArchive},
+                                            qon::GetCurrentUtcTime() - kLifeTime);
+  for (const ReportFileRecord& file : files) {
+    const qon::result_t deleted = qon::filesystem::DeleteFile(file.path);
+    QON_TRACE(tracer, 700) << "Delete old file: " << file.path << " - " << qon::ResultText{deleted};
+  }
+}
+
+std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,
+                                            const ReportFolders& folders,
+                                            const std::u16string& repairReport) {
+  using enum ReportFileKind;
+  constexpr qon::FileTime kAnyTime = ~qon::FileTime{0};
+  std::vector<std::u16string> paths;
+  for (ReportFileRecord& file : scanner.FindOld(
+           folders,
+           {kDump, kTrace, kSystemInformation, kArchive, kCrashStatistics, kUnfinishedArchive},
+           kAnyTime)) {
+    paths.push_back(std::move(file.path));
+  }
+  const bool isThere =
+      !repairReport.empty() && qon::filesystem::CheckExists(repairReport) == qon::sOk;
+  if (isThere) paths.push_back(repairReport);
+  return paths;
+}
+
+bool RemoveReportFiles(const std::vector<std::u16string>& paths, qon::ITracer* tracer) {
+  bool areGone = true;
+  for (const std::u16string& path : paths) {
+    QON_TRACE(tracer, 700) << "Remove file: " << path;
+    const qon::result_t deleted = qon::filesystem::DeleteFile(path);
+    const bool isGone = qon::QON_SUCCEEDED(deleted) || deleted == qon::eFileNotFound ||
+                        deleted == qon::ePathNotFound;
+    areGone = areGone && isGone;
+  }
+  return areGone;
+}
+
+}  // namespace bl

@@ -1,0 +1,98 @@
+#include "report_cleanup.h"
+
+#include <gmock/gmock.h>
+
+#include "crashed_machine.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/host.h"
+#include "platform/windows/last_error.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+constexpr qon::FileTime kDay = 24 * 60 * CrashedMachine::kMinute;
+
+class ReportCleanup : public CrashedMachine, public ::testing::Test {
+ protected:
+  std::vector<std::u16string> List(const std::u16string& repairReport = {}) {
+    return ListReportFiles(scanner, folders, repairReport);
+  }
+
+  fake::StoppedClock clock{kNow};
+  fake::Host host;
+  ReportFileScanner scanner{host.Locator(), host.tracer.Get()};
+};
+
+TEST_F(ReportCleanup, ReadsCrashStatisticsOnce) {
+  const struct {
+    std::string content, process, module;
+  } cases[] = {
+      {"avp.exe\r\nengine.dll\r\nmore", "avp.exe", "engine.dll"},
+      {"avp.exe", "avp.exe", ""},
+      {"\nengine.dll", "", "engine.dll"},
+      {"avp.exe\n" + std::string(1 << 20, 'x'), "avp.exe", std::string((64 << 10) - 8, 'x')},
+      {"\r\n", "", ""},
+      {"", "", ""},
+  };
+  const std::u16string path = Trace(u"a.dmp.stat");
+  for (const auto& c : cases) {
+    WriteText(path, kNow, c.content);
+    const auto statistics = TakeCrashStatistics(path, host.tracer.Get());
+    ASSERT_EQ(statistics.has_value(), !c.process.empty() || !c.module.empty());
+    if (statistics) {
+      EXPECT_EQ(qon::ToUtf8(statistics->process), c.process);
+      EXPECT_EQ(qon::ToUtf8(statistics->module), c.module);
+    }
+    EXPECT_FALSE(IsThere(path));
+  }
+  EXPECT_THAT(host.tracer->Text(),
+              HasSubstr("500 Load crash statistics from C:\\Traces\\a.dmp.stat failed"));
+  EXPECT_FALSE(TakeCrashStatistics(path, host.tracer.Get()));
+  EXPECT_THAT(host.tracer->Text(),
+              HasSubstr("500 Can't open crash statistics C:\\Traces\\a.dmp.stat, err = 2"));
+  // What a link leads to would be told to the maker.
+  WriteText(u"C:\\secret", kNow, "secret");
+  drives.Link(path, u"C:\\secret");
+  EXPECT_FALSE(TakeCrashStatistics(path, host.tracer.Get()));
+}
+
+TEST_F(ReportCleanup, RemovesWhatIsOlderThanAWeek) {
+  for (const std::u16string name :
+       {u"a.dmp", u"b.log", u"c.txt.enc1", u"d.zip", u"e.stat", u"f.zip.new", u"g.txt_"}) {
+    Write(Trace(name), kNow - 7 * kDay, 0);
+    Write(Trace(u"new " + name), kNow - 6 * kDay, 0);
+  }
+  Write(Trace(u"notes.doc"), kNow - 8 * kDay);
+  Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - 8 * kDay);
+  Write(u"C:\\Windows\\Minidump\\foreign.dmp", kNow - 8 * kDay);
+  RemoveOldReportFiles(scanner, folders, host.tracer.Get());
+  EXPECT_EQ(List().size(), 7u);
+  EXPECT_TRUE(IsThere(Trace(u"notes.doc")));
+  EXPECT_FALSE(IsThere(u"C:\\Windows\\Minidump\\a.dmp"));
+  EXPECT_TRUE(IsThere(u"C:\\Windows\\Minidump\\foreign.dmp"));
+  EXPECT_THAT(host.tracer->Text(),
+              HasSubstr("700 Delete old file: C:\\Traces\\a.dmp - 0x00000000 (No error)"));
+}
+
+TEST_F(ReportCleanup, RemovesAllOnRequest) {
+  Write(u"C:\\Windows\\Minidump\\a.dmp", kNow);
+  EXPECT_THAT(List(u"C:\\repair.txt"), IsEmpty());
+  Write(Trace(u"a.dmp"), kNow);
+  Write(Trace(u"b.log"), kNow, 0);
+  Write(u"C:\\repair.txt", kNow);
+  const std::vector<std::u16string> paths = List(u"C:\\repair.txt");
+  EXPECT_THAT(paths, ElementsAre(u"C:\\Traces\\a.dmp", u"C:\\Traces\\b.log", u"C:\\repair.txt"));
+  windows::DeleteFile(Trace(u"a.dmp"));
+  machine->fileErrors[Trace(u"b.log")] = windows::ERROR_ACCESS_DENIED;
+  EXPECT_FALSE(RemoveReportFiles(paths, host.tracer.Get()));
+  machine->fileErrors.clear();
+  EXPECT_TRUE(RemoveReportFiles(paths, host.tracer.Get()));
+  EXPECT_THAT(List(u"C:\\repair.txt"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace bl

@@ -1,0 +1,137 @@
+#include "report_files.h"
+
+#include <algorithm>
+#include <array>
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "qon/trace.h"
+
+namespace bl {
+namespace {
+
+constexpr const char* kSource = "logic\\error_report\\error_reporting_logic";
+
+struct Rule {
+  ReportFileKind kind;
+  std::array<std::u16string_view, 2> extensions;  // the second may be empty
+  std::uint64_t minimalSize;
+  int packing;  // an archive takes a half, a quarter, ... of the size
+};
+
+// What ends with "enc1" is enciphered, and goes to the maker as it is.
+constexpr Rule kRules[] = {
+    {ReportFileKind::kDump, {u".dmp", u".dmp.enc1"}, 1024, 2},
+    {ReportFileKind::kBlueScreen, {u".dmp"}, 1024, 2},
+    {ReportFileKind::kTrace, {u".log", u".log.enc1"}, 1, 3},
+    {ReportFileKind::kSystemInformation, {u".txt", u".txt.enc1"}, 0, 0},
+    {ReportFileKind::kArchive, {u".zip"}, 1024, 0},
+    {ReportFileKind::kCrashStatistics, {u".stat"}, 0, 0},
+    {kUnfinishedArchive, {u".new", u".txt_"}, 0, 0},
+};
+
+const Rule& RuleOf(ReportFileKind kind) {
+  return *std::find_if(std::begin(kRules), std::end(kRules) - 1,
+                       [kind](const Rule& rule) { return rule.kind == kind; });
+}
+
+bool HasExtension(std::u16string_view path, const Rule& rule) {
+  return std::any_of(rule.extensions.begin(), rule.extensions.end(), [path](auto extension) {
+    return !extension.empty() && path.size() >= extension.size() &&
+           windows::EqualNoCase(path.substr(path.size() - extension.size()), extension);
+  });
+}
+
+bool IsLink(const windows::FileData& file) {
+  return file.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
+}
+
+}  // namespace
+
+ReportFiles ReportFileScanner::FindNew(const ReportFolders& folders, Kinds kinds,
+                                       qon::FileTime since) {
+  return Find(folders, kinds, Age::kNew, since);
+}
+
+ReportFiles ReportFileScanner::FindOld(const ReportFolders& folders, Kinds kinds,
+                                       qon::FileTime until) {
+  return Find(folders, kinds, Age::kOld, until);
+}
+
+ReportFiles ReportFileScanner::Find(const ReportFolders& folders, Kinds kinds, Age age,
+                                    qon::FileTime time) {
+  const Listing traceFolder = ListFolder(folders.traceFolder);
+  const bool isNew = age == Age::kNew;
+  ReportFiles found;
+  for (const ReportFileKind kind : kinds) {
+    const Rule& rule = RuleOf(kind);
+    const bool isBlueScreen = kind == ReportFileKind::kBlueScreen;
+    for (const auto& file : isBlueScreen ? ListBlueScreenDumps(folders) : traceFolder) {
+      // The full dump may have any name.
+      const bool isFullDump = isBlueScreen && file.name == folders.fullDumpFile;
+      if (!isFullDump && !HasExtension(file.name, rule)) continue;
+      if (isNew && (IsLink(file) || !IsLargeEnough(file, rule.minimalSize))) continue;
+      if ((file.lastWriteTime > time) != isNew) continue;
+      if (isBlueScreen && !IsOfProduct(file.name)) continue;
+      QON_TRACE(m_tracer, 700) << "Found file " << file.name;
+      found.push_back({.kind = kind,
+                       .path = file.name,
+                       .size = file.size,
+                       .packedSize = file.size >> rule.packing,
+                       .creationTime = file.creationTime});
+    }
+  }
+  return found;
+}
+
+ReportFileScanner::Listing ReportFileScanner::ListFolder(const std::u16string& folder) const {
+  Listing files;
+  if (folder.empty()) return files;
+  qon::FileFind search;
+  qon::result_t more = search.Open(folder);
+  if (!qon::TraceFailedCheck(m_tracer, kSource, 140, "QON_SUCCEEDED(fileFind.Open(folder))",
+                             qon::QON_SUCCEEDED(more),
+                             "Can't open folder " + qon::ToUtf8(folder))) {
+    return files;
+  }
+  for (; more == qon::sOk; more = search.Next()) {
+    if (search.Current().attributes & windows::FILE_ATTRIBUTE_DIRECTORY) continue;
+    files.push_back(search.Current());
+    files.back().name = qon::filesystem::Join(folder, search.GetName());
+  }
+  return files;
+}
+
+ReportFileScanner::Listing ReportFileScanner::ListBlueScreenDumps(
+    const ReportFolders& folders) const {
+  Listing dumps = ListFolder(folders.minidumpFolder);
+  const std::u16string& path = folders.fullDumpFile;
+  if (path.empty() || qon::filesystem::CheckExists(path) == qon::sFalse) return dumps;
+  windows::FileData full;
+  if (windows::GetFileData(path, full)) {
+    full.name = path;
+    dumps.push_back(std::move(full));
+  } else {
+    QON_TRACE(m_tracer, 500) << "Cannot get file size for " << path << " - size = 0 - error = "
+                             << qon::ResultText{qon::Win32ErrorToResult(windows::GetLastError())};
+  }
+  return dumps;
+}
+
+bool ReportFileScanner::IsLargeEnough(const windows::FileData& file,
+                                      std::uint64_t minimalSize) const {
+  if (file.size >= minimalSize) return true;
+  QON_TRACE(m_tracer, 500) << "Skip " << file.name << " - size = " << file.size
+                           << " - error = " << qon::ResultText{qon::sOk};
+  return false;
+}
+
+bool ReportFileScanner::IsOfProduct(const std::u16string& dump) {
+  if (m_tester.HasProductModules(dump)) return true;
+  QON_TRACE(m_tracer, 700) << "Skip " << dump << " - there are no ZT modules";
+  return false;
+}
+
+}  // namespace bl

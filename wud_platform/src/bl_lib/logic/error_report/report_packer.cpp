@@ -1,0 +1,187 @@
+#include "report_packer.h"
+
+#include <algorithm>
+
+#include "common/product_version_info.h"
+#include "common/zip_archive_writer.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/text.h"
+#include "wud_platform/bl/interfaces/machine_id.h"
+#include "wud_platform/bl/logic_accessories.h"
+
+namespace bl {
+namespace {
+
+// Until it is there, the description of the machine counts as a file of this size.
+constexpr std::uint64_t kExpectedSize = 1 << 20;
+constexpr std::uint64_t kExpectedPackedSize = 128 << 10;
+constexpr std::uint32_t kDescriptionForCrash = 1, kDescriptionForSupport = 2;
+
+struct TemporaryFile {
+  ~TemporaryFile() { qon::filesystem::DeleteFile(path); }
+  const std::u16string path;
+};
+
+void Require(bool condition, SendingEnd otherwise) {
+  if (!condition) throw SendingReportException(otherwise);
+}
+
+std::uint64_t RequireSize(const std::u16string& path, SendingEnd otherwise) {
+  std::uint64_t size = 0;
+  Require(qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(path, size)), otherwise);
+  return size;
+}
+
+}  // namespace
+
+ReportPacker::ReportPacker(qon::IServiceLocator* locator, SendSettings& settings,
+                           IsStopped isStopped, Progress progress)
+    : m_locator(locator),
+      m_environment(LoadProductVersionInfo().GetRegistryRoot(), /*plainByDefault=*/false),
+      m_settings(settings),
+      m_isStopped(std::move(isStopped)),
+      m_progress(std::move(progress)) {}
+
+void ReportPacker::AddSystemInformation() {
+  m_settings.files.push_back({.kind = ReportFileKind::kSystemInformation,
+                              .size = kExpectedSize,
+                              .packedSize = kExpectedPackedSize});
+  const std::u16string repairReport =
+      ExpandEnvironmentVars(*qon::GetInterface<qon::IEnvironment>(m_locator), u"%OhvSysInfo%");
+  std::uint64_t size = 0;
+  if (repairReport.empty() ||
+      !qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(repairReport, size))) {
+    return;
+  }
+  m_settings.files.push_back({.kind = ReportFileKind::kRepairReport,
+                              .path = repairReport,
+                              .size = size,
+                              .packedSize = size >> 1});
+}
+
+bool ReportPacker::IsSelected(ReportFileKind kind) const {
+  return std::any_of(m_settings.files.begin(), m_settings.files.end(),
+                     [kind](const auto& file) { return file.kind == kind && file.isSelected; });
+}
+
+ReportFiles ReportPacker::FilesOf(Kinds kinds) const {
+  ReportFiles files;
+  std::copy_if(m_settings.files.begin(), m_settings.files.end(), std::back_inserter(files),
+               [kinds](const ReportFileRecord& file) {
+                 return std::find(kinds.begin(), kinds.end(), file.kind) != kinds.end();
+               });
+  return files;
+}
+
+ReportArchives ReportPacker::Pack() {
+  const TemporaryFile systemInformation{m_environment.MakeTraceFileName(u"sysinfo", u"txt")};
+  if (IsSelected(ReportFileKind::kSystemInformation)) SaveSystemInformation(systemInformation.path);
+  m_progress(SendingStage::kPacking, 0);
+  std::stable_sort(m_settings.files.begin(), m_settings.files.end(),
+                   [](const auto& a, const auto& b) { return a.packedSize < b.packedSize; });
+  const ReportArchives archives = PackInto(systemInformation.path);
+  m_progress(SendingStage::kPacking, 100);
+  return archives;
+}
+
+ReportArchives ReportPacker::PackInto(const std::u16string& systemInformation) {
+  using enum ReportFileKind;
+  const bool isToBeKept = !m_settings.reportsFileName.empty();
+  if (isToBeKept || m_settings.sendType != kSendCrashReports) {
+    const std::u16string path =
+        isToBeKept ? m_settings.reportsFileName : m_environment.MakeTraceFileName(u"log", u"zip");
+    Zip(path, m_settings.files, m_progress);
+    return {.log = path};
+  }
+  if (IsSelected(kTrace)) AddTracesTo(systemInformation);
+  ReportArchives archives;
+  archives.dump =
+      PackDumps(kDump, u"dump", {kDump, kSystemInformation, kClrLibrary, kClrInformation});
+  archives.blueScreen = PackDumps(kBlueScreen, u"bsod", {kBlueScreen, kSystemInformation});
+  return archives;
+}
+
+void ReportPacker::SaveSystemInformation(const std::u16string& path) {
+  m_progress(SendingStage::kSystemInformation, 0);
+  const auto saver = qon::GetInterface<ISystemInfoSaver>(m_locator);
+  const std::uint32_t length =
+      m_settings.sendType == kSendCrashReports ? kDescriptionForCrash : kDescriptionForSupport;
+  for (ReportFileRecord& file : m_settings.files) {
+    if (file.kind != ReportFileKind::kSystemInformation) continue;
+    const qon::result_t saved = saver->SaveSystemInfo(path, length, m_isStopped);
+    Require(saved != qon::eCancelled, SendingEnd::kCancelled);
+    Require(qon::QON_SUCCEEDED(saved), SendingEnd::kNoSystemInformation);
+    file.path = path;
+    file.size = RequireSize(path, SendingEnd::kNoSystemInformation);
+    file.packedSize = file.size >> 3;
+  }
+  m_progress(SendingStage::kSystemInformation, 100);
+}
+
+// The server expects one file beside the dumps, under the name of the machine's description.
+void ReportPacker::AddTracesTo(const std::u16string& systemInformation) {
+  using enum ReportFileKind;
+  const std::u16string archive = systemInformation + u"_";
+  Zip(archive, FilesOf({kTrace, kSystemInformation}), {});
+  qon::filesystem::DeleteFile(systemInformation);
+  std::erase_if(m_settings.files, [](const auto& file) { return file.kind == kSystemInformation; });
+  const bool isMoved = qon::QON_SUCCEEDED(qon::filesystem::MoveFile(archive, systemInformation));
+  if (!isMoved) qon::filesystem::DeleteFile(archive);
+  Require(isMoved, SendingEnd::kNotPacked);
+  const std::uint64_t size = RequireSize(systemInformation, SendingEnd::kNotPacked);
+  m_settings.files.push_back(
+      {.kind = kSystemInformation, .path = systemInformation, .size = size, .packedSize = size});
+}
+
+std::u16string ReportPacker::PackDumps(ReportFileKind kind, const std::u16string& name,
+                                       Kinds kinds) {
+  if (!IsSelected(kind)) return {};
+  std::u16string path = m_environment.MakeTraceFileName(name, u"zip");
+  Zip(path, FilesOf(kinds), m_progress);
+  return path;
+}
+
+void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
+                       const Progress& progress) const {
+  qon::filesystem::DeleteFile(path);
+  ZipArchiveWriter archive(m_isStopped);
+  const auto require = [&](bool condition, SendingEnd otherwise) {
+    if (!condition) archive.Discard();
+    Require(condition, otherwise);
+  };
+  require(archive.Open(path), SendingEnd::kNotPacked);
+  std::uint64_t total = 0, done = 0;
+  for (const ReportFileRecord& file : files) total += file.size;
+  for (const ReportFileRecord& file : files) {
+    const bool isAdded = archive.AddFile(file.path);
+    require(!m_isStopped(), SendingEnd::kCancelled);
+    require(isAdded, SendingEnd::kNotPacked);
+    done += file.size;
+    if (progress) {
+      const std::uint64_t percent = total ? (done + 1) * 100 / total : 0;
+      progress(SendingStage::kPacking, std::min<std::uint64_t>(percent, 100));
+    }
+  }
+  Require(archive.Close(), SendingEnd::kNotPacked);
+}
+
+std::u16string ReportPacker::GetUploadName(const std::u16string& archive) const {
+  std::uint64_t size = 0;
+  if (!qon::QON_SUCCEEDED(qon::filesystem::GetFileSize(archive, size)) || size == 0) return {};
+  const std::string shownSize = std::to_string(static_cast<std::int32_t>(size));
+  const std::u16string path = m_environment.MakeTraceFileName(
+      qon::string_cast<std::u16string>(shownSize) + u"." + GetMachineId(),
+      m_settings.sendType == kSendCrashReports ? u"dump.zip" : u"log.zip");
+  std::u16string name = path.substr(qon::filesystem::FindFolderPartEnd(path));
+  std::erase_if(name, [](char16_t c) { return c == u'{' || c == u'}'; });
+  return name;
+}
+
+std::u16string ReportPacker::GetMachineId() const {
+  const auto service = qon::TryGetInterface<IMachineIdService>(m_locator);
+  std::u16string id;
+  return service && qon::QON_SUCCEEDED(service->GetMachineId(id)) ? id : std::u16string();
+}
+
+}  // namespace bl
