@@ -13,6 +13,7 @@
 
 #include "host/balloons.h"
 #include "host/content.h"
+#include "host/crashes.h"
 #include "host/notifications.h"
 #include "host/reports.h"
 #include "host/statistics.h"
@@ -148,6 +149,7 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   succeeded = succeeded &&
               Step("tell of events, send statistics", [&] { return ShowStatistics(host, tessel); });
   succeeded = succeeded && Step("ask the server for content", [&] { return ShowContent(host); });
+  succeeded = succeeded && Step("crash, report it", [&] { return ShowCrash(host, tessel); });
 
   Step("prepare to stop", [&] { return tasks.PrepareToStop(); });
   traces.ShowStateChanges();
