@@ -97,15 +97,20 @@ result_t ErrorReportingLogic::ScheduleNewDumpsCheck() {
 
 void ErrorReportingLogic::CheckNewDumps() {
   if (!IsSendingIdle()) return;
-  const ReportFiles dumps =
-      m_scanner.FindNew(GetFolders(), {ReportFileKind::kDump, ReportFileKind::kBlueScreen},
-                        GetPersistentValue<std::uint64_t>(m_lastShownTime));
+  const ReportFiles dumps = m_scanner.FindNew(
+      GetFolders(), {ReportFileKind::kDump, ReportFileKind::kBlueScreen}, GetLastShownTime());
   if (dumps.empty()) {
     QON_TRACE(Tracer(), 700) << "No dumps found";
     return;
   }
   for (const ReportFileRecord& dump : dumps) TellOfDump(dump);
   AskUserInterface();
+}
+
+// A time to come was set by a clock that was ahead: no crash would be new until then.
+qon::FileTime ErrorReportingLogic::GetLastShownTime() const {
+  const auto time = GetPersistentValue<std::uint64_t>(m_lastShownTime);
+  return time <= qon::GetCurrentUtcTime() ? time : GetEarliestTime();
 }
 
 // A process that could not describe its crash is not told of.
@@ -130,8 +135,7 @@ result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
   const result_t result = Guard([&] {
     const ReportFolders folders = GetFolders();
     if (folders.traceFolder.empty()) return;
-    files = CollectNewReportFiles(m_scanner, folders,
-                                  GetPersistentValue<std::uint64_t>(m_lastShownTime),
+    files = CollectNewReportFiles(m_scanner, folders, GetLastShownTime(),
                                   mode == kCollectAfterCrash, Tracer());
   });
   const bool isEmpty = files.empty();

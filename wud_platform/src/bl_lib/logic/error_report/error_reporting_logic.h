@@ -52,6 +52,7 @@ class ErrorReportingLogic final
   bool AnswerQuestion(std::uint32_t action, qon::RecordRef question);
 
   void CheckNewDumps();
+  qon::FileTime GetLastShownTime() const;
   void TellOfDump(const ReportFileRecord& dump);
   void AskUserInterface() const;
 

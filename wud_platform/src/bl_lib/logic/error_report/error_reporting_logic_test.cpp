@@ -185,6 +185,15 @@ TEST_F(ErrorReporting, KeepsWhatTheUserHasChosen) {
   EXPECT_THAT(Collected(), IsEmpty());
 }
 
+TEST_F(ErrorReporting, FindsCrashesAfterTheClockWasAhead) {
+  fake::StoppedClock clock(kNow + 1000 * kMinute);
+  logic->MarkReportFilesShown();
+  Write(Trace(kDump), kNow);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+  clock.SetTime(kNow);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+}
+
 TEST_F(ErrorReporting, AnswersForTheUserInterfaceOnlyItsOwnQuestion) {
   tessel::cGuiQuestion question;
   EXPECT_FALSE(core.Signals().AutomaticAnswer(tessel::kAskAboutProduct, question));
