@@ -4,6 +4,8 @@
 #include <minizip/zip.h>
 #include <sys/resource.h>
 
+#include <fstream>
+
 #include "platform/testing/host.h"
 #include "platform/windows/file.h"
 #include "wud_platform/src/bl_lib/logic/error_report/crashed_machine.h"
@@ -13,7 +15,7 @@
 namespace bl {
 namespace {
 
-constexpr int kFiles = 20'000, kCrashes = 500;
+constexpr int kFiles = 20'000, kFilesPerCrash = 40;
 constexpr int kDumps = 8;
 constexpr std::uint64_t kDumpSize = 256 << 20;
 
@@ -21,13 +23,15 @@ void CollectAfterManyCrashes(benchmark::State& state) {
   CrashedMachine machine;
   fake::Host host;
   host.tracer->SetLevel(300);
+  const std::string folder = windows::NativePath(machine.folders.traceFolder) + "/";
   for (int i = 0; i < kFiles; ++i) {
-    constexpr const char16_t* kComponents[] = {u"SVC", u"GUI", u"UPD", u"AVP", u"WMI"};
-    const std::string process = std::to_string(i / 10);
-    machine.Write(machine.Trace(u"QIV.21.3.10.394_03.07_09.05_" + qon::FromUtf8(process) + u"." +
-                                kComponents[i % 5] + qon::FromUtf8(std::to_string(i)) +
-                                (i < kCrashes ? u".dmp" : u".log")),
-                  CrashedMachine::kNow + i);
+    constexpr const char* kComponents[] = {"SVC", "GUI", "UPD", "AVP", "WMI"};
+    const std::string name = "QIV.21.3.10.394_03.07_09.05_" + std::to_string(i / 10) + "." +
+                             kComponents[i % 5] + std::to_string(i) +
+                             (i % kFilesPerCrash == 0 ? ".dmp" : ".log");
+    // Names that are there already are found at once.
+    std::ofstream file(folder + name);
+    machine.Write(machine.Trace(qon::FromUtf8(name)), CrashedMachine::kNow + i);
   }
   ReportFileScanner scanner(host.Locator(), host.tracer.Get());
   std::size_t collected = 0;

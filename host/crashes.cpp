@@ -3,11 +3,14 @@
 #include <cstdio>
 #include <future>
 
+#include "platform/product/product_info.h"
 #include "platform/qon/curl_client.h"
 #include "platform/tessel/messages.h"
 #include "platform/testing/http_server.h"
 #include "platform/testing/web.h"
 #include "platform/windows/file.h"
+#include "platform/windows/folders.h"
+#include "platform/windows/registry.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
 
@@ -34,10 +37,20 @@ class UserInterface final : public qon::Object<bl::IErrorReportingEvents> {
   std::promise<std::uint32_t> end;
 };
 
+// As the installer does, for all programs that write or read dumps.
+void NameFolder() {
+  windows::RegistryKey key;
+  key.Create(windows::HKEY_LOCAL_MACHINE,
+             product::ProductVersionRecord().registryRoot + u"\\environment");
+  key.SetValue(u"TraceRoot", windows::RegistryValue::Text(kFolder));
+  key.SetValue(u"ProductVersion", windows::RegistryValue::Text(u"16.0.1.596"));
+  qon::filesystem::CreateDirectories(kFolder);
+  qon::filesystem::CreateDirectories(windows::GetTempPath());
+}
+
 void LeaveDump() {
   const std::u16string dump =
       qon::filesystem::Join(kFolder, u"QIV.16.0.1.596_03.07_09.05_1234.SVC.dmp");
-  qon::filesystem::CreateDirectories(kFolder);
   windows::WriteFileAtomically(dump, std::string(100'000, 'x'));
   windows::WriteFileAtomically(dump + u".stat", "oxr.exe\r\nengine.dll");
 }
@@ -67,9 +80,9 @@ qon::result_t ShowCrash(fake::Host& host, fake::Tessel& tessel) {
   host.Register<qon::IHttpClientFactory>(qon::CreateHttpClientFactory(host.Locator()));
   const auto userInterface = qon::MakeObject<UserInterface>();
   events->Subscribe(userInterface.Get());
-  reporting->SetReportFolders({.traceFolder = kFolder});
   reporting->SetSendSystemInfo(false);
 
+  NameFolder();
   LeaveDump();
   tessel.Send(tessel::kScheduleClass, kCheckNewDumps);
   const bool isSending = reporting->CollectReportFiles(kAfterCrash) == qon::sOk &&
