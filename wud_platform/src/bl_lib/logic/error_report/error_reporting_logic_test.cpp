@@ -335,9 +335,10 @@ TEST_F(ErrorReportingThreads, FilesStayUntilTheServerHasThem) {
   const struct {
     std::string config, answer;
     std::uint32_t end;
-  } cases[] = {{kServers, HttpServer::Answer(500, "full"), 4},
-               {kServers, HttpServer::kHangUp, 4},
-               {"", "", 0x8000004C}};
+  } cases[] = {
+      {kServers, HttpServer::Answer(500, "full"), 4},
+      {kServers, "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf", 4},
+      {"", "", 0x8000004C}};
   for (const auto& c : cases) {
     config = c.config;
     onUpload = [&] { return c.answer; };
