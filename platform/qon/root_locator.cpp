@@ -91,6 +91,13 @@ void RootLocator::SetOwnService(qon::InterfaceId id, qon::ClassId clsid, qon::IO
   Set(m_registered.ownServices, id, clsid, service);
 }
 
+std::vector<std::pair<qon::InterfaceId, qon::ClassId>> RootLocator::OwnServiceIds() {
+  std::shared_lock lock(m_lock);
+  std::vector<std::pair<qon::InterfaceId, qon::ClassId>> ids;
+  for (const auto& [id, service] : m_registered.ownServices) ids.push_back(id);
+  return ids;
+}
+
 void RootLocator::SetClass(qon::ClassId clsid, Host::Creator creator) {
   std::scoped_lock lock(m_lock);
   m_registered.classes[clsid] = std::move(creator);

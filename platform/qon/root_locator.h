@@ -24,6 +24,7 @@ class RootLocator final
   explicit RootLocator(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
   void SetOwnService(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service);
+  std::vector<std::pair<qon::InterfaceId, qon::ClassId>> OwnServiceIds();
   void SetClass(qon::ClassId clsid, Host::Creator creator);
   void SetModule(qon::GetObjectFactory getObjectFactory);
   // Lets go of everything that was registered.

@@ -40,12 +40,22 @@ bool IsManagedSystem() {
          state == qon::ISystemInfo::kManagedState;
 }
 
+// A machine without self-defence is better off than one without any protection.
+bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+  try {
+    return IsSelfDefenceAvailable(locator);
+  } catch (...) {
+    qon::ManageException(tracer, "Self-defence is not available: ");
+    return false;
+  }
+}
+
 }  // namespace
 
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
       m_lastStart(OpenLastStart(environment)),
-      m_selfDefenceAvailable(bl::IsSelfDefenceAvailable(environment.GetServiceLocator())),
+      m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
       m_managedSystem(IsManagedSystem()) {}
 
 std::shared_ptr<BlCore> BlImpl::Core() const {

@@ -104,6 +104,26 @@ TEST_F(ThreatsStateTest, LeavesTheItemsWhenThereAreNoStatistics) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get threats::IStatistics"));
 }
 
+TEST(ThreatsStateAlone, HearsOfThreatsWhenTheirComponentComesLate) {
+  ListeningCore core;
+  const auto states = MakeLogic<ProductStatesProvider>(core.Environment());
+  auto& source = core.Get<fake::ThreatsEvents>();
+  source.Refuse(qon::eNotReady);
+  const auto threatsState = MakeLogic<ThreatsState>(core.Environment(), states);
+  source.Refuse(qon::sOk);
+  core.Get<fake::Threats>().SetStatistics({.untreated = 1, .untreatedRiskware = 1});
+  const auto items = [&] {
+    std::vector<std::string> found;
+    states->GetItems(found);
+    return found;
+  };
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(items(), ElementsAre("ThreatsRiskwareUntreated"));
+  core.Get<fake::Threats>().SetStatistics({});
+  source.Fire(&product::IThreatsEvents::OnThreatsChanged, std::vector<product::ThreatChange>());
+  EXPECT_THAT(items(), IsEmpty());
+}
+
 // Has more threats reported while it answers.
 struct SlowStatistics final : qon::Object<product::IThreatStatistics> {
   result_t GetInfo(std::uint32_t, ThreatStatistics& statistics) override {
@@ -136,12 +156,6 @@ TEST_F(ThreatsStateTest, DoesNotGoBackToStatisticsThatAreOutOfDate) {
   core.Take();
   ReportScan(tessel::kTaskCompleted);
   EXPECT_THAT(core.Take(), ElementsAre("notifications", "report ThreatsRiskwareUntreated"));
-}
-
-TEST_F(ThreatsStateTest, IsNotCreatedWithoutItsEvents) {
-  core.Get<fake::ThreatsEvents>().Refuse(qon::eNotReady);
-  EXPECT_THROW(MakeLogic<ThreatsState>(core.Environment(), states),
-               qon::CheckResultFailedException);
 }
 
 }  // namespace
