@@ -8,7 +8,12 @@
 #include "platform/qon/root_locator.h"
 #include "platform/qon/service_hooks.h"
 #include "platform/qon/storage.h"
+#include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/disinfection_events.h"
+#include "platform/testing/scan_engine.h"
+#include "platform/testing/threats.h"
+#include "platform/testing/update_events.h"
 
 namespace bl {
 namespace {
@@ -34,6 +39,40 @@ TEST(HostileHost, NoOtherComponentIsNeededToStart) {
   clock.Advance(24 * 60 * 60 * 1000);
   product.SendPrepareToStop();
   product.Unload();
+}
+
+// The sources of events that other components of the product offer, by name.
+template <class Visit>
+void ForEachSource(TestProduct& product, Visit visit) {
+  visit("threats", product.Get<fake::ThreatsEvents>());
+  visit("loaded databases", product.Get<fake::BasesLoadEvents>());
+  visit("updates", product.Get<fake::UpdateEvents>());
+  visit("components", product.Get<fake::ComponentEvents>());
+  visit("disinfection", product.Get<fake::DisinfectionEvents>());
+  visit("processed objects", product.Get<fake::ObjectProcessingEvents>());
+  visit("rollback", product.Get<fake::RollbackEvents>());
+  visit("advanced disinfection", product.Get<fake::AdvancedDisinfectionEvents>());
+  visit("scan level", product.Get<fake::ScanLevelEvents>());
+}
+
+TEST(HostileHost, ComponentsThatComeLateAreHeardLikeOthers) {
+  const auto countListeners = [](qon::result_t untilStarted) {
+    TestProduct product;
+    const auto answer = [&](qon::result_t result) {
+      ForEachSource(product, [&](const char*, auto& source) { source.Refuse(result); });
+    };
+    answer(untilStarted);
+    EXPECT_EQ(product.Load(), qon::sOk);
+    product.SendStartup();
+    answer(qon::sOk);
+    product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    product.WaitForTasks();
+    std::map<std::string, std::size_t> listeners;
+    ForEachSource(product,
+                  [&](const char* name, auto& source) { listeners[name] = source.CountSinks(); });
+    return listeners;
+  };
+  EXPECT_EQ(countListeners(qon::eNotReady), countListeners(qon::sOk));
 }
 
 }  // namespace

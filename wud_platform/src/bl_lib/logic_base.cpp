@@ -7,6 +7,7 @@
 #include "wud_platform/bl/logic_frequency_limiter.h"
 #include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl::logic_impl {
@@ -141,6 +142,8 @@ void LogicBase::SubscribeMessages(std::uint32_t messageClass, MessageTarget targ
 
 int LogicBase::NextCookie() const { return m_events.empty() ? 0 : m_events.back().cookie + 1; }
 
+// Other components of the product may be loaded after this module. A source that is not there yet
+// is asked again when the start of the product is over.
 result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
                                     qon::InterfaceId events, int* cookie, std::uint32_t extra) {
   result_t result = subscribe();
@@ -156,6 +159,12 @@ result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
       Run(unsubscribe);
       result = qon::eInvalidState;
     }
+  } else {
+    AddConnection(Signals().OnStartupDelayed.Connect(
+        GetTrackingPtr(), [this, subscribe, unsubscribe, events, extra] {
+          if (!IsSubscribed(events))
+            SubscribeEvents(subscribe, unsubscribe, events, nullptr, extra);
+        }));
   }
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to subscribe events " << qon::Hex(events)

@@ -176,22 +176,36 @@ TEST(LogicBase, KeepsEventSubscriptionsByCookie) {
   const auto logic = MakeLogic<Bare>(host.Environment());
   const auto works = [] { return qon::sOk; };
   const auto fails = [] { return qon::eNotFound; };
-  int first, second, refused = 5;
+  int first, second;
   EXPECT_EQ(logic->SubscribeEvents(works, works, 0x51, &first), qon::sOk);
   EXPECT_EQ(logic->SubscribeEvents(works, fails, 0x52, &second), qon::sOk);
   EXPECT_EQ(first, 0);
   EXPECT_EQ(second, 1);
-  EXPECT_EQ(logic->SubscribeEvents(fails, works, 0x53, &refused), qon::eNotFound);
-  EXPECT_EQ(refused, -1);
-  EXPECT_THAT(host.tracer->Text(),
-              HasSubstr("bl\t[Bare]\tFailed to subscribe events 0x00000053, error = 0x8000004c"));
-  EXPECT_FALSE(logic->IsSubscribed(0x53));
-
   EXPECT_EQ(logic->UnsubscribeEvents(second), qon::eNotFound);  // the action's own failure
   EXPECT_EQ(second, -1);
   EXPECT_FALSE(logic->IsSubscribed(0x52));
   EXPECT_EQ(logic->SubscribeEvents(works, works, 0x54, &second), qon::sOk);
   EXPECT_EQ(second, 1);
+}
+
+TEST(LogicBase, SubscribesToASourceThatComesLate) {
+  TestEnvironment host;
+  const auto logic = MakeLogic<Bare>(host.Environment());
+  result_t answer = qon::eNotFound;
+  int subscriptions = 0, refused = 5;
+  const auto subscribe = [&] { return ++subscriptions, answer; };
+  EXPECT_EQ(logic->SubscribeEvents(
+                subscribe, [] { return qon::sOk; }, 0x53, &refused),
+            qon::eNotFound);
+  EXPECT_EQ(refused, -1);
+  EXPECT_THAT(host.tracer->Text(),
+              HasSubstr("bl\t[Bare]\tFailed to subscribe events 0x00000053, error = 0x8000004c"));
+  EXPECT_FALSE(logic->IsSubscribed(0x53));
+
+  answer = qon::sOk;
+  for (int i = 0; i < 2; ++i) host.Environment().Signals().OnStartupDelayed();
+  EXPECT_TRUE(logic->IsSubscribed(0x53));
+  EXPECT_EQ(subscriptions, 2);
 }
 
 TEST(LogicBase, TracesUnderItsNameOrTheTagThatTheNameBrings) {

@@ -98,24 +98,14 @@ const LogicConstructor kConstructor =
 
 ThreatDisinfectEvents::ThreatDisinfectEvents(LogicEnvironment& environment,
                                              const qon::objptr_t<ILegacyEventSink>& eventSink)
-    : Logic(environment, "ThreatDisinfectEvents"), m_eventSink(eventSink) {
-  Connect(Signals().OnStartupDelayed, &ThreatDisinfectEvents::Subscribe);
-}
+    : Logic(environment, "ThreatDisinfectEvents"), m_eventSink(eventSink) {}
 
+// Without one of its sources it hears the others.
 result_t ThreatDisinfectEvents::FinalConstruct() {
-  Subscribe();
+  SubscribeEvents<product::IDisinfectionEventsSource>(this);
+  SubscribeEvents<product::IRollbackEventsSource>(this);
+  SubscribeEvents<product::IObjectProcessingEventsSource>(this);
   return qon::sOk;
-}
-
-// Without one of its sources it hears the others. One that was not there yet is found when the start
-// of the product is over.
-void ThreatDisinfectEvents::Subscribe() {
-  const auto subscribe = [this]<class Source>(std::type_identity<Source>) {
-    if (!IsSubscribed(Source::iid)) SubscribeEvents<Source>(this);
-  };
-  subscribe(std::type_identity<product::IDisinfectionEventsSource>());
-  subscribe(std::type_identity<product::IRollbackEventsSource>());
-  subscribe(std::type_identity<product::IObjectProcessingEventsSource>());
 }
 
 template <class Body>

@@ -37,7 +37,6 @@ class ThreatDisinfectEvents final
                                bool flag) override;
 
  private:
-  void Subscribe();
   template <class Body>
   result_t Handle(const char* text, Body body) const;
   void FillTask(product::IThreatContext& context, tessel::TesselStruct161600& header) const;

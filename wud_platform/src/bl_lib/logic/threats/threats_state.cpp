@@ -28,21 +28,14 @@ ThreatsState::ThreatsState(LogicEnvironment& environment,
                            const qon::objptr_t<IProductStates>& productStates)
     : Logic(environment, "ThreatsState"), m_productStates(productStates) {
   Connect(Signals().OnStartup, &ThreatsState::OnStartup);
-  Connect(Signals().OnStartupDelayed, &ThreatsState::OnStartupDelayed);
   Connect(Signals().OnTaskStateChanged, &ThreatsState::OnTaskStateChanged);
 }
 
 result_t ThreatsState::FinalConstruct() {
   SubscribeEvents<product::IThreatsEventsSource>(this);
+  // After a late subscription: the component that knows the threats may come after this one.
+  Connect(Signals().OnStartupDelayed, &ThreatsState::OnStartupDelayed);
   return qon::sOk;
-}
-
-// The component that knows the threats may have come after this one.
-void ThreatsState::OnStartupDelayed() {
-  if (IsSubscribed(product::IThreatsEventsSource::iid)) return;
-  if (qon::QON_SUCCEEDED(SubscribeEvents<product::IThreatsEventsSource>(this))) {
-    UpdateItems(NotifyIfNew);
-  }
 }
 
 void ThreatsState::OnStartup(bool) {

@@ -20,7 +20,7 @@ class ThreatsState final : public Logic<product::IThreatsEvents> {
 
  private:
   void OnStartup(bool);
-  void OnStartupDelayed();
+  void OnStartupDelayed() { UpdateItems(NotifyIfNew); }
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnScanStarted();
   void OnScanFinished();

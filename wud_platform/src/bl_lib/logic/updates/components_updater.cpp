@@ -37,22 +37,15 @@ ComponentsUpdater::ComponentsUpdater(LogicEnvironment& environment,
     : Logic(environment, "ComponentsUpdater"),
       m_productStates(std::move(productStates)),
       m_updateHistory(std::move(updateHistory)) {
-  Connect(Signals().OnStartupDelayed, &ComponentsUpdater::SubscribeUpdater);
   Connect(Signals().OnProductStateChanged, &ComponentsUpdater::OnProductStateChanged);
   Connect(Signals().OnTaskFinished, &ComponentsUpdater::OnTaskFinished);
 }
 
+// Without these events the product is updated all the same; only no task is looked after.
 result_t ComponentsUpdater::FinalConstruct() {
-  SubscribeUpdater();
-  return qon::sOk;
-}
-
-// Without these events the product is updated all the same; only no task is looked after. An
-// updater that was not there yet is found when the start of the product is over.
-void ComponentsUpdater::SubscribeUpdater() {
-  if (IsSubscribed(product::IUpdateProcessEventsSource::iid)) return;
   qon::TraceFailedResult(Tracer(), "logic\\components_updater", 155, "updater events",
                          SubscribeEvents<product::IUpdateProcessEventsSource>(this));
+  return qon::sOk;
 }
 
 Connection ComponentsUpdater::ConnectComponentIdProvider(Provider provider) {

@@ -40,7 +40,6 @@ class ComponentsUpdater final
   result_t OnUpdateFinished(std::uint32_t) override { return qon::sOk; }
 
  private:
-  void SubscribeUpdater();
   void OnProductStateChanged(const ProductStateChange& change);
   void OnTaskFinished(const tessel::cProfileBase& task);
 

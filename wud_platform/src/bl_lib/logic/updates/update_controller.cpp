@@ -52,7 +52,6 @@ UpdateController::UpdateController(LogicEnvironment& environment,
       m_lastSuccessfulUpdate(
           OpenPersistentValue<std::uint64_t>(storage, "", "LastSuccessfulUpdate", kNever)),
       m_lastCrash(OpenPersistentValue<std::uint64_t>(storage, "", "LastCrash", kNever)) {
-  Connect(Signals().OnStartupDelayed, &UpdateController::SubscribeUpdater);
   Connect(Signals().OnSettingsApplied, &UpdateController::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &UpdateController::OnSettingsChanged);
   Connect(Signals().OnTaskStart, &UpdateController::OnTaskStart);
@@ -64,22 +63,13 @@ UpdateController::UpdateController(LogicEnvironment& environment,
   Connect(Signals().CollectStatistics, &UpdateController::OnCollectStatistics);
 }
 
+// Updates must go on even if nobody tells of their progress.
 result_t UpdateController::FinalConstruct() {
-  SubscribeUpdater();
+  qon::TraceFailedResult(Tracer(), kSource, 163, "updater events",
+                         SubscribeEvents<product::IUpdateProcessEventsSource>(this));
+  qon::TraceFailedResult(Tracer(), kSource, 164, "component events",
+                         SubscribeEvents<product::IComponentEventsSource>(this));
   return qon::sOk;
-}
-
-// Updates must go on even if nobody tells of their progress. An updater that was not there yet is
-// found when the start of the product is over.
-void UpdateController::SubscribeUpdater() {
-  if (!IsSubscribed(product::IUpdateProcessEventsSource::iid)) {
-    qon::TraceFailedResult(Tracer(), kSource, 163, "updater events",
-                           SubscribeEvents<product::IUpdateProcessEventsSource>(this));
-  }
-  if (!IsSubscribed(product::IComponentEventsSource::iid)) {
-    qon::TraceFailedResult(Tracer(), kSource, 164, "component events",
-                           SubscribeEvents<product::IComponentEventsSource>(this));
-  }
 }
 
 result_t UpdateController::EnableAp(bool enable) {

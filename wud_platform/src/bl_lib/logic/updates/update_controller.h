@@ -42,8 +42,6 @@ class UpdateController final
   result_t ComponentInstalled(const std::u16string& name) override;
 
  private:
-  void SubscribeUpdater();
-
   // Starts and ends of the two tasks.
   result_t StartWithLevel(UpdateStartLevel level, std::uint32_t timeout);
   result_t ChangeUpdaterState(tessel::TaskRequest request, std::uint32_t timeout);
