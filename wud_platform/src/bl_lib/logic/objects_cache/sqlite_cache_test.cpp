@@ -138,6 +138,19 @@ TEST_F(SqliteCacheTest, LosesNothingToAFullDisk) {
   }
 }
 
+TEST_F(SqliteCacheTest, ComesBackWhenThereIsRoomForANewFile) {
+  drives.MakeFolder(u"C:\\cache");
+  sqlite_wrappers::SqliteDb(kFile, nullptr).Exec("create table Other (number integer);");
+  const auto cache = Open();
+  {
+    const fake::FullDisk full;
+    EXPECT_NE(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+    EXPECT_EQ(Get(*cache, "a"), "-");
+  }
+  EXPECT_EQ(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  EXPECT_EQ(Get(*cache, "a"), "1");
+}
+
 TEST_F(SqliteCacheTest, RemovesTheOldestBeyondItsLimits) {
   ObjectsCacheSettings settings = FileSettings();
   settings.recordsLimit = 12'000;

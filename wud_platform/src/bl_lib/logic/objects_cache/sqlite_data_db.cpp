@@ -160,9 +160,18 @@ bool SqliteDataDb::RemoveDatabaseFiles() const {
   return true;
 }
 
+// There may be room by now for the file that was to replace a damaged one.
+bool SqliteDataDb::Reopen() {
+  try {
+    return qon::QON_SUCCEEDED(OpenOrCreate());
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
 result_t SqliteDataDb::RunTransaction(const Action& action, RunOptions options) {
   std::scoped_lock lock(m_lock);
-  if (!m_db) return qon::eNotInitialized;
+  if (!m_db && !Reopen()) return qon::eNotInitialized;
   try {
     return RunOnce(action, options);
   } catch (const SqliteError& error) {

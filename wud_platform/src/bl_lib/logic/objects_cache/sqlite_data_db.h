@@ -33,7 +33,8 @@ class SqliteDataDb {
   virtual ~SqliteDataDb() = default;
   SqliteDataDb(const SqliteDataDb&) = delete;
 
-  // Opens or creates the file. After a failure all other operations answer "not initialized".
+  // Opens or creates the file. As long as there is none, the other operations try that again and
+  // answer "not initialized".
   qon::result_t Initialize();
   qon::result_t GetRecordsCount(std::uint64_t& count);
   qon::result_t FitInLimits();
@@ -59,6 +60,7 @@ class SqliteDataDb {
   virtual std::uint64_t CountRecords(SqliteDb& db) = 0;
 
   qon::result_t OpenOrCreate();
+  bool Reopen();
   qon::result_t PrepareFolder() const;
   void OpenExisting();
   void OpenConnection();
