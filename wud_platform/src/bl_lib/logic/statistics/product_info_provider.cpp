@@ -86,7 +86,17 @@ void ProductInfoProvider::Refresh() {
   m_productInfo = std::move(info);
 }
 
+// When the product runs for the first time, the id is still being made while the rest is gathered.
+void ProductInfoProvider::FindMachineId() {
+  constexpr decltype(ProductInfo::machineId) kUnknown{};
+  if (GetProductInfo().machineId != kUnknown) return;
+  const auto id = ReadMachineId();
+  std::scoped_lock lock(m_lock);
+  m_productInfo.machineId = id;
+}
+
 void ProductInfoProvider::UpdateDynamicInfo() {
+  FindMachineId();
   std::uint32_t isInteractive = 0;
   if (!ReadSetting(isInteractive)) {
     TraceFormatted(nullptr, 300, "stat\tFailed to update dynamic product info");

@@ -18,7 +18,7 @@ struct ProductInfo {
   std::uint64_t installDate = 0;  // the value of a qon::DateTime
   std::array<std::uint8_t, 16> machineId{};
   std::uint32_t wodkId = 0;
-  std::uint32_t isInteractive = 0;  // the only one that changes: whether the user is asked
+  std::uint32_t isInteractive = 0;  // whether the user is asked; may change at any time
 };
 
 class ProductInfoProvider {
@@ -33,6 +33,7 @@ class ProductInfoProvider {
   ProductInfo GetProductInfo() const;
 
  private:
+  void FindMachineId();
   bool ReadSetting(std::uint32_t& isInteractive) const;
 
   const qon::objptr_t<LogicEnvironment> m_environment;

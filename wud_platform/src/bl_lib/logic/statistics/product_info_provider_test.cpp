@@ -51,6 +51,10 @@ TEST_F(ProductInfoProviderTest, GathersWhatThereIs) {
   info = Refresh();
   EXPECT_EQ(info.machineId[0], 0);
   EXPECT_EQ(info.wodkId, 0u);
+
+  machineId->id += u'0';
+  provider.UpdateDynamicInfo();
+  EXPECT_EQ(provider.GetProductInfo().machineId[0], 1);
 }
 
 TEST_F(ProductInfoProviderTest, FollowsTheSettingOfTheProduct) {
