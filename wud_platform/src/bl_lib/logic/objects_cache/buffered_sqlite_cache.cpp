@@ -64,7 +64,7 @@ result_t BufferedSqliteCache::SetMany(std::span<const ObjectsCacheEntry> entries
     }
     std::uint32_t delay = 0;
     {
-      qon::ExclusiveGuard lock(m_bufferLock);
+      std::scoped_lock lock(m_bufferLock);
       for (std::size_t i = 0; i < entries.size(); ++i) {
         const std::string_view key = AsText(entries[i].key);
         const auto found = m_current.find(key);
@@ -98,7 +98,7 @@ void BufferedSqliteCache::CheckPeriodically() {
   m_check.Start(kCheckInterval);
   std::uint32_t delay = 0;
   {
-    qon::ExclusiveGuard lock(m_bufferLock);
+    std::scoped_lock lock(m_bufferLock);
     m_requestedDelay = kNoDelay;
     delay = TakeSoonerDelay();
   }
@@ -108,7 +108,7 @@ void BufferedSqliteCache::CheckPeriodically() {
 result_t BufferedSqliteCache::WriteOut() {
   std::scoped_lock lock(m_writeLock);
   {
-    qon::ExclusiveGuard bufferLock(m_bufferLock);
+    std::scoped_lock bufferLock(m_bufferLock);
     m_requestedDelay = kNoDelay;
     if (m_current.empty()) return qon::sOk;
     std::swap(m_current, m_flushing);
@@ -116,7 +116,7 @@ result_t BufferedSqliteCache::WriteOut() {
   // Only this function changes the batch, and Delete, which waits for the write lock.
   const result_t stored = Store(m_flushing);
   Buffer written;
-  qon::ExclusiveGuard bufferLock(m_bufferLock);
+  std::scoped_lock bufferLock(m_bufferLock);
   std::swap(written, m_flushing);
   return stored;
 }
@@ -149,7 +149,7 @@ const BufferedSqliteCache::Entry* BufferedSqliteCache::Find(std::string_view key
 }
 
 bool BufferedSqliteCache::GetBuffered(CacheBytes key, qon::Blob& value, std::uint32_t& remaining) {
-  qon::SharedGuard lock(m_bufferLock);
+  std::scoped_lock lock(m_bufferLock);
   const Entry* const entry = Find(AsText(key));
   if (!entry) return false;
   value = entry->value;
@@ -173,7 +173,7 @@ result_t BufferedSqliteCache::Delete(CacheBytes key) {
     std::scoped_lock lock(m_writeLock);
     bool wasBuffered = false;
     {
-      qon::ExclusiveGuard bufferLock(m_bufferLock);
+      std::scoped_lock bufferLock(m_bufferLock);
       for (Buffer* buffer : {&m_current, &m_flushing}) {
         const auto found = buffer->find(AsText(key));
         if (found == buffer->end()) continue;
@@ -193,7 +193,7 @@ result_t BufferedSqliteCache::Count(std::uint64_t& count) {
     std::scoped_lock lock(m_writeLock);
     count = 0;
     const result_t counted = m_store->Count(count);
-    qon::SharedGuard bufferLock(m_bufferLock);
+    std::scoped_lock bufferLock(m_bufferLock);
     count += m_current.size() + m_flushing.size();
     return counted;
   } catch (...) {

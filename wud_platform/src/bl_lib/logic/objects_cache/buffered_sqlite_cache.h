@@ -8,7 +8,6 @@
 #include <unordered_map>
 
 #include "qon/datetime.h"
-#include "qon/sync.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/interfaces/objects_cache.h"
 
@@ -52,8 +51,9 @@ class BufferedSqliteCache final : public qon::Object<IBufferedObjectsCache> {
 
   std::mutex m_writeLock;  // one call that changes the store at a time; taken before the next lock
 
-  // Guards the members below; never held while the store is called.
-  qon::ReaderWriterLock m_bufferLock;
+  // Guards the members below; never held while the store is called. Readers hold it so shortly that
+  // letting them in side by side would take longer.
+  std::mutex m_bufferLock;
   Buffer m_current;
   Buffer m_flushing;                          // what is being written out
   std::uint32_t m_requestedDelay = kNoDelay;  // of the next write-out
