@@ -115,6 +115,8 @@ TEST_F(TaskManager, GoesThroughTheStatesOfATask) {
 }
 
 TEST_F(TaskManager, GuardsRunWhileTheyAreEnabled) {
+  tasks.EnableProfile("Mail_Monitoring", false, true);
+  EXPECT_THAT(States(u"Mail_Monitoring"), ElementsAre(kTaskDisabled));
   tasks.Start();
   tasks.EnableProfile("Protection", false, true);
   EXPECT_EQ(tasks.State("Protection"), kTaskDisabled);

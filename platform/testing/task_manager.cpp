@@ -362,8 +362,10 @@ result_t TaskManager::Impl::Stop(const std::string& name, TaskState end) {
     std::scoped_lock guard(lock);
     ProfileEntry* profile = tree.Find(name);
     if (!profile) return kNotFound;
-    if (!profile->IsAlive()) return 0;
-    ChangeState(*profile, kTaskStopping);
+    // A task that awaits its start will not have it.
+    const bool isWaiting = profile->data.state == kTaskAwaitsStart;
+    if (!isWaiting && !profile->IsAlive()) return 0;
+    ChangeState(*profile, isWaiting ? end : kTaskStopping);
   }
   SendEvents();
   const auto isAlive = [](const ProfileEntry& child) { return child.IsAlive(); };
