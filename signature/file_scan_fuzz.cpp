@@ -1,9 +1,7 @@
 // Scans any bytes for a signature block, in one portion and in several, which must find the same.
-// The first byte sets the size of the portions. From the top folder:
+// The first byte sets the size of the portions.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       signature/file_scan_fuzz.cpp signature/{file_scan,gost_hash,gost_signature,gost_curve}.cpp
-//       -o /tmp/file_scan_fuzz && /tmp/file_scan_fuzz -max_total_time=600
+// Watches: file_scan.cpp gost_hash.cpp gost_signature.cpp gost_curve.cpp
 #include <cstdlib>
 
 #include "signature/file_scan.h"

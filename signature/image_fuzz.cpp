@@ -1,8 +1,6 @@
-// Clears the signature fields of anything that may pass for a program image. From the top folder:
+// Clears the signature fields of anything that may pass for a program image.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       signature/image_fuzz.cpp signature/image.cpp
-//       -o /tmp/image_fuzz && /tmp/image_fuzz -max_total_time=600
+// Watches: image.cpp
 #include <cstdlib>
 
 #include "signature/module_check.h"

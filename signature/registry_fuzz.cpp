@@ -1,9 +1,8 @@
 // Feeds any bytes to the registry reader, as a file and as what lies below its headers, so that the
-// fuzzer gets to each layer and to the tree without guessing them. From the top folder:
+// fuzzer gets to each layer and to the tree without guessing them.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       signature/registry_fuzz.cpp signature/{registry_reader,property_tree,memory}.cpp -lz
-//       -o /tmp/registry_fuzz && /tmp/registry_fuzz -max_total_time=600 -max_len=20000
+// Watches: registry_reader.cpp property_tree.cpp memory.cpp
+// Longest: 20000
 #include <cstdlib>
 #include <string>
 

@@ -1,8 +1,7 @@
-// Feeds any bytes to the reader of settings files. From the top folder:
+// Feeds any bytes to the reader of settings files.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       platform/tessel/settings_file{_fuzz,}.cpp platform/tessel/registry_key.cpp
-//       -o /tmp/settings_fuzz && /tmp/settings_fuzz -max_total_time=600 -max_len=20000
+// Watches: settings_file.cpp registry_key.cpp
+// Longest: 20000
 #include <cstdlib>
 
 #include "platform/tessel/registry.h"

@@ -1,10 +1,6 @@
-// Reads anything as the value of a filter. What is read as ranges must be ranges. From the top
-// folder, after a build:
+// Reads anything as the value of a filter. What is read as ranges must be ranges.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       wud_platform/src/ipm/filtering/ipm_filter_match_helpers{_fuzz,}.cpp
-//       -Lbuild -lmodule_parts -lplatform -Wl,-rpath,build
-//       -o /tmp/filter_fuzz && /tmp/filter_fuzz -max_total_time=600
+// Watches: ipm_filter_match_helpers.cpp
 #include <cstdlib>
 #include <cstring>
 

@@ -1,11 +1,7 @@
 // Unpacks anything, as it stands or as the items of an archive, with names of any kind. Nothing may
-// come to lie outside of the folder, and a refused archive leaves nothing in it. From the top
-// folder, after a build:
+// come to lie outside of the folder, and a refused archive leaves nothing in it.
 //
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//       wud_platform/src/ipm/updates/{archive_extraction{_fuzz,},inner_path}.cpp
-//       -Lbuild -lmodule_parts -lplatform -lminizip -Wl,-rpath,build
-//       -o /tmp/archive_fuzz && /tmp/archive_fuzz -max_total_time=600
+// Watches: archive_extraction.cpp inner_path.cpp
 #include "wud_platform/src/ipm/updates/archive_extraction.h"
 
 #include <algorithm>

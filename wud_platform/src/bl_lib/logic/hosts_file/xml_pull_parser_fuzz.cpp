@@ -1,9 +1,6 @@
-// Reads anything as XML, element by element with all attributes. From the top folder:
+// Reads anything as XML, element by element with all attributes.
 //
-//   cd wud_platform/src/bl_lib/logic/hosts_file
-//   clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined
-//       xml_pull_parser_fuzz.cpp xml_pull_parser.cpp
-//       -o /tmp/xml_fuzz && /tmp/xml_fuzz -max_total_time=600
+// Watches: xml_pull_parser.cpp
 #include <cstdint>
 #include <cstdlib>
 
