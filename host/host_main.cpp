@@ -12,6 +12,7 @@
 #include <string>
 
 #include "host/balloons.h"
+#include "host/component_times.h"
 #include "host/content.h"
 #include "host/crashes.h"
 #include "host/notifications.h"
@@ -68,11 +69,9 @@ class TraceReader {
           std::printf("    %s\n", line.substr(line.rfind('\t') + 1).c_str());
       }
       m_components += line.find("Creating logic ") != line.npos && !line.ends_with(kEnvironment);
-      m_placeholders += line.ends_with("This component is not built yet");
     }
   }
   int Components() const { return m_components; }
-  int Placeholders() const { return m_placeholders; }
 
  private:
   static constexpr std::uint32_t kFailures = 300;
@@ -80,7 +79,6 @@ class TraceReader {
 
   fake::Tracer& m_tracer;
   int m_components = 0;
-  int m_placeholders = 0;
 };
 
 std::string ReadFile(const std::filesystem::path& path) {
@@ -107,9 +105,12 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
     std::printf("The stored profiles cannot be read; the product starts with its own.\n");
   }
   TraceReader traces(*host.tracer);
+  const auto times = qon::MakeObject<ComponentTimes>(host.tracer);
+  host.Register<qon::ITracer>(times);
   tessel::Object messageSource;
   std::unique_ptr<tessel::Object> core;
 
+  const auto begin = std::chrono::steady_clock::now();
   void* module = nullptr;
   const bool loaded = Step("load the module", [&]() -> qon::result_t {
     module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -135,11 +136,12 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   });
   traces.ShowStateChanges();
   succeeded = succeeded && Step("start up, start the protection", [&] { return tasks.Start(); });
+  const std::chrono::duration<double, std::milli> start = std::chrono::steady_clock::now() - begin;
   host.WaitForTasks();
   traces.ShowStateChanges();
-  std::printf("  protection is in state 0x%x; %d of %d components are real\n",
-              tasks.State("Protection"), traces.Components() - traces.Placeholders(),
-              traces.Components());
+  std::printf("  protection is in state 0x%x after %.1f ms, with %d components; the slowest:\n",
+              tasks.State("Protection"), start.count(), traces.Components());
+  times->Print(5);
   succeeded = succeeded &&
               Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
   succeeded = succeeded &&

@@ -74,13 +74,17 @@ void ConfigureInterface(IDriverNamesSetter& drivers, BlCore&) {
   drivers.SetDriverNames(u"varnfe", u"zt1fe");
 }
 
+struct ConfigurationHook {
+  qon::ClassId clsid;
+  void (*configure)(qon::IObject& component, BlCore& core);
+};
+
 template <class I>
 ConfigurationHook Configures(qon::ClassId clsid) {
   return {clsid,
           [](qon::IObject& component, BlCore& core) {
             ConfigureInterface(*qon::query_interface_cast<I>(&component), core);
-          },
-          DefaultOf<I>()};
+          }};
 }
 
 const ConfigurationHook kHooks[] = {
@@ -96,8 +100,6 @@ const ConfigurationHook kHooks[] = {
 };
 
 }  // namespace
-
-std::span<const ConfigurationHook> ConfigurationHooks() { return kHooks; }
 
 void Configure(qon::ClassId clsid, qon::IObject& component, BlCore* core) {
   for (const ConfigurationHook& hook : kHooks) {

@@ -2,19 +2,11 @@
 // after the component was made. An exception fails the creation.
 #pragma once
 
-#include "registration_table.h"
-#include "wud_platform/bl/logic_constructor.h"
+#include "qon/object.h"
 
 namespace bl {
 
 class BlCore;
-
-struct ConfigurationHook {
-  qon::ClassId clsid;
-  void (*configure)(qon::IObject& component, BlCore& core);
-  InterfaceDefault interface;  // that the hook calls
-};
-std::span<const ConfigurationHook> ConfigurationHooks();
 
 // Runs the component's hook, if it has one.
 void Configure(qon::ClassId clsid, qon::IObject& component, BlCore* core);

@@ -1,7 +1,6 @@
 #include "registration_table.h"
 
 #include "configuration_hooks.h"
-#include "placeholder.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -356,8 +355,8 @@ LogicFactory::Instance Create(LogicFactory& factory, const LogicRow& row) {
   const auto environment = GetLogic<ILogicEnvironment>(factory);
   auto& logicEnvironment = static_cast<LogicEnvironment&>(*environment);
   const LogicConstructor* constructor = LogicConstructor::Find(row.clsid);
-  LogicFactory::Instance component = constructor ? constructor->construct(logicEnvironment, needed)
-                                                 : MakePlaceholder(logicEnvironment, row);
+  if (!constructor) throw std::logic_error(std::string("nobody makes ") + row.name);
+  LogicFactory::Instance component = constructor->construct(logicEnvironment, needed);
   if (component) Configure(row.clsid, *component, logicEnvironment.Core().get());
   return component;
 }

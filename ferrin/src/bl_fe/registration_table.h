@@ -1,7 +1,5 @@
-// Every component of this product: under which ids it is known, what it needs, and how it is made.
-//
-// A component whose own .cpp does not say yet how it is made (logic_constructor.h) is replaced by a
-// placeholder.
+// Every component of this product: under which ids it is known, and what it needs. How it is made
+// says its own .cpp (logic_constructor.h).
 #pragma once
 
 #include <span>

@@ -23,13 +23,11 @@ TEST(RegistrationTable, GivesEachConstructorTheRowThatNamesWhatItTakes) {
     const auto row = std::find_if(rows.begin(), rows.end(),
                                   [&](const auto& r) { return r.clsid == constructor->clsid; });
     ASSERT_NE(row, rows.end()) << std::hex << constructor->clsid;
-    std::vector<qon::InterfaceId> named, taken;
+    std::vector<qon::InterfaceId> named;
     for (const Dependency& dependency : row->dependencies) named.push_back(dependency.id);
-    for (const InterfaceDefault& needed : constructor->needed) taken.push_back(needed.id);
-    EXPECT_EQ(named, taken) << row->name;
+    EXPECT_EQ(named, constructor->needed) << row->name;
   }
-  EXPECT_GE(constructed.size(), 15u);
-  EXPECT_EQ(rows.size(), 158u);
+  EXPECT_EQ(constructed.size(), rows.size());
 }
 
 TEST(RegistrationTable, CreatesAllComponentsAndFindsTheNewestOfAnInterface) {

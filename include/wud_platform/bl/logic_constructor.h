@@ -16,18 +16,6 @@
 
 namespace bl {
 
-// An interface and an object that answers each of its operations with "not implemented", for the
-// time in which the component that owns the interface is not built.
-struct InterfaceDefault {
-  qon::InterfaceId id;
-  void* (*make)();  // with one reference
-};
-template <class I>
-constexpr InterfaceDefault DefaultOf() {
-  return {I::iid,
-          []() -> void* { return static_cast<I*>(qon::MakeObject<qon::Object<I>>().Detach()); }};
-}
-
 // Lists itself for as long as the library that holds it is loaded.
 class LogicConstructor {
  public:
@@ -35,7 +23,7 @@ class LogicConstructor {
   using Construct = LogicFactory::Instance (*)(LogicEnvironment& environment,
                                                const Dependencies& needed);
 
-  LogicConstructor(qon::ClassId classId, Construct make, std::vector<InterfaceDefault> interfaces)
+  LogicConstructor(qon::ClassId classId, Construct make, std::vector<qon::InterfaceId> interfaces)
       : clsid(classId), construct(make), needed(std::move(interfaces)), m_next(s_first) {
     s_first = this;
   }
@@ -43,12 +31,12 @@ class LogicConstructor {
 
   static const LogicConstructor* First() { return s_first; }
   const LogicConstructor* Next() const { return m_next; }
-  // Null for a component that is not built yet.
+  // Null for an unknown class.
   static const LogicConstructor* Find(qon::ClassId clsid);
 
   const qon::ClassId clsid;
   const Construct construct;
-  const std::vector<InterfaceDefault> needed;
+  const std::vector<qon::InterfaceId> needed;
 
  private:
   static const LogicConstructor* s_first;
@@ -65,7 +53,7 @@ LogicConstructor Constructs(qon::ClassId clsid) {
             }
             (std::index_sequence_for<Needed...>());
           },
-          {DefaultOf<Needed>()...}};
+          {Needed::iid...}};
 }
 
 }  // namespace bl

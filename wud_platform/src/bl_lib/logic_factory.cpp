@@ -235,6 +235,7 @@ LogicFactory::Instance LogicFactory::Create(Registration& registration) {
     throw;
   }
   LeaveCreation(registration, instance);
+  QON_TRACE(ModuleTracer(), 700) << "bl\tCreated logic " << registration.name;
   return instance;
 }
 
