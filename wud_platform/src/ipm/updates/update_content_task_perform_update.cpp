@@ -71,7 +71,11 @@ result_t UpdateContentTask::UpdateServerResponse() {
     QON_TRACE(m_tracer, 300) << kTag << "Resource index " << path << " is directory !!!";
     return qon::eUnexpected;
   }
-  // A package that the index names is known, and will not come again: it must be on the list.
+  // What the index names is known, and will not come again. So it must be there, and a package on
+  // the list.
+  std::erase_if(m_serverResponse.content, [this](const ContentReference& item) {
+    return CheckExists(ContentFolders::DescriptionOf(m_folders.Custom(), item.id)) == qon::sFalse;
+  });
   m_packages.Store();
   ReplaceIndex(m_serverResponse);
   return qon::sOk;

@@ -261,6 +261,15 @@ TEST_F(ContentUpdateThreads, KeepsAnItemWhoseIdChangesItsCase) {
   EXPECT_EQ(read(), "nothing");
 }
 
+TEST_F(ContentUpdateThreads, FetchesAgainWhatHasGone) {
+  site.Answer({site.Offer("a"), site.Offer("b")});
+  Update();
+  qon::filesystem::RemoveAll(u"C:\\data\\ipm\\custom\\en-US\\a");
+  Update();
+  EXPECT_THAT(Update(), ElementsAre("response 2", "finished 0x00000000", "downloaded a"));
+  EXPECT_THAT(GetIds(), ElementsAre("a", "b"));
+}
+
 // Its description could not be read: nothing is known of it.
 TEST_F(ContentUpdateThreads, ReplacesAnItemThatIsDamaged) {
   site.Answer({site.Offer("a")});
