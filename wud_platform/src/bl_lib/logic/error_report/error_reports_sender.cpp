@@ -15,11 +15,12 @@ namespace {
 
 constexpr const char* kSource = "logic\\error_report\\error_reports_sender";
 
-thread_local bool t_isRunning = false;
+thread_local bool t_isCalling = false;
 
-struct RunningMark {
-  RunningMark() { t_isRunning = true; }
-  ~RunningMark() { t_isRunning = false; }
+// While it lives, its thread tells of what a sender does.
+struct CallingMark {
+  CallingMark() { t_isCalling = true; }
+  ~CallingMark() { t_isCalling = false; }
 };
 
 // Where a stage begins and how much of the whole it takes, in percent.
@@ -93,7 +94,7 @@ ErrorReportsSender::ErrorReportsSender(qon::IServiceLocator* locator,
   QON_TRACE(Tracer(), 700) << "Constructed with settings: " << m_settings;
 }
 
-bool ErrorReportsSender::IsCalling() { return t_isRunning; }
+bool ErrorReportsSender::IsCalling() { return t_isCalling; }
 
 template <class Argument>
 void ErrorReportsSender::Tell(qon::result_t (IErrorReportsSenderEvents::*event)(Argument),
@@ -115,7 +116,7 @@ void ErrorReportsSender::Progress(SendingStage stage, std::uint64_t percent) {
 
 void ErrorReportsSender::Run() {
   qon::Check(!m_isRunning.exchange(true), kSource, 304);
-  const RunningMark mark;
+  const CallingMark mark;
   std::uint32_t code;
   try {
     code = Send();
@@ -193,6 +194,7 @@ void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16strin
   m_http.Start(
       url, stream.Get(), [end](qon::result_t result) { end->set_value(result); },
       [this](std::uint64_t done, std::uint64_t total, std::uint32_t) {
+        const CallingMark mark;
         Progress(SendingStage::kUploading, total ? done * 100 / total : 0);
       });
   // Whoever stopped the sending just before found nothing to cancel.

@@ -28,9 +28,9 @@ class ErrorReportsSender : private qon::TracedComponentBase {
 
   // Returns when everything is sent or something has failed; the end is told, not answered. Once.
   void Run();
-  // Returns when Run has ended, unless Run itself has called this.
+  // Returns when Run has ended, or at once from within one of the events.
   void Stop();
-  // Whether somebody was called by a sender that is at work: it cannot be waited for.
+  // Whether this thread is within an event: the sender cannot be waited for.
   static bool IsCalling();
 
  private:

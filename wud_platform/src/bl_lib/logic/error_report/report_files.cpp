@@ -32,9 +32,11 @@ constexpr Rule kRules[] = {
     {kUnfinishedArchive, {u".new", u".txt_"}, 0, 0},
 };
 
-const Rule& RuleOf(ReportFileKind kind) {
-  return *std::find_if(std::begin(kRules), std::end(kRules) - 1,
-                       [kind](const Rule& rule) { return rule.kind == kind; });
+// Null for kinds that are looked for in no folder.
+const Rule* GetReportExtensionsAndMinSize(ReportFileKind kind) {
+  const auto found = std::find_if(std::begin(kRules), std::end(kRules),
+                                  [kind](const Rule& rule) { return rule.kind == kind; });
+  return found == std::end(kRules) ? nullptr : found;
 }
 
 bool HasExtension(std::u16string_view path, const Rule& rule) {
@@ -52,38 +54,48 @@ bool IsLink(const windows::FileData& file) {
 
 ReportFiles ReportFileScanner::FindNew(const ReportFolders& folders, Kinds kinds,
                                        qon::FileTime since) {
-  return Find(folders, kinds, Age::kNew, since);
+  return Find({folders, /*isForNew=*/true, since}, kinds);
 }
 
 ReportFiles ReportFileScanner::FindOld(const ReportFolders& folders, Kinds kinds,
                                        qon::FileTime until) {
-  return Find(folders, kinds, Age::kOld, until);
+  return Find({folders, /*isForNew=*/false, until}, kinds);
 }
 
-ReportFiles ReportFileScanner::Find(const ReportFolders& folders, Kinds kinds, Age age,
-                                    qon::FileTime time) {
-  const Listing traceFolder = ListFolder(folders.traceFolder);
-  const bool isNew = age == Age::kNew;
+ReportFiles ReportFileScanner::Find(const Search& search, Kinds kinds) {
+  const Listing traceFolder = ListFolder(search.folders.traceFolder);
   ReportFiles found;
   for (const ReportFileKind kind : kinds) {
-    const Rule& rule = RuleOf(kind);
-    const bool isBlueScreen = kind == ReportFileKind::kBlueScreen;
-    for (const auto& file : isBlueScreen ? ListBlueScreenDumps(folders) : traceFolder) {
-      // The full dump may have any name.
-      const bool isFullDump = isBlueScreen && file.name == folders.fullDumpFile;
-      if (!isFullDump && !HasExtension(file.name, rule)) continue;
-      if (isNew && (IsLink(file) || !IsLargeEnough(file, rule.minimalSize))) continue;
-      if ((file.lastWriteTime > time) != isNew) continue;
-      if (isBlueScreen && !IsOfProduct(file.name)) continue;
-      QON_TRACE(m_tracer, 700) << "Found file " << file.name;
-      found.push_back({.kind = kind,
-                       .path = file.name,
-                       .size = file.size,
-                       .packedSize = file.size >> rule.packing,
-                       .creationTime = file.creationTime});
+    if (kind == ReportFileKind::kBlueScreen) {
+      AddFiles(search, kind, ListBlueScreenDumps(search.folders), found);
+    } else {
+      AddFiles(search, kind, traceFolder, found);
     }
   }
   return found;
+}
+
+void ReportFileScanner::AddFiles(const Search& search, ReportFileKind kind, const Listing& files,
+                                 ReportFiles& found) {
+  const Rule* const rule = GetReportExtensionsAndMinSize(kind);
+  if (!qon::TraceFailedCheck(m_tracer, kSource, 476,
+                             "GetReportExtensionsAndMinSize(type, extensions, minimalFileSize)",
+                             rule)) {
+    return;
+  }
+  for (const windows::FileData& file : files) {
+    // Windows lets its user choose any name for the full dump.
+    if (!HasExtension(file.name, *rule) && file.name != search.folders.fullDumpFile) continue;
+    if (search.isForNew && (IsLink(file) || !IsLargeEnough(file, rule->minimalSize))) continue;
+    if ((file.lastWriteTime > search.time) != search.isForNew) continue;
+    if (kind == ReportFileKind::kBlueScreen && !IsOfProduct(file.name)) continue;
+    QON_TRACE(m_tracer, 700) << "Found file " << file.name;
+    found.push_back({.kind = kind,
+                     .path = file.name,
+                     .size = file.size,
+                     .packedSize = file.size >> rule->packing,
+                     .creationTime = file.creationTime});
+  }
 }
 
 ReportFileScanner::Listing ReportFileScanner::ListFolder(const std::u16string& folder) const {

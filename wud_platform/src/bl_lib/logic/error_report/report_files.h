@@ -34,9 +34,15 @@ class ReportFileScanner {
 
  private:
   using Listing = std::vector<windows::FileData>;  // with whole paths as names
-  enum class Age { kNew, kOld };
+  struct Search {
+    const ReportFolders& folders;
+    bool isForNew;
+    qon::FileTime time;
+  };
 
-  ReportFiles Find(const ReportFolders& folders, Kinds kinds, Age age, qon::FileTime time);
+  ReportFiles Find(const Search& search, Kinds kinds);
+  void AddFiles(const Search& search, ReportFileKind kind, const Listing& files,
+                ReportFiles& found);
   Listing ListFolder(const std::u16string& folder) const;
   Listing ListBlueScreenDumps(const ReportFolders& folders) const;
   bool IsLargeEnough(const windows::FileData& file, std::uint64_t minimalSize) const;

@@ -92,6 +92,9 @@ TEST_F(ReportFilesTest, TakesDumpsOfWindowsThatHaveTheProductInThem) {
               HasSubstr("Skip C:\\Windows\\Minidump\\foreign.dmp - there are no ZT modules"));
   Write(folders.fullDumpFile, kNow);
   EXPECT_THAT(FindNew(kBlueScreen), ElementsAre("030715-01.dmp", "MEMORY.DMP"));
+  Write(u"C:\\memory.full", kNow);
+  EXPECT_THAT(NamesOf(scanner.FindNew({.fullDumpFile = u"C:\\memory.full"}, {kBlueScreen}, 0)),
+              ElementsAre("memory.full"));
 
   machine->libraries.clear();
   EXPECT_THAT(FindNew(kBlueScreen), ElementsAre("030715-01.dmp", "MEMORY.DMP"));  // still loaded
@@ -105,6 +108,7 @@ TEST_F(ReportFilesTest, AFolderThatIsMissingCostsNothingElse) {
   EXPECT_THAT(NamesOf(scanner.FindNew(lost, {kDump, kBlueScreen}, 0)), ElementsAre("a.dmp"));
   EXPECT_THAT(host.tracer->Text(), HasSubstr("Can't open folder C:\\Lost"));
   EXPECT_THAT(scanner.FindNew({}, {kDump, kBlueScreen}, 0), IsEmpty());
+  EXPECT_THAT(scanner.FindNew(folders, {kClrLibrary}, 0), IsEmpty());
 }
 
 }  // namespace
