@@ -13,6 +13,7 @@
 #include "platform/product/product_info.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/file.h"
 #include "platform/windows/path.h"
 #include "platform/windows/registry.h"
 #include "report_files.h"
@@ -71,6 +72,19 @@ struct CrashedMachine {
   fake::DriveRoot drives;
   fake::Machine machine;
   const ReportFolders folders{u"C:\\Traces", u"C:\\Windows\\Minidump", u"C:\\Windows\\MEMORY.DMP"};
+};
+
+// Describes the machine in two words.
+struct InfoSaver final : qon::Object<ISystemInfoSaver> {
+  result_t SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
+                          const std::function<bool()>& needToStop) override {
+    if (needToStop()) return qon::eCancelled;
+    if (result == qon::sOk) {
+      windows::WriteFileAtomically(path, "machine " + std::to_string(kind));
+    }
+    return result;
+  }
+  result_t result = qon::sOk;
 };
 
 // The names of files without their folders.

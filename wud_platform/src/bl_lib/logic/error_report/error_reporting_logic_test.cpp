@@ -419,16 +419,16 @@ TEST_F(ErrorReportingThreads, TheProductStopsDuringAnUpload) {
 
 // Says when the sender that uses it has gone.
 struct Client final : qon::Object<qon::IHttpClient> {
-  explicit Client(std::promise<void>& end) : m_end(end) {}
-  ~Client() override { m_end.set_value(); }
-  std::promise<void>& m_end;
+  explicit Client(std::shared_ptr<std::promise<void>> end) : m_end(std::move(end)) {}
+  ~Client() override { m_end->set_value(); }
+  const std::shared_ptr<std::promise<void>> m_end;
 };
 struct Clients final : qon::Object<qon::IHttpClientFactory> {
   result_t CreateClient(qon::InterfaceId, qon::IHttpClient** client) override {
     *client = qon::MakeObject<Client>(end).Detach();
     return qon::sOk;
   }
-  std::promise<void> end;
+  const std::shared_ptr<std::promise<void>> end = std::make_shared<std::promise<void>>();
 };
 
 TEST_F(ErrorReportingThreads, TheLastReferenceMayGoInTheSendersThread) {
@@ -444,7 +444,7 @@ TEST_F(ErrorReportingThreads, TheLastReferenceMayGoInTheSendersThread) {
   logic->CollectReportFiles(2);
   EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
   isHeldOnlyHere.set_value();
-  clients->end.get_future().wait();
+  clients->end->get_future().wait();
 }
 
 }  // namespace

@@ -16,18 +16,6 @@ using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 using enum ReportFileKind;
 
-struct InfoSaver final : qon::Object<ISystemInfoSaver> {
-  result_t SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
-                          const std::function<bool()>& needToStop) override {
-    if (needToStop()) return qon::eCancelled;
-    if (result == qon::sOk) {
-      windows::WriteFileAtomically(path, "machine " + std::to_string(kind));
-    }
-    return result;
-  }
-  result_t result = qon::sOk;
-};
-
 struct MachineId final : qon::Object<IMachineIdService> {
   result_t GetMachineId(std::u16string& id, bool) override {
     id = u"{1C2F90B4}";

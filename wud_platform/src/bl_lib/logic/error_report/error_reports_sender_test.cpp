@@ -1,0 +1,56 @@
+#include "error_reports_sender.h"
+
+#include <gmock/gmock.h>
+
+#include "crashed_machine.h"
+#include "platform/testing/host.h"
+
+namespace bl {
+namespace {
+
+using ::testing::ElementsAre;
+
+struct Events final : qon::Object<IErrorReportsSenderEvents> {
+  result_t OnStage(std::uint32_t stage) override { return Add("stage", stage); }
+  result_t OnProgress(std::uint32_t percent) override { return Add("percent", percent); }
+  result_t OnFinished(std::uint32_t code) override { return Add("end", code); }
+  result_t Add(const std::string& event, std::uint32_t number) {
+    events.push_back(event + " " + std::to_string(number));
+    return qon::sOk;
+  }
+  std::vector<std::string> events;
+};
+
+class SenderTest : public CrashedMachine, public ::testing::Test {
+ protected:
+  std::vector<std::string> Send(bool shouldSendSystemInfo) {
+    Write(Trace(u"a.dmp"), kNow);
+    const auto events = qon::MakeObject<Events>();
+    ErrorReportsSender sender(host.Locator(), *events,
+                              {.files = {{.path = Trace(u"a.dmp"), .size = 4096}},
+                               .reportsFileName = u"C:\\reports.zip",
+                               .shouldSendSystemInfo = shouldSendSystemInfo});
+    sender.Run();
+    sender.Stop();
+    EXPECT_THROW(sender.Run(), qon::CheckFailedException);
+    return events->events;
+  }
+  fake::Host host;
+};
+
+TEST_F(SenderTest, TellsHowFarItIs) {
+  host.Register<ISystemInfoSaver>(qon::MakeObject<InfoSaver>());
+  EXPECT_THAT(Send(false), ElementsAre("stage 1", "percent 0", "stage 3", "percent 5", "percent 45",
+                                       "stage 0", "percent 100", "end 6"));
+  EXPECT_THAT(Send(true),
+              ElementsAre("stage 1", "percent 0", "stage 2", "percent 5", "percent 55", "stage 3",
+                          "percent 74", "percent 75", "stage 0", "percent 100", "end 6"));
+}
+
+TEST_F(SenderTest, TellsWhatHasFailed) {
+  EXPECT_THAT(Send(true), ElementsAre("stage 1", "percent 0", "stage 2", "percent 5", "stage 5",
+                                      "percent 100", "end 2147483649"));
+}
+
+}  // namespace
+}  // namespace bl
