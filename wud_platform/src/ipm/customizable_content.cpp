@@ -73,7 +73,6 @@ bool CustomizableContent::LoadIndex(const std::u16string& folder) {
   result_t result = m_storages->CreateXmlStorageFromFile(path, /*readOnly=*/true, file.Ref());
   if (qon::QON_SUCCEEDED(result)) result = m_serializer->Deserialize(file.Get(), m_index);
   QON_TRACE(m_tracer, 700) << kTag << "Load index " << path << ", result " << qon::Hex(result);
-  if (!qon::QON_SUCCEEDED(result)) m_index = {};  // it may have been read in part
   return qon::QON_SUCCEEDED(result);
 }
 

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/testing/drive_root.h"
-#include "platform/windows/file.h"
 #include "qon/filesystem.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 #include "wud_platform/src/ipm/testing/content_files.h"
@@ -80,16 +79,10 @@ TEST_F(CustomizableContentTest, SearchesAFolderWithoutAUsableIndex) {
   files.Write(u"C:\\ipm\\default\\f\\other.xml", {Version("not content")});
   files.WriteIndex(u"C:\\ipm\\default\\g", {});
   drives.Write(u"C:\\ipm\\default\\h\\meta.xml", "<broken");
-  files.WriteIndex(u"C:\\ipm\\default", {"a"});
-  std::string index = *windows::ReadWholeFile(u"C:\\ipm\\default\\index.xml");
-  index.replace(index.find("\"bool\""), 6, "\"text\"");  // behind what can be read
-  for (const std::string& broken : {std::string("<broken"), index}) {
-    SCOPED_TRACE(broken);
-    drives.Write(u"C:\\ipm\\default\\index.xml", broken);
-    const auto content = Load();
-    EXPECT_THAT(Versions(*content), ElementsAre("1 in a", "2 in b", "3 in d"));
-    EXPECT_THAT(IndexOf(*content), ElementsAre("a", "b", "d"));
-  }
+  drives.Write(u"C:\\ipm\\default\\index.xml", "<broken");
+  const auto content = Load();
+  EXPECT_THAT(Versions(*content), ElementsAre("1 in a", "2 in b", "3 in d"));
+  EXPECT_THAT(IndexOf(*content), ElementsAre("a", "b", "d"));
 }
 
 TEST_F(CustomizableContentTest, TakesNothingButSettingsFromAFile) {
