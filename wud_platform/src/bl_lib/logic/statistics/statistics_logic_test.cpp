@@ -166,6 +166,13 @@ TEST_F(StatisticsLogicTest, SendsOneRecordForEachEventAndNothingWithoutConsent) 
   const std::string uiHeader =
       " header.os_version=7 header.os_sp=Service Pack 1 header.product_localization=en-US"
       " header.is_interactive=1 header.machine_id=0102030405060708090a0b0c0d0e0f10";
+  const auto message = [&](const std::string& event) {
+    return "0x55f966b0 Data={\"Common\":{\"ContentId\":\"news-1\",\"WodkId\":1,"
+           "\"ApplicationId\":0,\"ApplicationVersion\":\"16.0.1.596\",\"Localization\":\"en-US\","
+           "\"RebrandingCode\":\"\",\"ApplicationState\":[\"BasesOld\"],\"MorvathId\":\"\","
+           "\"MachineId\":\"01020304-0506-0708-090A-0B0C0D0E0F10\",\"StatisticsDate\":" +
+           time + ",\"QpxStatus\":0,\"Version\":2,\"TicketSequenceId\":\"\"},\"Type\":" + event;
+  };
   fake::DetectedObject program(u"C:\\mail.exe", "MZ");
   machine->Part<fake::KnownHosts>().addresses.emplace()["host.example"] = {"192.0.2.7"};
 
@@ -185,6 +192,14 @@ TEST_F(StatisticsLogicTest, SendsOneRecordForEachEventAndNothingWithoutConsent) 
            " url=http://host.example/a.js object_index=3 host_ip=3221225991"},
       {"by behaviour", [&] { Send(Detection(u"pdm", u"C:\\mail.exe"), &program); },
        "0x502008a8" + header + " version=6" + verdict + md5 + sha},
+      {"a question about a download",
+       [&] {
+         auto question = Detection<tessel::cWebObjectAskAction>(u"wm", u"http://a.example/b");
+         question.webAction = 0x20;
+         question.webVerdict = 0x21;
+         Send(question);
+       },
+       "0x38273a6f" + header + " version=7" + verdict + " url=http://a.example/b"},
       {"a network attack", [&] { Send(Attack({.version = 4, .v4 = 0xC0000201})); },
        "0x9062ce1a" + header +
            " version=6 verdict=Test.Attack proto=6 local_port=445 remote_ip=3221225985"},
@@ -248,12 +263,20 @@ TEST_F(StatisticsLogicTest, SendsOneRecordForEachEventAndNothingWithoutConsent) 
        "0x5ee8d257" + uiHeader + " items[0].items[0]=News items[0].time=" + time},
       {"a record of the user interface",
        [&] { statistics->SendUiStatisticsRecord(UiRecord{"Main"}); }, "0xf2e613e2 window=Main"},
+      {"a change of a task's settings",
+       [&] {
+         tessel::cCfg old, now;
+         now.enabled = 1;
+         core.Signals().OnProfileSettingsChanging("Updater", old, now);
+       },
+       "0x162e2299" + uiHeader +
+           " items[0].name=Updater: enabled items[0].to=1 items[0].time=" + time},
       {"a message that was fetched", [&] { statistics->ContentDownloaded("news-1"); },
-       "0x55f966b0 Data={\"Common\":{\"ContentId\":\"news-1\",\"WodkId\":1,\"ApplicationId\":0,"
-       "\"ApplicationVersion\":\"16.0.1.596\",\"Localization\":\"en-US\",\"RebrandingCode\":\"\","
-       "\"ApplicationState\":[\"BasesOld\"],\"MorvathId\":\"\","
-       "\"MachineId\":\"01020304-0506-0708-090A-0B0C0D0E0F10\",\"StatisticsDate\":" +
-           time + ",\"QpxStatus\":0,\"Version\":2,\"TicketSequenceId\":\"\"},\"Type\":1}"},
+       message("1}")},
+      {"a script in a message", [&] { statistics->JavaScriptEvent("news-1", "[7]"); },
+       message("3,\"HtmlStatistics\":[7]}")},
+      {"a button in a message", [&] { statistics->ButtonLinkInteractEvent("news-1", "buy"); },
+       message("4,\"ActionButtonId\":\"buy\"}")},
   };
   Start();
   for (const auto& c : cases) {
