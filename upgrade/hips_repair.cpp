@@ -26,6 +26,11 @@ constexpr const char* kSource = "include\\HIPS/structs/helpers/settings_helpers"
 
 using IdMap = std::unordered_map<std::uint64_t, std::uint64_t>;  // new ids by the old ones
 
+struct Renumbering {
+  IdMap newIds;
+  bool hasChanged = false;  // damaged settings may give two programs one id, of which one is right
+};
+
 result_t Traced(std::uint32_t line, const char* call, result_t result) {
   return qon::TraceFailedResult(ModuleTracer().Get(), kSource, line, call, result);
 }
@@ -63,12 +68,14 @@ void Replace(std::uint32_t& id, const IdMap& newIds) {
   if (found != newIds.end()) id = static_cast<std::uint32_t>(found->second);
 }
 
-IdMap Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
-  IdMap newIds;
+Renumbering Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
+  Renumbering result;
+  IdMap& newIds = result.newIds;
   auto next = ids.begin();
   ForEachProgram(settings.applications, [&](HipsApplication& application) {
     if (IsSet(application)) return;
     newIds[application.id] = *next;
+    result.hasChanged |= application.id != *next;
     application.id = *next++;
     for (HipsApplication& child : application.children) child.parentId = application.id;
   });
@@ -77,16 +84,11 @@ IdMap Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
     for (std::uint32_t& member : application.memberIds) Replace(member, newIds);
   });
   for (tessel::HipsRule& rule : settings.rules) Replace(rule.applicationId, newIds);
-  return newIds;
+  return result;
 }
 
-bool HasChanged(const IdMap& newIds) {
-  return std::any_of(newIds.begin(), newIds.end(),
-                     [](const auto& id) { return id.first != id.second; });
-}
-
-// 1 when all ids were right. After a failure the map tells what has changed all the same.
-result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, IdMap& newIds) {
+// 1 when all ids were right. After a failure `done` tells what has changed all the same.
+result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done) {
   qon::objptr_t<product::IApplicationManager> manager;
   result_t result = Traced(58, "qon::GetInterface(locator, applicationManager.Ref())",
                            qon::GetInterface(ts_qon::GetSL(), manager));
@@ -94,11 +96,10 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, IdMap& newIds) {
   std::vector<std::uint32_t> ids;
   result = AskForIds(*manager, settings, ids);
   if (result != qon::sOk) return result;
-  newIds = Renumber(settings, ids);
+  done = Renumber(settings, ids);
   FixHipsSettingsConsistency(settings);
 
-  const bool hasChanged = HasChanged(newIds);
-  if (hasChanged) {
+  if (done.hasChanged) {
     result = Traced(118, "applicationManager->RemoveApplications()", manager->RemoveApplications());
     if (result != qon::sOk) return result;
   }
@@ -106,7 +107,7 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, IdMap& newIds) {
   result = Traced(123, "app_ctrl::SetProcessMonitorStorageInitialized(locator)",
                   storage ? storage->SetInitialized() : qon::eNotFound);
   if (result != qon::sOk) return result;
-  return hasChanged ? qon::sOk : qon::sFalse;
+  return done.hasChanged ? qon::sOk : qon::sFalse;
 }
 
 // Programs that the settings don't know any more are left out.
@@ -139,16 +140,16 @@ void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parental
 }  // namespace
 
 void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl) {
-  IdMap newIds;
-  const result_t result = CoordinateAppIdsWithProcmon(settings, newIds);
+  Renumbering done;
+  const result_t result = CoordinateAppIdsWithProcmon(settings, done);
   if (result < 0) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to repair Hips settings, %terr", result);
   } else if (result == qon::sFalse) {
     TraceFormatted(nullptr, 600, BL_TRACE_TAG "Hips settings repair didn't find any problems");
   }
-  if (!HasChanged(newIds)) return;
+  if (!done.hasChanged) return;
   TraceFormatted(nullptr, 600, BL_TRACE_TAG "Updating ParCtl settings after Hips settings repair");
-  CoordinateHipsAppIdsWithParCtl(newIds, parentalControl);
+  CoordinateHipsAppIdsWithParCtl(done.newIds, parentalControl);
   TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with procmon done.");
 }
 

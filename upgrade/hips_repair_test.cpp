@@ -107,6 +107,14 @@ TEST_F(HipsRepair, RightIdsAndUnknownOnesChangeNothing) {
   EXPECT_THAT(core.calls->Take(), ::testing::Contains("SetProcessMonitorStorageInitialized"));
 }
 
+TEST_F(HipsRepair, OneOfTwoProgramsWithTheSameIdIsAChange) {
+  settings.applications.children[1].id = 1;
+  manager->ids = {{u"one", 8}, {u"two", 1}, {u"below", 5}};
+  RepairHipsSettings(settings, parentalControl);
+  EXPECT_EQ(settings.applications.children[0].id, 8u);
+  EXPECT_EQ(manager->removals, 1);
+}
+
 struct Customizer final : qon::Object<IHipsSettingsCustomizer> {
   bool MergeSettingsWithDatabase(qon::RecordRef settings) override {
     gotSettings.push_back(bool(settings));
