@@ -50,7 +50,8 @@ class SafeBrowserProfilesController final
   bool AddProfiles(tessel::cPluginActivatorSettings& settings);
 
   const qon::objptr_t<IPersistentValue> m_areProfilesAdjusted;
-  std::mutex m_settingsLock;  // held from the reading of the plug-ins' settings to their writing
+  // Held from the reading of the plug-ins' settings to their writing, which may start a browser.
+  std::recursive_mutex m_settingsLock;
   Profiles m_profiles;  // guarded by the component's lock, which may be taken inside the other one
   qon::objptr_t<product::ISafeBrowserProfilesInfo> m_profilesInfo;  // there before any event
 };

@@ -95,6 +95,18 @@ TEST_F(SafeBrowserProfilesControllerTest, HasPlugInsInstalledIntoEachProfileOnce
   EXPECT_TRUE(IsOpenTo(std::u16string(kFolder) + u"\\" + kSid, kSid));
 }
 
+TEST_F(SafeBrowserProfilesControllerTest, HearsOfABrowserWhileItStoresSettings) {
+  core.Signals().OnStartupDelayed();
+  for (const std::uint32_t process : {2u, 3u}) {
+    machine->processes.push_back({.id = process, .user = *windows::ConvertStringSidToSid(kSid)});
+  }
+  core.Signals().OnTaskChanged.Connect([this, isFirst = true](const auto&) mutable {
+    if (std::exchange(isFirst, false)) TellOfBrowser(3, true);
+  });
+  TellOfBrowser(2, true);
+  EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff++", u"C:\\ff+++"));
+}
+
 TEST_F(SafeBrowserProfilesControllerTest, OpensTheFoldersOfTheirUsersOnce) {
   const std::u16string folder = std::u16string(kFolder) + u"\\" + kSid;
   drives.MakeFolder(std::u16string(kFolder) + u"\\nobody");
