@@ -22,11 +22,6 @@ namespace {
 
 constexpr std::uint32_t kGiveWay = 0x20;
 
-bool IsFinal(std::uint32_t state) {
-  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
-         state == tessel::kTaskFailed;
-}
-
 }  // namespace
 
 result_t BlImpl::MsgReceive(const tessel::Message& message) {
@@ -80,7 +75,7 @@ void BlImpl::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
         OnTaskState(task);
       }
       Signals().OnTaskStateChanged(profile);
-      if (IsFinal(profile.state)) Signals().OnTaskFinished(profile);
+      if (IsTaskOver(profile.state)) Signals().OnTaskFinished(profile);
       break;
     case tessel::kProfileAdded:
       Signals().OnProfileAdded(profile);

@@ -33,11 +33,6 @@ qon::objptr_t<qon::IStream> OpenSqueezedFile(qon::IServiceLocator* locator,
   return stream;
 }
 
-std::u16string InFolder(std::u16string folder, std::u16string_view file) {
-  qon::filesystem::Append(folder, file);
-  return folder;
-}
-
 std::u16string ReadText(qon::IStream& stream) {
   std::uint64_t size = 0;
   qon::CheckResult(stream.Seek(qon::IStream::kStart, 0, nullptr), kSource, 30);
@@ -68,7 +63,7 @@ std::uint32_t ReadNumber(const qon::StorageContent& node, std::string_view name)
 
 SettingsReader::SettingsReader(qon::IServiceLocator* locator, std::u16string folder)
     : m_locator(locator),
-      m_stream(OpenSqueezedFile(locator, InFolder(std::move(folder), u"csprmz.xms"))) {}
+      m_stream(OpenSqueezedFile(locator, qon::filesystem::Join(folder, u"csprmz.xms"))) {}
 
 // The last word counts.
 qon::result_t SettingsReader::ParseConfig(AppVerifierParams& params) {

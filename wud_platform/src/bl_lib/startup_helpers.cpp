@@ -80,4 +80,9 @@ bool IsOrdinaryProfile(const tessel::cProfileBase& profile) {
          profile.name != tessel::profile::kProtection;
 }
 
+bool IsTaskOver(std::uint32_t state) {
+  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
+         state == tessel::kTaskFailed;
+}
+
 }  // namespace bl

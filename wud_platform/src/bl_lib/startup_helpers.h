@@ -20,5 +20,7 @@ const char* PreprocessStateName(std::uint32_t reason);
 std::uint64_t ToFileTime(std::uint64_t secondsSince1970, std::uint64_t microseconds);
 // Tasks of the product, other than the two profiles that stand for the product and its protection.
 bool IsOrdinaryProfile(const tessel::cProfileBase& profile);
+// Whether a task in this state has ended, however.
+bool IsTaskOver(std::uint32_t state);
 
 }  // namespace bl

@@ -4,6 +4,7 @@
 
 #include "qon/utf.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl::resource_saving_modes {
 namespace {
@@ -17,13 +18,8 @@ bool IsRunning(std::uint32_t state) {
          state == tessel::kTaskResuming || state == tessel::kTaskRunningFaulty;
 }
 
-bool IsOver(std::uint32_t state) {
-  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
-         state == tessel::kTaskFailed;
-}
-
 bool HasEnded(std::uint32_t state) {
-  return IsOver(state) || state == tessel::kTaskPaused || state == tessel::kTaskPausing ||
+  return IsTaskOver(state) || state == tessel::kTaskPaused || state == tessel::kTaskPausing ||
          state == tessel::kTaskStopping;
 }
 
@@ -146,7 +142,7 @@ result_t ResourceSavingTaskManager::GetManualTaskTypes(const std::string& mode,
   return GetTypes(mode, &Mode::manualTypes, types);
 }
 
-result_t ResourceSavingTaskManager::SetTypes(const std::string& mode, Names Mode::* kind,
+result_t ResourceSavingTaskManager::SetTypes(const std::string& mode, Names Mode::*kind,
                                              const std::vector<std::string>& types,
                                              result_t cancelReason) {
   return Guard([&] {
@@ -162,7 +158,7 @@ result_t ResourceSavingTaskManager::SetTypes(const std::string& mode, Names Mode
   });
 }
 
-result_t ResourceSavingTaskManager::GetTypes(const std::string& mode, Names Mode::* kind,
+result_t ResourceSavingTaskManager::GetTypes(const std::string& mode, Names Mode::*kind,
                                              std::vector<std::string>& types) const {
   return Guard([&] {
     types.clear();
@@ -181,9 +177,9 @@ result_t ResourceSavingTaskManager::GetSuppressingModes(const std::string& taskT
     modes.clear();
     std::scoped_lock lock(m_decisions);
     for (const auto& [name, mode] : m_modes) {
-      const bool suppresses = isManual ? mode.manualTypes.contains(taskType)
-                                       : mode.scheduledTypes.contains(taskType) ||
-                                             mode.taskNames.contains(taskName);
+      const bool suppresses =
+          isManual ? mode.manualTypes.contains(taskType)
+                   : mode.scheduledTypes.contains(taskType) || mode.taskNames.contains(taskName);
       if (mode.isEnabled && suppresses) modes.insert(name);
     }
   });
@@ -271,7 +267,7 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   const Task task = TaskOf(profile);
   std::scoped_lock lock(m_decisions);
   const bool isScheduled = m_scheduledRuns.contains(task.name);
-  if (isScheduled && IsOver(profile.state)) {
+  if (isScheduled && IsTaskOver(profile.state)) {
     m_scheduledRuns.erase(task.name);
     QON_TRACE(Tracer(), 700) << "Scheduled task has finished: " << task.name;
   }
@@ -285,8 +281,8 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   }
 }
 
-// Runs that a mode may object to or has ended. All others stay as they are, and there are many: this
-// happens at every change of a task's state.
+// Runs that a mode may object to or has ended. All others stay as they are, and there are many:
+// this happens at every change of a task's state.
 std::vector<ResourceSavingTaskManager::Task> ResourceSavingTaskManager::RunsToJudge() const {
   std::set<std::string_view> types, names;
   for (const auto& [id, mode] : m_modes) {
@@ -329,8 +325,8 @@ void ResourceSavingTaskManager::Stop(const Task& task) {
   QON_TRACE(Tracer(), 600) << "Stopping task '" << task.name << "'...";
   const auto state = m_suppressStates.find(task.type);
   const bool isPaused = state != m_suppressStates.end() && state->second == kPauseInsteadOfStop;
-  const bool isStopped = RequestState(
-      task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop);
+  const bool isStopped =
+      RequestState(task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop);
   if (const auto left = m_runs.find(task); left != m_runs.end()) {
     left->second.isStoppedHere = isStopped;
   }

@@ -15,13 +15,8 @@ namespace {
 
 constexpr std::uint32_t kListingDepth = 2;
 
-std::u16string InFolder(std::u16string folder, std::u16string_view name) {
-  qon::filesystem::Append(folder, name);
-  return folder;
-}
-
 bool IsThere(const std::u16string& folder, std::u16string_view name) {
-  return qon::filesystem::CheckExists(InFolder(folder, name)) == qon::sOk;
+  return qon::filesystem::CheckExists(qon::filesystem::Join(folder, name)) == qon::sOk;
 }
 
 // A folder that cannot be read is not called empty.
@@ -37,7 +32,7 @@ bool IsEmpty(const std::u16string& folder) {
 bool HasXmlFiles(const std::u16string& folder) {
   windows::FileSearch search;
   windows::FileData found;
-  return search.FindFirst(InFolder(folder, u"*.xml"), found);
+  return search.FindFirst(qon::filesystem::Join(folder, u"*.xml"), found);
 }
 
 }  // namespace

@@ -17,11 +17,6 @@ namespace {
 constexpr const char* kSource = "logic\\remote_connection_checker";
 constexpr const char* ShellExtensionClientId = "{8104F165-786B-4A1C-AEED-F9D2D3765388}";
 
-std::u16string InFolder(std::u16string folder, std::u16string_view file) {
-  qon::filesystem::Append(folder, file);
-  return folder;
-}
-
 }  // namespace
 
 namespace shellex {
@@ -99,13 +94,13 @@ result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
 
   skipped = false;
   const bool isInPlace =
-      windows::EqualNoCase(module.path, InFolder(productRoot, m_userInterfaceName));
+      windows::EqualNoCase(module.path, qon::filesystem::Join(productRoot, m_userInterfaceName));
   QON_TRACE(Tracer(), 600) << "Verifying path of module '" << module.path
                            << "': " << (isInPlace ? "ok" : "failed");
   bool isOurs;
   if (isInPlace) {
     isOurs = IsVerifiedByDriver(processId) ||
-             VerifyModuleSignature(module.path, InFolder(productRoot, u"dbghelp.prg"));
+             VerifyModuleSignature(module.path, qon::filesystem::Join(productRoot, u"dbghelp.prg"));
   } else {
     isOurs = module.isSigned;
     if (!isOurs) {

@@ -5,6 +5,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
@@ -14,10 +15,6 @@ using namespace tessel;
 bool IsConcurrent(const cProfileBase& task) {
   return task.type == task_type::kOds || task.type == task_type::kUpdater ||
          task.type == task_type::kRollbackUpdate;
-}
-
-bool HasEnded(std::uint32_t state) {
-  return state == kTaskStopped || state == kTaskCompleted || state == kTaskFailed;
 }
 
 bool IsQscanEnabled(qon::RecordRef settings) {
@@ -109,7 +106,7 @@ void QscanSchedule::OnQscanStateChanged(std::uint32_t state) {
     SetState(QscanState::kWaiting);
   } else if (state == kTaskStarting || state == kTaskRunning || state == kTaskResuming) {
     SetState(QscanState::kStarted);
-  } else if (HasEnded(state)) {
+  } else if (IsTaskOver(state)) {
     SetState(QscanState::kIdle);
     m_isStartedFromCommandLine = false;
   }
@@ -118,7 +115,7 @@ void QscanSchedule::OnQscanStateChanged(std::uint32_t state) {
 bool QscanSchedule::CountConcurrentTask(Profile task) {
   std::scoped_lock lock(Lock());
   if (task.state == kTaskStarting) m_runningTasks.insert(task.name);
-  if (!HasEnded(task.state)) return false;
+  if (!IsTaskOver(task.state)) return false;
   m_runningTasks.erase(task.name);
   if (!m_runningTasks.empty() || m_state != QscanState::kWaiting) return false;
   m_state = QscanState::kIdle;

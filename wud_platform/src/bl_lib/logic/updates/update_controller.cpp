@@ -9,6 +9,7 @@
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
@@ -22,11 +23,6 @@ constexpr std::uint64_t kNever = ~std::uint64_t{0};
 constexpr tessel::PropertyId kRequesterOrigin = 0x2050100E;
 constexpr std::uint32_t kUntilStarted = 0xFFFFFFFF;
 constexpr std::uint32_t kComponentEntry = 1;
-
-bool IsFinished(std::uint32_t state) {
-  return state == tessel::kTaskStopped || state == tessel::kTaskCompleted ||
-         state == tessel::kTaskFailed;
-}
 
 bool HasOrigin(tessel::Object* requester) {
   std::uint64_t origin = 0;
@@ -157,7 +153,7 @@ void UpdateController::OnTaskPreprocessed(const tessel::cProfileBase& task, qon:
 
 void UpdateController::OnTaskStateChanged(const tessel::cProfileBase& task) {
   const UpdateTaskType type = GetUpdateTaskType(task.type);
-  if (type == UpdateTaskType::kNone || !IsFinished(task.state)) return;
+  if (type == UpdateTaskType::kNone || !IsTaskOver(task.state)) return;
   const bool isCompleted = task.state == tessel::kTaskCompleted;
   if (type == UpdateTaskType::kUpdater) {
     if (isCompleted) SetPersistentValue(m_lastSuccessfulUpdate, qon::GetCurrentUtcTime());
