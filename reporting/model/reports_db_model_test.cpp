@@ -326,6 +326,24 @@ TEST_F(ReportsDbModelTest, EventsOfProgramsAndPaymentsHaveTheirKinds) {
             "18C9203F FerrinDnsHijackDetectedEvent:Hi");
 }
 
+// A threat's program is often ended because of it.
+TEST_F(ReportsDbModelTest, ReportsOutliveTheProcessThatTheyName) {
+  constexpr std::uint64_t kEnded = 100;
+  Publish(task,
+          SystemWatcherMalwareProcessedEvent{{.processId = kEnded, .imagePath = u"C:\\bad.exe"}});
+  EXPECT_EQ(Query("select appName from SystemWatcherMalwareProcessedEvent"), "C:\\bad.exe");
+  Publish(task, SystemWatcherRollbackProcessedEvent{.infectedObjectName = u"C:\\bad.exe",
+                                                    .processId = kEnded});
+  EXPECT_EQ(Query("select appName from SystemWatcherRollbackProcessedEvent"), "C:\\bad.exe");
+  Publish(task, ApplicationControlActionProcessedEvent{
+                    .result = ApplicationControlResultEnum::Terminated,
+                    .action = ApplicationControlApplicationActionEnum::CodeInject,
+                    .processId = kEnded,
+                    .imagePath = u"C:\\bad.exe"});
+  EXPECT_EQ(Query("select appName,appPath from ApplicationControlActionProcessedEvent"),
+            "C:\\bad.exe|C:\\bad.exe");
+}
+
 TEST_F(ReportsDbModelTest, FailedTasksGoToTheTablesOfTheirComponent) {
   const std::pair<const char16_t*, const char*> components[] = {{u"ids", "NetworkAttackBlocker"},
                                                                 {u"updater", "Updater"},

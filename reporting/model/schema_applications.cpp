@@ -26,9 +26,12 @@ void SchemaDeclarer::DeclareSystemWatcher() {
   DeclareEventTable<Rollback>(Hi)
       .AddMemberColumns(&Rollback::result, &Rollback::infectedObjectName, &Rollback::detectName,
                         &Rollback::rolledBackObjectName)
-      .AddComputedColumn("appName", [name = ProgramName()](const Rollback& rollback) {
-        const bool isKnown = HasProcess(rollback) || !rollback.imagePath.empty();
-        return isKnown ? name(rollback) : rollback.infectedObjectName;
+      .AddComputedColumn("appName", [&lookups = m_lookups](const Rollback& rollback) {
+        if (const auto process = FindProcess(lookups, rollback.processId.value_or(0))) {
+          return process->name;
+        }
+        return rollback.imagePath.empty() ? rollback.infectedObjectName
+                                          : lookups.ofPath(rollback.imagePath).name;
       });
   using Malware = SystemWatcherMalwareProcessedEvent;
   DeclareEventTable<Malware>(Normal)

@@ -26,6 +26,18 @@ inline constexpr auto kSeverityOfTaskState = []<class Event>(const Event& event)
   return failed ? EventSeverityEnum::Hi : EventSeverityEnum::Normal;
 };
 
+// Nothing for an unknown process. One that an event names may have ended since: what it was is lost
+// then, but not the report.
+inline std::optional<ApplicationInfo> FindProcess(const ApplicationLookups& lookups,
+                                                  std::uint64_t id) {
+  if (id == 0) return std::nullopt;
+  try {
+    return lookups.ofProcess(id);
+  } catch (const std::exception&) {
+    return std::nullopt;
+  }
+}
+
 class SchemaDeclarer {
  public:
   explicit SchemaDeclarer(ReportsDbModel& model) : m_model(model), m_lookups(model.m_lookups) {}
@@ -182,12 +194,9 @@ class SchemaDeclarer {
   // NULL for an unknown process.
   template <class Event>
   auto KnownProcessName(std::uint64_t Event::*id) const {
-    return [name = ProcessName(id)](const Event& event) -> std::optional<std::u16string> {
-      try {
-        return name(event);
-      } catch (const std::exception&) {
-        return std::nullopt;
-      }
+    return [&lookups = m_lookups, id](const Event& event) -> std::optional<std::u16string> {
+      const auto process = FindProcess(lookups, event.*id);
+      return process ? std::optional(process->name) : std::nullopt;
     };
   }
   template <class Event>
@@ -203,17 +212,16 @@ class SchemaDeclarer {
     };
   }
   // For events with a process or, without one, the path of its image.
-  static bool HasProcess(const auto& event) { return event.processId.value_or(0) != 0; }
   auto ProgramName() const {
     return [&lookups = m_lookups](const auto& event) {
-      return (HasProcess(event) ? lookups.ofProcess(*event.processId)
-                                : lookups.ofPath(event.imagePath))
-          .name;
+      const auto process = FindProcess(lookups, event.processId.value_or(0));
+      return process ? process->name : lookups.ofPath(event.imagePath).name;
     };
   }
   auto ProgramPath() const {
     return [&lookups = m_lookups](const auto& event) {
-      return HasProcess(event) ? lookups.ofProcess(*event.processId).path : event.imagePath;
+      const auto process = FindProcess(lookups, event.processId.value_or(0));
+      return process ? process->path : event.imagePath;
     };
   }
 
