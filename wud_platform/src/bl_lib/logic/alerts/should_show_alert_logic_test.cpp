@@ -8,7 +8,7 @@
 namespace bl {
 namespace {
 
-// Without an answer it is as a component that is not built yet.
+// Without an answer it leaves the decision to others.
 struct Decider final : qon::Object<IAlertDecider> {
   explicit Decider(std::optional<AlertDecision> a) : answer(a) {}
   result_t Decide(AlertDecision& decision) {
