@@ -25,7 +25,7 @@ void CollectAfterManyCrashes(benchmark::State& state) {
   host.tracer->SetLevel(300);
   const std::string folder = windows::NativePath(machine.folders.traceFolder) + "/";
   for (int i = 0; i < kFiles; ++i) {
-    constexpr const char* kComponents[] = {"SVC", "GUI", "UPD", "AVP", "WMI"};
+    constexpr const char* kComponents[] = {"SVC", "GUI", "UPD", "ENG", "WMI"};
     const std::string name = "QIV.21.3.10.394_03.07_09.05_" + std::to_string(i / 10) + "." +
                              kComponents[i % 5] + std::to_string(i) +
                              (i % kFilesPerCrash == 0 ? ".dmp" : ".log");

@@ -22,7 +22,7 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 constexpr const char16_t* kSid = u"S-1-5-21-1-2-3-1001";
-constexpr const char16_t* kFolder = u"C:\\Trace\\SafeBrowser\\kav";
+constexpr const char16_t* kFolder = u"C:\\Trace\\SafeBrowser\\qiv";
 
 // Accounts have a profile of Chrome, processes one of the browser that they are.
 struct ProfilesInfo final : qon::Object<product::ISafeBrowserProfilesInfo> {
@@ -44,7 +44,7 @@ class SafeBrowserProfilesControllerTest : public ::testing::Test {
  protected:
   SafeBrowserProfilesControllerTest() {
     core.environment->Set(u"TraceRoot", u"C:\\Trace");
-    core.environment->Set(u"ProductType", u"kav");
+    core.environment->Set(u"ProductType", u"qiv");
     core.Register<product::ISafeBrowserProfilesInfo>(qon::MakeObject<ProfilesInfo>());
     tessel::cPluginActivatorSettings settings;
     settings.entries = {{.browser = 1}, {.browser = 2}, {.browser = 3}, {.browser = 4}};

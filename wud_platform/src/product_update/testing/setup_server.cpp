@@ -30,9 +30,10 @@ struct NoParameters final : qon::Object<IParamResolver> {
 
 SetupServer::SetupServer(fake::Host& host, fake::DriveRoot& drives)
     : m_script(drives.Native() + "/script") {
-  drives.Write(u"C:\\Product\\zt.pbv", signing::TestRootRegistry());
-  drives.Write(u"C:\\Product\\oper.pbv", signing::TestIntermediateRegistry());
-  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  std::u16string root;
+  host.environment->Expand(u"%ProductRoot%", root);
+  drives.Write(root + u"\\zt.pbv", signing::TestRootRegistry());
+  drives.Write(root + u"\\oper.pbv", signing::TestIntermediateRegistry());
   host.environment->Set(u"Temp", u"C:\\Windows\\Temp");
   host.environment->Set(u"TraceRoot", u"C:\\Traces");
   host.environment->Set(u"ProductType", u"oxr");

@@ -6,6 +6,7 @@
 //   3 crash
 //   install driver, hold        (replaces drivers; then ends when the event of the variable
 //                                TOY_SETUP_EVENT is set)
+//   install succeed             (leaves word of a silent installation without errors)
 #include <unistd.h>
 
 #include <cstdio>
@@ -16,8 +17,11 @@
 #include <sstream>
 
 #include "platform/windows/named_event.h"
+#include "platform/windows/path.h"
+#include "platform/windows/registry.h"
 #include "qon/utf.h"
 #include "wud_platform/src/product_update/cmd_pipes.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace {
 
@@ -64,6 +68,18 @@ std::string TakeLine(const std::string& word) {
   return line;
 }
 
+// The script lies at the root of the product's drives, and the registry below it.
+void WriteSuccess() {
+  const std::string script = std::getenv("TOY_SETUP");
+  windows::SetDriveRoot(script.substr(0, script.rfind('/')));
+  windows::RegistryKey values;
+  const std::u16string path = GetProtectedKeyLocation().KeyPath();
+  if (values.Create(windows::HKEY_LOCAL_MACHINE, path) != 0) _exit(5);
+  values.SetValue(u"ErrorCategory", windows::RegistryValue::Dword(0));
+  values.SetValue(u"WasSilent", windows::RegistryValue::Dword(1));
+  values.SetValue(u"IsErrorRetriable", windows::RegistryValue::Dword(0));
+}
+
 void Perform(const std::string& line) {
   std::istringstream commands(line);
   for (std::string command; std::getline(commands, command, ',');) {
@@ -86,6 +102,8 @@ void Perform(const std::string& line) {
       _exit(1);
     } else if (verb == "hang") {
       ::pause();
+    } else if (verb == "succeed") {
+      WriteSuccess();
     } else if (verb == "hold") {
       windows::NamedEvent go;
       if (go.Open(qon::FromUtf8(std::getenv("TOY_SETUP_EVENT")))) go.Wait();

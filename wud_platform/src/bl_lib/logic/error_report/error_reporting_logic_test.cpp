@@ -125,12 +125,12 @@ TEST_F(ErrorReporting, TellsOfNewCrashesOnceThereIsAnInternet) {
   int questions = 0;
   core.tasks.SetAnswer(tessel::kAskSystemInfo, [&](qon::RecordRef) { return ++questions; });
   Write(Trace(kDump), kNow - kMinute);
-  WriteText(Trace(kDump) + u".stat", kNow, "avp.exe\r\nengine.dll");
+  WriteText(Trace(kDump) + u".stat", kNow, "oxr.exe\r\nengine.dll");
   Write(Trace(u"silent.dmp"), kNow - kMinute);
   Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - kMinute);
   EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sOk);
   clock.Advance(60'000);
-  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll", "blue screen"));
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll", "blue screen"));
   EXPECT_EQ(questions, 1);
 }
 
@@ -222,7 +222,7 @@ class ErrorReportingThreads : public ErrorReporting {
   std::string Address() const { return "http://127.0.0.1:" + std::to_string(server.Port()); }
 
   void Crash(const std::u16string& dump = kDump) {
-    WriteText(Trace(dump) + u".stat", Now(), "avp.exe\r\nengine.dll");
+    WriteText(Trace(dump) + u".stat", Now(), "oxr.exe\r\nengine.dll");
     Write(Trace(dump), Now());
   }
   std::string Serve(const HttpServer::Request& request) {
@@ -267,7 +267,7 @@ class ErrorReportingThreads : public ErrorReporting {
 TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
   config = kServers;
   core.Signals().OnScheduledEvent(kCheck);
-  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll"));
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll"));
   EXPECT_EQ(Send(), 6u);
   const auto received = TakeUploads();
   ASSERT_EQ(received.size(), 2u);
@@ -327,7 +327,7 @@ TEST_F(ErrorReportingThreads, ACrashMeanwhileIsFoundLater) {
   };
   EXPECT_EQ(Send(), 6u);
   core.Signals().OnScheduledEvent(kCheck);
-  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("avp.exe engine.dll"));
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll"));
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
 }
 

@@ -16,7 +16,7 @@ TEST(ReportFileOrigins, StandInTheNames) {
     std::string origin;
   } cases[] = {
       {u"C:\\Traces\\QIV.16.0.1.596_05.03_14.07_1234.GUI.FULL.dmp", "1234 gui"},
-      {u"C:\\Traces\\QIV.16.0.1.596c beta.2_05.03_14.07_088.Avp.log", "88 avp"},
+      {u"C:\\Traces\\QIV.16.0.1.596c beta.2_05.03_14.07_088.Eng.log", "88 eng"},
       {u"C:\\Traces\\QIV.16.0.1.596_05.03_14.07_4294967295.svc", "4294967295 svc"},
       {u"C:\\Traces\\QIV.16.0.1.596_05.03_14.07_4294967296.svc", ""},
       {u"C:\\Traces\\QIV.16.0.1.596_05.03_14.07_1234.dm", ""},
@@ -63,14 +63,14 @@ class RelatedTraces : public ::testing::Test {
                               File(ReportFileKind::kTrace, "9.svc.log", 20),
                               File(ReportFileKind::kTrace, "6.svc.log", 20),
                               File(ReportFileKind::kTrace, "9.svc.3.log", 30),
-                              File(ReportFileKind::kTrace, "5.avp.log", 40)};
+                              File(ReportFileKind::kTrace, "5.eng.log", 40)};
 };
 
 TEST_F(RelatedTraces, AreThoseOfTheProcessAndTheLastOnesOfOthersBefore) {
   EXPECT_THAT(Select({}), IsEmpty());
   EXPECT_THAT(Select({{"7.GUI.dmp", 30}}), ElementsAre("7.gui.log", "7.gui.2.log", "9.svc.log"));
   EXPECT_THAT(Select({{"7.GUI.dmp", 41}}),
-              ElementsAre("7.gui.log", "7.gui.2.log", "9.svc.3.log", "5.avp.log"));
+              ElementsAre("7.gui.log", "7.gui.2.log", "9.svc.3.log", "5.eng.log"));
   EXPECT_THAT(Select({{"7.GUI.dmp", 1}}), ElementsAre("7.gui.log", "7.gui.2.log"));
 }
 

@@ -31,10 +31,10 @@ TEST_F(ReportCleanup, ReadsCrashStatisticsOnce) {
   const struct {
     std::string content, process, module;
   } cases[] = {
-      {"avp.exe\r\nengine.dll\r\nmore", "avp.exe", "engine.dll"},
-      {"avp.exe", "avp.exe", ""},
+      {"oxr.exe\r\nengine.dll\r\nmore", "oxr.exe", "engine.dll"},
+      {"oxr.exe", "oxr.exe", ""},
       {"\nengine.dll", "", "engine.dll"},
-      {"avp.exe\n" + std::string(1 << 20, 'x'), "avp.exe", std::string((64 << 10) - 8, 'x')},
+      {"oxr.exe\n" + std::string(1 << 20, 'x'), "oxr.exe", std::string((64 << 10) - 8, 'x')},
       {"\r\n", "", ""},
       {"", "", ""},
   };
