@@ -64,11 +64,12 @@ result_t UpdateContentTask::Start(IThreadPool* pool) {
   return result;
 }
 
+// In one step: a run that ends because of it finds nobody to tell.
 result_t UpdateContentTask::Stop() {
   ++m_cancels;
-  StopChildOperations();
   qon::objptr_t<IUpdateContentTaskObserver> observer;
   std::scoped_lock lock(m_lock);
+  StopChildOperations();
   m_storages = nullptr;
   m_serializer = nullptr;
   std::swap(observer, m_observer);
@@ -76,7 +77,6 @@ result_t UpdateContentTask::Stop() {
 }
 
 void UpdateContentTask::StopChildOperations() {
-  std::scoped_lock lock(m_lock);
   for (const auto& downloader : m_downloaders) downloader->Cancel();
 }
 
@@ -186,7 +186,10 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
       continue;
     }
     if (!QON_SUCCEEDED(result)) {
-      if (!keepOnFailure) StopChildOperations();
+      if (!keepOnFailure) {
+        std::scoped_lock lock(m_lock);
+        StopChildOperations();
+      }
       return result;
     }
     if (IsCancelled()) return qon::eCancelled;

@@ -39,7 +39,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   qon::objptr_t<qon::IStorageSerializer> StorageSerializer();
 
   bool IsCancelled() const { return m_cancels != 0; }
-  void StopChildOperations();
+  void StopChildOperations();  // under the lock
 
   // The phases of a run.
   void RunPhases();
