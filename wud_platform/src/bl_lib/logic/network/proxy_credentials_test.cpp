@@ -44,7 +44,11 @@ struct Callback final : qon::Object<qon::IProxyCredentialsCallback> {
 
 class ProxyCredentialsThreads : public ::testing::Test, protected ProxyTestHost {
  protected:
-  ~ProxyCredentialsThreads() { core.Signals().OnStop(); }
+  // Whoever asks the user still uses what is below.
+  ~ProxyCredentialsThreads() {
+    core.Signals().OnStop();
+    core.WaitForTasks();
+  }
 
   Outcome Request(std::u16string refusedPassword = u"") {
     Proxy proxy{.credentials = {refusedPassword.empty() ? u"" : u"user", refusedPassword}};
