@@ -598,8 +598,9 @@ TEST_F(ProductUpdateThreads, InstallsOnceEvenIfNothingCanBeStored) {
   StartProduct();
   Publish(Offer("a"));
   EXPECT_EQ(After(kDay), State::WaitConflictTasks);
-  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\" + GetProtectedKeyLocation().base + u"\\data"] =
-      windows::ERROR_DISK_FULL;
+  const std::u16string stored =
+      u"HKEY_LOCAL_MACHINE\\" + GetProtectedKeyLocation().base + u"\\data";
+  machine->registryErrors[stored] = windows::ERROR_DISK_FULL;
   reboots->isScheduled = false;
   core.calls->Take();
   After(60 * kMinute);
