@@ -1,3 +1,5 @@
+// Versions made for one partner add a mark of their own to the tag of their language. Reports and
+// statistics name the two apart.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// What differs from one installed product to the next, for code that is no component.
 #pragma once
 
 #include <string>

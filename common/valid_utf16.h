@@ -1,3 +1,5 @@
+// Texts from outside may hold halves of surrogate pairs, which JSON and the receivers of statistics
+// don't take.
 #pragma once
 
 #include <string_view>

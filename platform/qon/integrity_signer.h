@@ -1,3 +1,4 @@
+// Signs what the product sends, so that the receiver can tell it from what others send.
 #pragma once
 
 #include <cstdint>

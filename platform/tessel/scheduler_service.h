@@ -1,3 +1,5 @@
+// The scheduler of the older framework: sends each ordered message when it is due, and remembers
+// the orders while the product doesn't run.
 #pragma once
 
 #include <map>

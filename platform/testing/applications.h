@@ -1,3 +1,4 @@
+// The application control's memory of programs.
 #pragma once
 
 #include <atomic>

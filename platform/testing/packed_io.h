@@ -1,3 +1,4 @@
+// For tests whose files the module gets packed.
 #pragma once
 
 #include <string>

@@ -1,3 +1,6 @@
+// Tells the module that the engine works with all of its databases:
+//
+//   host.Get<fake::ScanLevelEvents>().Fire(&product::IScanLevelEvents::OnFullScanLevelActivated);
 #pragma once
 
 #include "platform/product/scan_engine.h"

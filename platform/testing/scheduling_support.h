@@ -1,3 +1,4 @@
+// The host's part in schedules. It logs its calls, and a test can keep it from starting.
 #pragma once
 
 #include <atomic>

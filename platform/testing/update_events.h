@@ -1,3 +1,4 @@
+// What the updater tells of its run and of the components that it brings.
 #pragma once
 
 #include "platform/product/updater_events.h"

@@ -1,3 +1,4 @@
+// Some placeholders only the older framework can fill in. It is asked by a message.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// Sessions tell only of changes, and old versions of Windows not even what is now: this looks.
 #pragma once
 
 #include "platform/qon/service_locator.h"

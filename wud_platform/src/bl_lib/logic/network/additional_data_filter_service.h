@@ -1,3 +1,5 @@
+// Lets other components use the filters of in-product content, so that both judge the same product
+// state alike.
 #pragma once
 
 #include "wud_platform/bl/interfaces/additional_data_filter.h"

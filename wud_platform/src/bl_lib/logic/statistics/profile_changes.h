@@ -1,3 +1,4 @@
+// Decides which settings of a task are worth a report when they change.
 #pragma once
 
 #include <vector>
