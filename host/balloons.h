@@ -1,3 +1,4 @@
+// The short warnings beside the notification area, as a user interface gets them.
 #pragma once
 
 #include "platform/testing/host.h"

@@ -22,6 +22,11 @@ void ComponentTimes::Commit(char* buffer, std::uint32_t length) {
   m_tracer->Commit(buffer, length);
 }
 
+std::size_t ComponentTimes::Count() const {
+  std::scoped_lock lock(m_lock);
+  return m_times.size() - 1;  // what all components share is made like one of them
+}
+
 void ComponentTimes::Print(std::size_t count) const {
   std::scoped_lock lock(m_lock);
   std::vector<std::pair<Clock::duration, std::string>> slowest;

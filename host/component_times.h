@@ -19,6 +19,7 @@ class ComponentTimes final : public qon::Object<qon::ITracer> {
   }
   void Commit(char* buffer, std::uint32_t length) override;
 
+  std::size_t Count() const;
   // The slowest ones first.
   void Print(std::size_t count) const;
 

@@ -56,7 +56,7 @@ qon::result_t ShowContent(fake::Host& host) {
   content->GetContentArray(NewsItem::serid, nullptr, items);
   for (const qon::anyptr_t& item : items) {
     const auto& news = *item.As<NewsItem>();
-    std::printf("    news \"%s\" in %s\n", qon::ToUtf8(news.title).c_str(),
+    std::printf("  \"%s\", to be read in\n    %s\n", qon::ToUtf8(news.title).c_str(),
                 qon::ToUtf8(news.contentUri).c_str());
   }
   return items.empty() && result >= 0 ? qon::eNotFound : result;

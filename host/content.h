@@ -1,3 +1,4 @@
+// News from a server, as the product fetches and keeps them.
 #pragma once
 
 #include "platform/testing/host.h"

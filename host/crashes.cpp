@@ -30,7 +30,7 @@ class UserInterface final : public qon::Object<bl::IErrorReportingEvents> {
   }
   qon::result_t OnNewReport(const std::u16string& process, const std::u16string& module, bool,
                             qon::datetime_t) override {
-    std::printf("    crash of %s in %s\n", qon::ToUtf8(process).c_str(),
+    std::printf("  The user is asked about the crash of %s in %s.\n", qon::ToUtf8(process).c_str(),
                 qon::ToUtf8(module).c_str());
     return qon::sOk;
   }
@@ -57,7 +57,7 @@ void LeaveDump() {
 
 std::string Answer(const fake::HttpServer::Request& request) {
   if (request.method != "GET") {
-    std::printf("    %zu bytes reach the maker as %s\n", request.body.size(),
+    std::printf("  He agrees, and %zu bytes reach the makers as\n    %s\n", request.body.size(),
                 request.target.c_str() + 1);
     return fake::HttpServer::Answer(200, "");
   }

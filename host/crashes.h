@@ -1,3 +1,4 @@
+// The way of a crash to the product's makers.
 #pragma once
 
 #include "platform/testing/host.h"

@@ -41,59 +41,44 @@ double MegabytesHeld() {
   return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
 }
 
-// Runs a step and shows its result and what it cost.
-template <class Action>
-bool Step(const char* name, Action action) {
-  const auto begin = std::chrono::steady_clock::now();
-  const qon::result_t result = action();
-  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
-  std::printf("  %-34s %8.1f ms   %6.1f MB held", name, time.count(), MegabytesHeld());
-  if (result != 0) std::printf("   result 0x%08x", static_cast<unsigned>(result));
-  std::printf("\n");
-  return result >= 0;
-}
-
-// The module traces each item of the product's state that comes and goes, each component and what
-// fails.
-class TraceReader {
- public:
-  explicit TraceReader(fake::Tracer& tracer) : m_tracer(tracer) {}
-
-  void ShowStateChanges() {
-    const auto lines = m_tracer.Lines();
-    m_tracer.Clear();
-    for (const auto& [level, line] : lines) {
-      if (level <= kFailures) std::printf("    ! %s\n", line.c_str());
-      for (const char* change : {" appeared", " disappeared"}) {
-        if (line.ends_with(change))
-          std::printf("    %s\n", line.substr(line.rfind('\t') + 1).c_str());
-      }
-      m_components += line.find("Creating logic ") != line.npos && !line.ends_with(kEnvironment);
-    }
-  }
-  int Components() const { return m_components; }
-
- private:
-  static constexpr std::uint32_t kFailures = 300;
-  static constexpr const char* kEnvironment = "(clsid 0x5ae82666)";  // made like a component
-
-  fake::Tracer& m_tracer;
-  int m_components = 0;
-};
-
 std::string ReadFile(const std::filesystem::path& path) {
   std::ostringstream content;
   content << std::ifstream(path).rdbuf();
   return content.str();
 }
 
+// Says what happens and lets it happen. False when it goes wrong.
+template <class Action>
+bool Tell(const char* event, Action action) {
+  std::printf("\n%s\n", event);
+  const qon::result_t result = action();
+  if (result != qon::sOk) std::printf("  FAILED: 0x%08x\n", static_cast<unsigned>(result));
+  return result == qon::sOk;
+}
+
+// What goes wrong keeps nothing else from happening.
+bool LiveThroughTheDay(fake::Host& host, fake::Tessel& tessel, fake::TaskManager& tasks) {
+  bool isGood =
+      Tell("The user accepts the licence agreement and switches a guard off for a moment.",
+           [&] { return ShowBalloons(host, tessel, tasks); });
+  isGood &= Tell("A scan finds a threat, and the network is attacked. The reports remember:",
+                 [&] { return ShowReports(host, tasks); });
+  isGood &= Tell("The user is told of the threat and has it treated.",
+                 [&] { return ShowThreat(host, tessel); });
+  isGood &= Tell("The databases have grown old, and the user updates them.",
+                 [&] { return ShowUpdate(host, tasks); });
+  isGood &= Tell("There are news for the user.", [&] { return ShowContent(host); });
+  isGood &= Tell("What happens is told to the product's makers, if the user agrees.",
+                 [&] { return ShowStatistics(host, tessel); });
+  isGood &= Tell("A program of the product crashes.", [&] { return ShowCrash(host, tessel); });
+  return isGood;
+}
+
 int Run(const std::filesystem::path& library, const std::filesystem::path& data) {
   std::filesystem::create_directories(data / "C");
   windows::SetDriveRoot(data.string());
-  const std::filesystem::path profiles = data / "profiles";
+  const std::filesystem::path profiles = data / "profiles", traces = data / "traces.txt";
   const bool isFirstStart = !exists(profiles);
-  std::printf(isFirstStart ? "The first start of the product.\n"
-                           : "The product was here before.\n");
 
   fake::Machine machine;
   fake::Host host;
@@ -104,27 +89,24 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   if (!isFirstStart && tasks.Load(ReadFile(profiles)) < 0) {
     std::printf("The stored profiles cannot be read; the product starts with its own.\n");
   }
-  TraceReader traces(*host.tracer);
   const auto times = qon::MakeObject<ComponentTimes>(host.tracer);
   host.Register<qon::ITracer>(times);
   tessel::Object messageSource;
   std::unique_ptr<tessel::Object> core;
 
   const auto begin = std::chrono::steady_clock::now();
-  void* module = nullptr;
-  const bool loaded = Step("load the module", [&]() -> qon::result_t {
-    module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
-    return module ? qon::sOk : qon::eModuleNotFound;
-  });
-  if (!loaded) {
-    std::printf("%s\n", dlerror());
+  void* module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!module) {
+    std::printf("The module cannot be loaded: %s\n", dlerror());
     return 1;
   }
   const auto entry = reinterpret_cast<tessel::PluginEntry>(dlsym(module, "TesselPluginEntry"));
   const auto canUnload = reinterpret_cast<qon::result_t (*)()>(dlsym(module, "qonCanUnloadModule"));
   host.SetModule(reinterpret_cast<qon::GetObjectFactory>(dlsym(module, "qonGetObjectFactory")));
 
-  bool succeeded = Step("initialise, create all components", [&] {
+  const char* start = isFirstStart ? "The product starts for the first time."
+                                   : "The product starts again, with what it stored before.";
+  bool isGood = Tell(start, [&] {
     tessel.Attach(entry, module);
     core = tessel.Root().CreateObject(kCoreClass);
     tessel::SetValue(*core, 0x23201000, static_cast<tessel::ITaskManager*>(&tasks));
@@ -132,43 +114,40 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
     tessel::SetValue(*core, 0x23201009, &messageSource);
     const qon::result_t result = core->Init();
     tasks.SetCore(core.get());
-    return result;
+    return result < 0 ? result : tasks.Start();
   });
-  traces.ShowStateChanges();
-  succeeded = succeeded && Step("start up, start the protection", [&] { return tasks.Start(); });
-  const std::chrono::duration<double, std::milli> start = std::chrono::steady_clock::now() - begin;
-  host.WaitForTasks();
-  traces.ShowStateChanges();
-  std::printf("  protection is in state 0x%x after %.1f ms, with %d components; the slowest:\n",
-              tasks.State("Protection"), start.count(), traces.Components());
-  times->Print(5);
-  succeeded = succeeded &&
-              Step("tell of events, read their reports", [&] { return ShowReports(host, tasks); });
-  succeeded = succeeded &&
-              Step("show the user the balloons", [&] { return ShowBalloons(host, tessel, tasks); });
-  succeeded = succeeded && Step("find a threat, list notifications",
-                                [&] { return ShowNotifications(host, tessel); });
-  succeeded = succeeded &&
-              Step("tell of events, send statistics", [&] { return ShowStatistics(host, tessel); });
-  succeeded = succeeded && Step("ask the server for content", [&] { return ShowContent(host); });
-  succeeded = succeeded && Step("crash, report it", [&] { return ShowCrash(host, tessel); });
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
+  isGood = isGood && tasks.State("Protection") == tessel::kTaskRunning;
+  if (isGood) {
+    std::printf("  Protection runs after %.0f ms, with %zu components in %.0f MB. The slowest:\n",
+                time.count(), times->Count(), MegabytesHeld());
+    times->Print(5);
+    host.WaitForTasks();
+    isGood = LiveThroughTheDay(host, tessel, tasks);
+  } else {
+    std::printf("  PROTECTION DOES NOT RUN: state 0x%x\n", tasks.State("Protection"));
+  }
 
-  Step("prepare to stop", [&] { return tasks.PrepareToStop(); });
-  traces.ShowStateChanges();
-  Step("close", [&] {
+  isGood &= Tell("The machine shuts down.", [&] {
+    const qon::result_t result = tasks.PrepareToStop();
     tasks.SetCore(nullptr);
     tessel.Destroy(std::move(core));
     tessel.Detach(entry);
     host.SetModule(nullptr);
-    return canUnload();
+    return result < 0 ? result : canUnload();
   });
-  Step("unload the module", [&]() -> qon::result_t {
-    dlclose(module);
-    return dlopen(library.c_str(), RTLD_NOW | RTLD_NOLOAD) ? qon::eUnexpected : qon::sOk;
-  });
+  dlclose(module);
+  if (dlopen(library.c_str(), RTLD_NOW | RTLD_NOLOAD)) {
+    std::printf("  THE MODULE STAYS IN MEMORY\n");
+    isGood = false;
+  }
   std::ofstream(profiles) << tasks.Save();
-  std::printf("The product's data are in %s\n", data.c_str());
-  return succeeded ? 0 : 1;
+  std::ofstream(traces) << host.tracer->Text();
+  std::printf(
+      "  The product has stopped and left nothing in memory. Its data are in %s,\n"
+      "  what it traced in traces.txt there.\n",
+      data.c_str());
+  return isGood ? 0 : 1;
 }
 
 }  // namespace

@@ -87,42 +87,36 @@ result_t TellOfEvents(fake::Host& host, fake::TaskManager& tasks,
   return publisher.PublishReportEvent({u"RollbackUpdate", u"rollbackupdate", 8}, download);
 }
 
-// Calls `use` with each row that the statement gives.
-template <class Use>
-void ForEachRow(sqlite3* db, const std::string& sql, Use use) {
-  sqlite3_stmt* rows = nullptr;
-  if (sqlite3_prepare_v2(db, sql.c_str(), -1, &rows, nullptr) != SQLITE_OK) {
-    std::printf("    ! %s\n", sqlite3_errmsg(db));
-  }
-  while (sqlite3_step(rows) == SQLITE_ROW) use(rows);
-  sqlite3_finalize(rows);
-}
+// What a reader of the reports makes of the newest ones. An event that was not stored is missing.
+constexpr const char* kSentences[] = {
+    "'The scan \"' || taskName || '\" began.' from TaskStateChangedEvent",
+    "detectName || ' was found in ' || objectPath from ODSInfectedObjectFoundEvent",
+    "'An attack came from ' || attackerIP || ' on port ' || localPort from NetworkAttackEvent",
+    "'A packet from ' || remoteIP || ' was blocked.' from FirewallNetworkPacketProcessedEvent",
+    "url || ' was downloaded.' from UpdaterFileDownloadedEvent",
+};
 
-std::string Text(sqlite3_stmt* row, int column) {
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
-  return text ? text : "NULL";
-}
-
-void PrintNewestRows(const std::string& path) {
+result_t PrintNewestReports(const std::string& path) {
   sqlite3* db = nullptr;
   sqlite3_open(path.c_str(), &db);
-  const std::string newest =
-      "select event.id, tables.name, severities.name from "
-      "(select * from TaskEvent order by id desc limit " +
-      std::to_string(kReports) +
-      ") event join TaskEventEnum tables on tables.value = event.tableId "
-      "join EventSeverityEnum severities on severities.value = event.severity order by event.id";
-  ForEachRow(db, newest, [db](sqlite3_stmt* event) {
-    std::printf("    %s (%s)", Text(event, 1).c_str(), Text(event, 2).c_str());
-    ForEachRow(db, "select * from " + Text(event, 1) + " where TaskEvent_id=" + Text(event, 0),
-               [](sqlite3_stmt* row) {
-                 for (int i = 1; i < sqlite3_column_count(row); ++i) {
-                   std::printf(" %s=%s", sqlite3_column_name(row, i), Text(row, i).c_str());
-                 }
-               });
-    std::printf("\n");
-  });
+  result_t result = qon::sOk;
+  for (const std::string sentence : kSentences) {
+    const std::string sql = "select " + sentence +
+                            " where TaskEvent_id in (select id from TaskEvent order by id desc "
+                            "limit " +
+                            std::to_string(kReports) + ")";
+    sqlite3_stmt* row = nullptr;
+    sqlite3_prepare_v2(db, sql.c_str(), -1, &row, nullptr);
+    if (sqlite3_step(row) == SQLITE_ROW) {
+      std::printf("  %s\n", reinterpret_cast<const char*>(sqlite3_column_text(row, 0)));
+    } else {
+      std::printf("  MISSING: %s\n", sentence.c_str());
+      result = qon::eNotFound;
+    }
+    sqlite3_finalize(row);
+  }
   sqlite3_close(db);
+  return result;
 }
 
 }  // namespace
@@ -141,6 +135,5 @@ result_t ShowReports(fake::Host& host, fake::TaskManager& tasks) {
 
   std::u16string folder;
   environment->Expand(u"%Report%", folder);
-  PrintNewestRows(windows::NativePath(folder + u"\\Database\\reports.db"));
-  return qon::sOk;
+  return PrintNewestReports(windows::NativePath(folder + u"\\Database\\reports.db"));
 }

@@ -37,7 +37,7 @@ void TellOfDetections(fake::Tessel& tessel) {
   tessel.Send(tessel::kImportantEventsClass, 0, attack);
 }
 
-// Names each record that leaves.
+// How many records leave then.
 std::size_t TellOfEvents(fake::Host& host, fake::Tessel& tessel) {
   auto& transport = host.Get<fake::StatisticsTransport>();
   transport.Take();
@@ -52,14 +52,7 @@ std::size_t TellOfEvents(fake::Host& host, fake::Tessel& tessel) {
   if (messages) messages->ContentDownloaded("news-1");
   host.WaitForTasks();
 
-  const auto sent = transport.Take();
-  for (const fake::SentStatistics& record : sent) {
-    constexpr std::size_t kWidth = 160;
-    const std::string text = record.Text();
-    std::printf("    statistics %s%s\n", text.substr(0, kWidth).c_str(),
-                text.size() > kWidth ? " ..." : "");
-  }
-  return sent.size();
+  return transport.Take().size();
 }
 
 }  // namespace
@@ -71,7 +64,7 @@ qon::result_t ShowStatistics(fake::Host& host, fake::Tessel& tessel) {
   participation->SetParticipant(false);
   const std::size_t withoutConsent = TellOfEvents(host, tessel);
   participation->SetParticipant(true);
-  std::printf("    %s is sent without the user's consent\n",
-              withoutConsent ? "! Something" : "Nothing");
+  std::printf("  %zu records leave the machine with consent, %zu without.\n", withConsent,
+              withoutConsent);
   return withConsent != 0 && withoutConsent == 0 ? qon::sOk : qon::eUnexpected;
 }

@@ -1,3 +1,4 @@
+// What leaves the machine, and what the user's consent has to do with it.
 #pragma once
 
 #include "platform/testing/host.h"
