@@ -143,10 +143,9 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   }
   std::ofstream(profiles) << tasks.Save();
   std::ofstream(traces) << host.tracer->Text();
-  std::printf(
-      "  The product has stopped and left nothing in memory. Its data are in %s,\n"
-      "  what it traced in traces.txt there.\n",
-      data.c_str());
+  std::printf(isGood ? "  The product has stopped and left nothing in memory.\n"
+                     : "\nSOMETHING WENT WRONG on this day.\n");
+  std::printf("  Its data are in %s, what it traced in traces.txt there.\n", data.c_str());
   return isGood ? 0 : 1;
 }
 
