@@ -1,5 +1,6 @@
 #include "error_reporting_logic.h"
 
+#include <algorithm>
 #include <system_error>
 
 #include "clr_information.h"
@@ -318,8 +319,9 @@ result_t ErrorReportingLogic::StopSending() {
 
 // The last reference may go while the sender tells of something: then its thread ends by itself.
 void ErrorReportingLogic::EndSending() {
-  StopSending();
+  // First, so that a sending that has just begun to start is stopped as well.
   std::scoped_lock start(m_startLock);
+  StopSending();
   if (!m_thread.joinable()) return;
   ErrorReportsSender::IsCalling() ? m_thread.detach() : m_thread.join();
 }
@@ -334,7 +336,8 @@ result_t ErrorReportingLogic::OnProgress(std::uint32_t percent) {
   return qon::sOk;
 }
 
-// What has crashed since the files were collected is still new after they are sent.
+// What has crashed since the files were collected is still new after they are sent, unless the user
+// has seen it meanwhile.
 result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
   return Guard([&] {
     qon::FileTime sentTime;
@@ -344,7 +347,7 @@ result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
       sentTime = m_sentTime ? m_sentTime : qon::GetCurrentUtcTime();
     }
     if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) {
-      SetPersistentValue(m_lastShownTime, sentTime);
+      SetPersistentValue(m_lastShownTime, std::max(sentTime, GetLastShownTime()));
     }
     NotifySinks(&IErrorReportingEvents::OnSendingFinished, code);
   });

@@ -331,6 +331,17 @@ TEST_F(ErrorReportingThreads, ACrashMeanwhileIsFoundLater) {
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
 }
 
+TEST_F(ErrorReportingThreads, ACrashThatIsDeclinedMeanwhileStaysSo) {
+  config = kServers;
+  onUpload = [this] {
+    Crash(u"QIV.21.3.10.394_03.07_09.05_8.GUI.dmp");
+    logic->MarkReportFilesShown();
+    return HttpServer::Answer(200, "");
+  };
+  EXPECT_EQ(Send(), 6u);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+}
+
 TEST_F(ErrorReportingThreads, FilesStayUntilTheServerHasThem) {
   const struct {
     std::string config, answer;
@@ -415,6 +426,23 @@ TEST_F(ErrorReportingThreads, TheProductStopsDuringAnUpload) {
   arrived.get_future().wait();
   logic = nullptr;
   EXPECT_TRUE(IsThere(Trace(kDump)));
+}
+
+TEST_F(ErrorReportingThreads, TheProductStopsWhileASendingStarts) {
+  config = kServers;
+  onUpload = [] { return ""; };
+  std::atomic<bool> isStarting;
+  listener->onStage = [&](std::uint32_t) { isStarting = true; };
+  logic->CollectReportFiles(2);
+  for (int i = 0; i < 20; ++i) {
+    isStarting = false;
+    std::thread start([this] { EXPECT_EQ(logic->SendReports(2, ""), qon::sOk); });
+    while (!isStarting) std::this_thread::yield();
+    core.Signals().OnStop();
+    start.join();
+    logic->StopSending();
+    EXPECT_EQ(listener->WaitForEnd(), 1u);
+  }
 }
 
 // Says when the sender that uses it has gone.

@@ -61,16 +61,18 @@ TEST_F(ReportCleanup, ReadsCrashStatisticsOnce) {
 }
 
 TEST_F(ReportCleanup, RemovesWhatIsOlderThanAWeek) {
-  for (const std::u16string name :
-       {u"a.dmp", u"b.log", u"c.txt.enc1", u"d.zip", u"e.stat", u"f.zip.new", u"g.txt_"}) {
+  for (const std::u16string name : {u"a.dmp", u"b.log", u"c.txt.enc1", u"d.zip", u"e.stat",
+                                    u"f.zip.new", u"g.txt_", u"h.txt_.new"}) {
     Write(Trace(name), kNow - 7 * kDay, 0);
     Write(Trace(u"new " + name), kNow - 6 * kDay, 0);
   }
   Write(Trace(u"notes.doc"), kNow - 8 * kDay);
+  // Others replace their files here, too, where the traces have no folder of their own.
+  Write(Trace(u"settings.kvdb.new"), kNow);
   Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - 8 * kDay);
   Write(u"C:\\Windows\\Minidump\\foreign.dmp", kNow - 8 * kDay);
   RemoveOldReportFiles(scanner, folders, host.tracer.Get());
-  EXPECT_EQ(List().size(), 7u);
+  EXPECT_EQ(List().size(), 8u);
   EXPECT_TRUE(IsThere(Trace(u"notes.doc")));
   EXPECT_FALSE(IsThere(u"C:\\Windows\\Minidump\\a.dmp"));
   EXPECT_TRUE(IsThere(u"C:\\Windows\\Minidump\\foreign.dmp"));

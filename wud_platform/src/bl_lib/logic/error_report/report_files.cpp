@@ -16,7 +16,7 @@ constexpr const char* kSource = "logic\\error_report\\error_reporting_logic";
 
 struct Rule {
   ReportFileKind kind;
-  std::array<std::u16string_view, 2> extensions;  // the second may be empty
+  std::array<std::u16string_view, 3> extensions;  // some may be empty
   std::uint64_t minimalSize;
   int packing;  // an archive takes a half, a quarter, ... of the size
 };
@@ -29,7 +29,7 @@ constexpr Rule kRules[] = {
     {ReportFileKind::kSystemInformation, {u".txt", u".txt.enc1"}, 0, 0},
     {ReportFileKind::kArchive, {u".zip"}, 1024, 0},
     {ReportFileKind::kCrashStatistics, {u".stat"}, 0, 0},
-    {kUnfinishedArchive, {u".new", u".txt_"}, 0, 0},
+    {kUnfinishedArchive, {u".zip.new", u".txt_", u".txt_.new"}, 0, 0},
 };
 
 // Null for kinds that are looked for in no folder.

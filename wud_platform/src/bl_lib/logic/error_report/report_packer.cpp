@@ -91,6 +91,7 @@ ReportArchives ReportPacker::PackInto(const std::u16string& systemInformation) {
   if (isToBeKept || m_settings.sendType != kSendCrashReports) {
     const std::u16string path =
         isToBeKept ? m_settings.reportsFileName : m_environment.MakeTraceFileName(u"log", u"zip");
+    ForgetFile(path);
     Zip(path, m_settings.files, m_progress);
     return {.log = path};
   }
@@ -100,6 +101,12 @@ ReportArchives ReportPacker::PackInto(const std::u16string& systemInformation) {
       PackDumps(kDump, u"dump", {kDump, kSystemInformation, kClrLibrary, kClrInformation});
   archives.blueScreen = PackDumps(kBlueScreen, u"bsod", {kBlueScreen, kSystemInformation});
   return archives;
+}
+
+// An attempt that failed in the same minute has left an archive of the same name. The new one takes
+// its place.
+void ReportPacker::ForgetFile(const std::u16string& path) {
+  std::erase_if(m_settings.files, [&](const auto& file) { return file.path == path; });
 }
 
 void ReportPacker::SaveSystemInformation(const std::u16string& path) {
@@ -138,6 +145,7 @@ std::u16string ReportPacker::PackDumps(ReportFileKind kind, const std::u16string
                                        Kinds kinds) {
   if (!IsSelected(kind)) return {};
   std::u16string path = m_environment.MakeTraceFileName(name, u"zip");
+  ForgetFile(path);
   Zip(path, FilesOf(kinds), m_progress);
   return path;
 }

@@ -41,6 +41,7 @@ class ReportPacker {
   bool IsSelected(ReportFileKind kind) const;
   ReportFiles FilesOf(Kinds kinds) const;
   ReportArchives PackInto(const std::u16string& systemInformation);
+  void ForgetFile(const std::u16string& path);
   void SaveSystemInformation(const std::u16string& path);
   void AddTracesTo(const std::u16string& systemInformation);
   std::u16string PackDumps(ReportFileKind kind, const std::u16string& name, Kinds kinds);

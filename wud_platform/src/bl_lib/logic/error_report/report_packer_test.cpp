@@ -127,6 +127,21 @@ TEST_F(ReportPacking, PutsEverythingTogetherForTheSupport) {
   EXPECT_EQ(Show(settings.reportsFileName).size(), 5u);
 }
 
+// Two attempts in one minute give their archives the same name.
+TEST_F(ReportPacking, ReplacesTheArchiveOfAnAttemptThatFailed) {
+  Add(kDump, u"a.dmp");
+  for (const std::uint32_t sendType : {1u, kSendCrashReports}) {
+    settings.sendType = sendType;
+    const ReportArchives first = packer.Pack();
+    const std::u16string archive = first.log + first.dump;
+    settings.files.push_back({.kind = kArchive, .path = archive, .size = 100});
+    const ReportArchives second = packer.Pack();
+    EXPECT_EQ(second.log + second.dump, archive);
+    EXPECT_THAT(Show(archive), ElementsAre("a.dmp"));
+    EXPECT_EQ(settings.files.size(), 1u);  // it is not sent twice
+  }
+}
+
 TEST_F(ReportPacking, SaysWhyItFailedAndLeavesNoHalfArchive) {
   Add(kDump, u"a.dmp");
   Add(kDump, u"b.dmp", 1);

@@ -14,7 +14,7 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\error_report\\system_info_saver_logic";
-constexpr std::uint64_t kTimeout = 1'800'000;  // milliseconds
+constexpr std::uint64_t kTimeout = 1'800'000, kTerminationTimeout = 60'000;  // milliseconds
 constexpr std::uint32_t kPollInterval = 1'000;
 
 std::u16string GetTempFolder() {
@@ -79,20 +79,25 @@ result_t SystemInfoSaverLogic::RunZarnAndWaitForCompletion(
   if (!isStarted) return started;
   QON_TRACE(Tracer(), 700) << "ZARN started successfully";
 
-  const std::uint64_t deadline = windows::GetTickCount64() + kTimeout;
+  std::uint64_t deadline = windows::GetTickCount64() + kTimeout;
   result_t status = qon::sOk;
+  const auto terminate = [&](result_t reason, const char* text) {
+    QON_TRACE(Tracer(), 300) << text;
+    process.Terminate();
+    status = reason;
+    deadline = windows::GetTickCount64() + kTerminationTimeout;
+  };
   result_t waited;
   while ((waited = qon::WaitForHandle(process, kPollInterval)) == qon::sFalse) {
+    const bool isOverdue = windows::GetTickCount64() > deadline;
     if (status != qon::sOk) {
       QON_TRACE(Tracer(), 500) << "Waiting for ZARN termination";
-    } else if (windows::GetTickCount64() > deadline) {
-      status = qon::eTimeout;
-      QON_TRACE(Tracer(), 300) << "ZARN execution timeout occured";
-      process.Terminate();
+      // A driver may hold it for ever.
+      if (isOverdue) return status;
+    } else if (isOverdue) {
+      terminate(qon::eTimeout, "ZARN execution timeout occured");
     } else if (needToStop && needToStop()) {
-      status = qon::eCancelled;
-      QON_TRACE(Tracer(), 300) << "ZARN execution interrupted";
-      process.Terminate();
+      terminate(qon::eCancelled, "ZARN execution interrupted");
     }
   }
   qon::TraceFailedResult(Tracer(), kSource, 123, "waitResult", waited);
