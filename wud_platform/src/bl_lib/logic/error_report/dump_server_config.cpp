@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "platform/qon/file_factory.h"
-#include "platform/qon/http_client.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
 #include "qon/exception.h"
@@ -40,22 +39,24 @@ qon::objptr_t<qon::IStream> CreateFileStream(qon::IServiceLocator* locator,
   using qon::IFileFactory;
   const auto files = qon::GetInterface<IFileFactory>(locator, IFileFactory::clsid);
   qon::objptr_t<qon::IStream> stream;
-  qon::CheckResult(files->Open(path, IFileFactory::kWrite, IFileFactory::kShareRead,
-                               IFileFactory::Disposition::kCreateAlways, 0, stream.Ref()),
-                   kSource, 695);
+  // The client may hold the file a little longer than it is needed.
+  qon::CheckResult(
+      files->Open(path, IFileFactory::kWrite, IFileFactory::kShareRead | IFileFactory::kShareDelete,
+                  IFileFactory::Disposition::kCreateAlways, 0, stream.Ref()),
+      kSource, 695);
   return stream;
 }
 
-void Download(qon::IServiceLocator* locator, const std::u16string& url, qon::IStream* target) {
-  qon::objptr_t<qon::IHttpClient> client;
-  qon::CheckResult(qon::GetInterface<qon::IHttpClientFactory>(locator)->CreateClient(
-                       qon::IHttpClient::iid, client.Ref()),
-                   kSource, 704);
-  qon::HttpResponse response;
-  qon::CheckResult(client->Request(url, {.connectTimeout = kTimeout, .answerTimeout = kTimeout},
-                                   qon::HttpMethod::kGet, nullptr, target, response),
-                   kSource, 704);
-}
+struct DownloadEnd final : qon::Object<qon::IHttpRequestCallback> {
+  qon::result_t OnComplete(qon::IHttpRequest*, const qon::HttpResponse&) override {
+    return qon::sOk;
+  }
+  qon::result_t OnError(qon::IHttpRequest*, qon::result_t error) override {
+    result = error;
+    return qon::sOk;
+  }
+  qon::result_t result = qon::sOk;
+};
 
 DumpServerVersion ParseVersion(std::u16string_view text, std::uint16_t missing) {
   DumpServerVersion version;
@@ -183,17 +184,53 @@ DumpServerVersion GetDumpServerVersion(const SupportEnvironment& product) {
   return version;
 }
 
-std::string DownloadDumpServerConfig(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+std::string DumpServerConfigDownload::Run() {
   const TemporaryFile file{MakeTemporaryPath()};
-  const std::u16string url = ExpandEnvironmentVars(*qon::GetInterface<qon::IEnvironment>(locator),
+  const std::u16string url = ExpandEnvironmentVars(*qon::GetInterface<qon::IEnvironment>(m_locator),
                                                    u"%DumpServerConfigUrl%");
   if (url.empty()) {
     throw qon::CheckFailedException(kSource, 692, u"Failed to get dumpserver config url");
   }
-  const auto stream = CreateFileStream(locator, file.path);
-  QON_TRACE(tracer, 700) << "Getting config from " << url;
-  Download(locator, url, stream.Get());
+  const auto stream = CreateFileStream(m_locator, file.path);
+  QON_TRACE(m_tracer, 700) << "Getting config from " << url;
+  Download(url, stream.Get());
   return windows::ReadWholeFile(file.path, kLargestConfig).value_or("");
+}
+
+void DumpServerConfigDownload::Download(const std::u16string& url, qon::IStream* target) {
+  qon::objptr_t<qon::IHttpClient> client;
+  qon::CheckResult(qon::GetInterface<qon::IHttpClientFactory>(m_locator)->CreateClient(
+                       qon::IHttpClient::iid, client.Ref()),
+                   kSource, 704);
+  const auto end = qon::MakeObject<DownloadEnd>();
+  qon::objptr_t<qon::IHttpRequest> request;
+  qon::CheckResult(
+      client->RequestAsync(url, {.connectTimeout = kTimeout, .answerTimeout = kTimeout},
+                           qon::HttpMethod::kGet, nullptr, target, end.Get(), request.Ref()),
+      kSource, 704);
+  SetRequest(request);
+  request->Wait();
+  SetRequest(nullptr);
+  qon::CheckResult(end->result, kSource, 704);
+}
+
+void DumpServerConfigDownload::SetRequest(const qon::objptr_t<qon::IHttpRequest>& request) {
+  {
+    std::scoped_lock lock(m_lock);
+    m_request = request;
+    if (!m_isCancelled) return;
+  }
+  if (request) request->Cancel();
+}
+
+void DumpServerConfigDownload::Cancel() {
+  qon::objptr_t<qon::IHttpRequest> request;
+  {
+    std::scoped_lock lock(m_lock);
+    m_isCancelled = true;
+    request = m_request;
+  }
+  if (request) request->Cancel();
 }
 
 std::optional<std::u16string> ChooseDumpServer(const std::string& config,

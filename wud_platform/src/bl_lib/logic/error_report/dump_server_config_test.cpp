@@ -107,7 +107,7 @@ class DumpServerConfigFile : public CrashedMachine, public ::testing::Test {
  protected:
   std::string Download() {
     try {
-      return DownloadDumpServerConfig(host.Locator(), host.tracer.Get());
+      return DumpServerConfigDownload(host.Locator(), host.tracer.Get()).Run();
     } catch (const qon::Exception& e) {
       return e.what();
     }

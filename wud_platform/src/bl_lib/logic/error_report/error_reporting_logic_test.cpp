@@ -226,10 +226,7 @@ class ErrorReportingThreads : public ErrorReporting {
     Write(Trace(dump), Now());
   }
   std::string Serve(const HttpServer::Request& request) {
-    if (request.method == "GET") {
-      return HttpServer::Answer(200,
-                                "<C><Product name='QIV' version='21'>" + config + "</Product></C>");
-    }
+    if (request.method == "GET") return onConfig();
     std::string answer = onUpload();
     std::scoped_lock lock(uploadsLock);
     uploads.push_back(request);
@@ -255,6 +252,10 @@ class ErrorReportingThreads : public ErrorReporting {
     return count;
   }
 
+  std::function<std::string()> onConfig = [this] {
+    return HttpServer::Answer(200,
+                              "<C><Product name='QIV' version='21'>" + config + "</Product></C>");
+  };
   std::function<std::string()> onUpload = [] { return HttpServer::Answer(200, ""); };
   std::string config;  // the reports of the product
   std::mutex uploadsLock;
@@ -317,6 +318,16 @@ TEST_F(ErrorReportingThreads, WhatIsStoppedStays) {
   onUpload = [] { return HttpServer::Answer(200, ""); };
   EXPECT_EQ(Send(), 6u);
   EXPECT_FALSE(IsThere(Trace(kDump)));
+}
+
+TEST_F(ErrorReportingThreads, AStopDoesNotWaitForTheConfiguration) {
+  std::promise<void> arrived;
+  onConfig = [&] { return arrived.set_value(), ""; };
+  logic->CollectReportFiles(2);
+  EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+  arrived.get_future().wait();
+  EXPECT_EQ(logic->StopSending(), qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 1u);
 }
 
 TEST_F(ErrorReportingThreads, ACrashMeanwhileIsFoundLater) {

@@ -4,7 +4,6 @@
 #include <future>
 #include <random>
 
-#include "dump_server_config.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
@@ -84,6 +83,7 @@ ErrorReportsSender::ErrorReportsSender(qon::IServiceLocator* locator,
       m_packer(
           locator, m_settings, [this] { return m_isStopped.load(); },
           [this](SendingStage stage, std::uint64_t percent) { Progress(stage, percent); }),
+      m_config(locator, Tracer()),
       m_http(locator) {
   qon::CheckResult(m_stopEvent.Create(false), kSource, 177);
   if (m_settings.shouldSendSystemInfo) m_packer.AddSystemInformation();
@@ -125,6 +125,7 @@ void ErrorReportsSender::Run() {
     QON_TRACE(Tracer(), 600) << end.what() << ", code = " << code;
   } catch (...) {
     code = static_cast<std::uint32_t>(qon::ManageException(Tracer(), ""));
+    if (m_isStopped) code = static_cast<std::uint32_t>(SendingEnd::kCancelled);
   }
   const bool isSent = code == static_cast<std::uint32_t>(SendingEnd::kSent);
   Progress(isSent ? SendingStage::kFinished : SendingStage::kFailed, 100);
@@ -177,13 +178,13 @@ void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind ki
   }
 }
 
-std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind kind) const {
+std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind kind) {
   if (!m_settings.srfNumber.empty()) {
     return qon::string_cast<std::u16string>(m_settings.tracesUrl) + u"/" + m_settings.srfNumber +
            u"/";
   }
-  const std::string config = DownloadDumpServerConfig(Locator(), Tracer());
-  return ChooseDumpServer(config, GetDumpServerVersion(m_packer.Environment()), kind, Draw());
+  return ChooseDumpServer(m_config.Run(), GetDumpServerVersion(m_packer.Environment()), kind,
+                          Draw());
 }
 
 void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16string& archive) {
@@ -222,6 +223,7 @@ void ErrorReportsSender::RequireNotStopped() const {
 void ErrorReportsSender::Stop() {
   QON_TRACE(Tracer(), 700) << "Stop reports sending";
   m_isStopped = true;
+  m_config.Cancel();
   m_http.Cancel();
   if (!IsCalling()) qon::CheckResult(qon::WaitForObject(m_stopEvent), kSource, 677);
 }

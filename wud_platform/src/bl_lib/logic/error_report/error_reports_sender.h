@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "dump_server_config.h"
 #include "qon/sync.h"
 #include "qon/trace.h"
 #include "report_packer.h"
@@ -42,7 +43,7 @@ class ErrorReportsSender : private qon::TracedComponentBase {
   void UploadAll(const ReportArchives& archives);
   void UploadAndDelete(const std::u16string& archive, ReportFileKind kind);
   void Upload(const std::u16string& archive, ReportFileKind kind);
-  std::optional<std::u16string> ChooseServer(ReportFileKind kind) const;
+  std::optional<std::u16string> ChooseServer(ReportFileKind kind);
   void UploadTo(const std::u16string& url, const std::u16string& archive);
   void DeleteFiles(ReportFileKind kind) const;
   void RequireNotStopped() const;
@@ -57,6 +58,7 @@ class ErrorReportsSender : private qon::TracedComponentBase {
   ReportPacker m_packer;
   bool m_describesMachine = false;  // which takes half of the time
   qon::Event m_stopEvent;           // set when the run has ended
+  DumpServerConfigDownload m_config;
   AsyncHttpRequestHolder m_http;
 };
 
