@@ -165,6 +165,26 @@ class Life : public ::testing::Test {
     }
     product.WaitForTasks();
   }
+  // What the scanner is told to do with it.
+  std::uint32_t FindWorm() {
+    product.tasks.SetAnswerOfSession(1, [](qon::RecordRef question) {
+      question.As<tessel::cAskObjectAction>()->m_nResultAction = tessel::ask_action::kDelete;
+      return 1;
+    });
+    product.tasks.StartTask("Scan_My_Computer");
+    const auto worm = qon::MakeObject<fake::ThreatContext>();
+    worm->processId = userInterface.processId;
+    worm->properties->Put(product::threat_property_id::kTaskId,
+                          product.tasks.Profile("Scan_My_Computer").m_nRuntimeId);
+    using namespace product::threat_action;
+    std::uint32_t action = kCure;
+    bool applyToAll = false;
+    EXPECT_EQ(Get<IAskThreatDisinfectAction>()->AskAction(kCure | kDelete | kSkip, kCure | kDelete,
+                                                          0, worm.Get(), action, applyToAll),
+              qon::sOk);
+    product.tasks.Finish("Scan_My_Computer");
+    return action;
+  }
   void TellOfThreat(const product::ThreatChange& change) {
     product.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
                                             std::vector{change});
@@ -348,7 +368,8 @@ TEST_F(Life, IsGoodForNinetyDays) {
   const std::string allIsWell = "NoProblems: BasesRelevant NoThreats; 12 updates";
   LiveTo(2, allIsWell);
 
-  // A worm is found, and deleted a day later.
+  // A scan asks what to do with a worm that it has found; another one is deleted a day later.
+  EXPECT_EQ(FindWorm(), product::threat_action::kDelete);
   product.Get<fake::Threats>().Set({{.id = 7, .category = 1}});
   TellOfThreat({.threatId = 7});
   LiveTo(3, "ProtectionCritical: BasesRelevant ThreatsMalwareUntreated; 12 updates");
