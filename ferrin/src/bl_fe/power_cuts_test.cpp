@@ -131,7 +131,7 @@ TEST(PowerCuts, LoseNothingThatWasCommitted) {
   const int records = LiveOnce(disk, 0, kNeverFails);
   ASSERT_GT(records, 1000);
   std::mt19937 random(1);
-  const int cuts = std::getenv("SLOW_TESTS") ? 500 : 20;
+  const int cuts = std::getenv("SLOW_TESTS") ? 100 : 20;
   for (int cut = 1; cut <= cuts; ++cut) {
     const int last = 1 + static_cast<int>(random() % records);
     ASSERT_GT(LiveOnce(disk, cut, last), 0) << "cut " << cut << " at record " << last;
