@@ -19,6 +19,7 @@ std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
   std::string text;
   char* error = nullptr;
   sqlite3_open_v2(windows::NativePath(path).c_str(), &db, SQLITE_OPEN_READWRITE, nullptr);
+  sqlite3_busy_timeout(db, 10'000);  // the product may be at work in it
   sqlite3_exec(db, sql.c_str(), addRow, &text, &error);
   if (error) text = error;
   sqlite3_free(error);

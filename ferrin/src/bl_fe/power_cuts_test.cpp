@@ -27,7 +27,7 @@ constexpr int kNeverFails = 0;
 
 struct Diary {
   bool isAgreed = false;
-  int reports = 0;
+  int newestReport = 0;
 };
 
 // Ends the process with the record of that number.
@@ -70,13 +70,13 @@ class Life {
     if (!KeepsWhatWasCommitted()) return 0;
     const auto agreement = qon::GetInterface<IEula>(m_product.Locator());
     agreement->Accept();
-    Note({.isAgreed = true, .reports = CountReports()});
+    Note({.isAgreed = true, .newestReport = NewestReport()});
     for (int hour = 0; hour < 12; ++hour) {
       m_product.tasks.StartTask("Scan_Objects");
       m_product.tasks.Finish("Scan_Objects");
       m_clock.Advance(3'600'000);
       m_product.WaitForTasks();
-      Note({.isAgreed = true, .reports = CountReports()});
+      Note({.isAgreed = true, .newestReport = NewestReport()});
     }
     m_product.SendPrepareToStop();
     m_product.Unload();
@@ -84,22 +84,23 @@ class Life {
   }
 
  private:
-  static int CountReports() {
+  // Old ones are removed after a month.
+  static int NewestReport() {
     return std::atoi(fake::QueryDatabase(u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\"
                                          u"Database\\reports.db",
-                                         "select count(*) from TaskEvent")
+                                         "select max(id) from TaskEvent")
                          .c_str());
   }
   void Note(const Diary& diary) const {
-    std::ofstream(m_diaryPath + ".new") << diary.isAgreed << ' ' << diary.reports;
+    std::ofstream(m_diaryPath + ".new") << diary.isAgreed << ' ' << diary.newestReport;
     std::filesystem::rename(m_diaryPath + ".new", m_diaryPath);
   }
   bool KeepsWhatWasCommitted() {
     Diary diary;
-    std::ifstream(m_diaryPath) >> diary.isAgreed >> diary.reports;
+    std::ifstream(m_diaryPath) >> diary.isAgreed >> diary.newestReport;
     bool isAgreed = false;
     qon::GetInterface<IEula>(m_product.Locator())->IsAccepted(isAgreed);
-    return isAgreed >= diary.isAgreed && CountReports() >= diary.reports;
+    return isAgreed >= diary.isAgreed && NewestReport() >= diary.newestReport;
   }
 
   const std::string m_diaryPath;
