@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "common/temp_file.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/structure.h"
@@ -10,7 +11,6 @@
 #include "qon/tessel_result.h"
 #include "upgrade/copy_rules.h"
 #include "upgrade/qon_settings_operations.h"
-#include "upgrade/temp_file.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {

@@ -1,6 +1,7 @@
 #include "upgrade/qon_settings_operations.h"
 
 #include "common/product_version_info.h"
+#include "common/temp_file.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/tessel/registry.h"
 #include "platform/tessel/root.h"
@@ -10,7 +11,6 @@
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
-#include "upgrade/temp_file.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl::upgrade {

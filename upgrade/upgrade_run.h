@@ -5,12 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "common/temp_file.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/task_manager.h"
 #include "upgrade/base_settings.h"
 #include "upgrade/profiles/profile_tree.h"
 #include "upgrade/settings_upgrader.h"
-#include "upgrade/temp_file.h"
 #include "upgrade/upgrade_context.h"
 
 namespace bl::upgrade {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/temp_file.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
@@ -23,11 +24,6 @@ constexpr const char* kSource = "logic\\error_report\\error_reports_sender";
 constexpr std::string_view kProductName = "QIV";
 constexpr std::uint32_t kTimeout = 5'000;  // milliseconds
 constexpr std::uint64_t kLargestConfig = 4 << 20;
-
-struct TemporaryFile {
-  ~TemporaryFile() { qon::filesystem::DeleteFile(path); }
-  const std::u16string path;
-};
 
 std::u16string MakeTemporaryPath() {
   qon::CheckResult(windows::GetTempPath().empty() ? qon::ePathNotFound : qon::sOk, kSource, 570);
@@ -185,16 +181,16 @@ DumpServerVersion GetDumpServerVersion(const SupportEnvironment& product) {
 }
 
 std::string DumpServerConfigDownload::Run() {
-  const TemporaryFile file{MakeTemporaryPath()};
+  const TempFile file{MakeTemporaryPath()};
   const std::u16string url = ExpandEnvironmentVars(*qon::GetInterface<qon::IEnvironment>(m_locator),
                                                    u"%DumpServerConfigUrl%");
   if (url.empty()) {
     throw qon::CheckFailedException(kSource, 692, u"Failed to get dumpserver config url");
   }
-  const auto stream = CreateFileStream(m_locator, file.path);
+  const auto stream = CreateFileStream(m_locator, file.Path());
   QON_TRACE(m_tracer, 700) << "Getting config from " << url;
   Download(url, stream.Get());
-  return windows::ReadWholeFile(file.path, kLargestConfig).value_or("");
+  return windows::ReadWholeFile(file.Path(), kLargestConfig).value_or("");
 }
 
 void DumpServerConfigDownload::Download(const std::u16string& url, qon::IStream* target) {

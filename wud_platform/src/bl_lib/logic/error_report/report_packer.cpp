@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/product_version_info.h"
+#include "common/temp_file.h"
 #include "common/zip_archive_writer.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -17,11 +18,6 @@ namespace {
 constexpr std::uint64_t kExpectedSize = 1 << 20;
 constexpr std::uint64_t kExpectedPackedSize = 128 << 10;
 constexpr std::uint32_t kDescriptionForCrash = 1, kDescriptionForSupport = 2;
-
-struct TemporaryFile {
-  ~TemporaryFile() { qon::filesystem::DeleteFile(path); }
-  const std::u16string path;
-};
 
 void Require(bool condition, SendingEnd otherwise) {
   if (!condition) throw SendingReportException(otherwise);
@@ -75,12 +71,13 @@ ReportFiles ReportPacker::FilesOf(Kinds kinds) const {
 }
 
 ReportArchives ReportPacker::Pack() {
-  const TemporaryFile systemInformation{m_environment.MakeTraceFileName(u"sysinfo", u"txt")};
-  if (IsSelected(ReportFileKind::kSystemInformation)) SaveSystemInformation(systemInformation.path);
+  const TempFile systemInformation{m_environment.MakeTraceFileName(u"sysinfo", u"txt")};
+  if (IsSelected(ReportFileKind::kSystemInformation))
+    SaveSystemInformation(systemInformation.Path());
   m_progress(SendingStage::kPacking, 0);
   std::stable_sort(m_settings.files.begin(), m_settings.files.end(),
                    [](const auto& a, const auto& b) { return a.packedSize < b.packedSize; });
-  const ReportArchives archives = PackInto(systemInformation.path);
+  const ReportArchives archives = PackInto(systemInformation.Path());
   m_progress(SendingStage::kPacking, 100);
   return archives;
 }

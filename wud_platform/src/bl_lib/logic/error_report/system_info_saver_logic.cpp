@@ -1,5 +1,6 @@
 #include "system_info_saver_logic.h"
 
+#include "common/temp_file.h"
 #include "platform/windows/child_process.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/file.h"
@@ -24,12 +25,6 @@ std::u16string GetTempFolder() {
   return folder;
 }
 
-// What the tool has written so far goes with the request.
-struct TemporaryFile {
-  ~TemporaryFile() { windows::DeleteFile(path); }
-  const std::u16string path;
-};
-
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<SystemInfoSaverLogic>(0xED49340A);
@@ -42,7 +37,8 @@ result_t SystemInfoSaverLogic::SaveSystemInfo(const std::u16string& path, std::u
   return Guard([&] {
     const std::u16string folder = GetTempFolder();
     const std::u16string name = u"{" + qon::GuidToString(qon::CreateGuid()) + u"}_~sysinfo";
-    const TemporaryFile result{folder + u"\\" + name + u".txt"};
+    // What the tool has written so far goes with the request.
+    const TempFile result{folder + u"\\" + name + u".txt"};
     // The program's name is not part of it.
     std::u16string arguments =
         u" /nozip /qn /quiet /filename=\"" + name + u"\" /path=\"" + folder + u"\" /eula=1 /l=";
@@ -51,10 +47,10 @@ result_t SystemInfoSaverLogic::SaveSystemInfo(const std::u16string& path, std::u
         Tracer(), kSource, 46,
         "RunZarnAndWaitForCompletion(GetZarnExePath(), zarnArguments, needToStop)",
         RunZarnAndWaitForCompletion(GetZarnExePath(), arguments, needToStop));
-    if (!qon::QON_SUCCEEDED(saved) || windows::CopyFile(result.path, path, true)) return saved;
+    if (!qon::QON_SUCCEEDED(saved) || windows::CopyFile(result.Path(), path, true)) return saved;
     const result_t copied = qon::Win32ErrorToResult(windows::GetLastError());
-    QON_TRACE(Tracer(), 300) << "Failed to copy ZARN result from " << result.path << " to " << path
-                             << " : " << qon::ResultText{copied};
+    QON_TRACE(Tracer(), 300) << "Failed to copy ZARN result from " << result.Path() << " to "
+                             << path << " : " << qon::ResultText{copied};
     return copied;
   });
 }

@@ -6,7 +6,7 @@
 
 #include "qon/filesystem.h"
 
-namespace bl::upgrade {
+namespace bl {
 
 class TempFile {
  public:
@@ -17,10 +17,11 @@ class TempFile {
   }
 
   std::u16string& Path() { return m_path; }
+  const std::u16string& Path() const { return m_path; }
   std::u16string Release() { return std::exchange(m_path, {}); }
 
  private:
   std::u16string m_path;
 };
 
-}  // namespace bl::upgrade
+}  // namespace bl
