@@ -313,11 +313,17 @@ result_t BalloonQueue::OnUiSessionStarted(const UiSessionInfo& session) {
   });
 }
 
+// After a crash the next user interface of the session may be there before the old one is reported
+// gone: the queue is its own then.
 result_t BalloonQueue::OnUiSessionStopped(const UiSessionInfo& session) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
     QON_TRACE(Tracer(), 700) << "Ui disconnected " << session.sessionId;
-    m_clients.erase(session.sessionId);
+    std::vector<UiSessionInfo> present;
+    m_sessionsProvider->GetSessions(present);
+    if (std::ranges::find(present, session.sessionId, &UiSessionInfo::sessionId) == present.end()) {
+      m_clients.erase(session.sessionId);
+    }
   });
 }
 

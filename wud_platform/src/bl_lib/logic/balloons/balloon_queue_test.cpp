@@ -109,6 +109,15 @@ TEST_F(BalloonQueueTest, GivesTheFirstUserInterfaceWhatHasWaited) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Unknown client. GUI id: 2"));
 }
 
+TEST_F(BalloonQueueTest, AUserInterfaceThatWasReplacedTakesNothingWithIt) {
+  Connect(1);
+  Connect(2);
+  sessions->list = {{.processId = 30, .sessionId = 1}, {.processId = 20, .sessionId = 2}};
+  queue->OnUiSessionStopped({.processId = 10, .sessionId = 1});
+  Show(1);
+  EXPECT_THAT(PopAll(1), ElementsAre(1));
+}
+
 TEST_F(BalloonQueueTest, ShowsWhatTheSettingsAllow) {
   Connect(1);
   queue->ShowBalloon(eNtfInfected, {});
