@@ -43,6 +43,8 @@ BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
   Connect(Signals().OnStop, &BalloonSilentMode::OnPowerOff);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &BalloonSilentMode::OnPowerEvent);
+  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
+                   &BalloonSilentMode::OnSystemTimeChanged);
 }
 
 bool BalloonSilentMode::IsSilent() { return GetPersistentValue<std::int32_t>(m_state) == kSilent; }
@@ -67,6 +69,11 @@ void BalloonSilentMode::OnPowerEvent(const tessel::cPowerEvent& event) {
   if (!GetPersistentValue<bool>(m_isStartTimeValid)) return;
   if (event.code == kSuspend || event.code == kStandbyBegins) OnPowerOff();
   if (event.code == kResume || event.code == kStandbyEnds) OnPowerOn();
+}
+
+// The schedule would wait for as long as the clock was ahead.
+void BalloonSilentMode::OnSystemTimeChanged() {
+  if (GetPersistentValue<bool>(m_isStartTimeValid)) CheckTimeout(kFirstSchedule);
 }
 
 void BalloonSilentMode::OnPowerOn() {
@@ -100,7 +107,11 @@ void BalloonSilentMode::OnScheduledEvent(std::uint32_t id) {
 // Also each time the machine wakes up, long after the hour.
 void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
   if (!IsSilent()) return;
-  const std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
+  std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
+  if (elapsed < 0) {  // the clock was set back: nobody knows how much of the hour is over
+    elapsed = 0;
+    SetPersistentValue(m_startTime, Now());
+  }
   QON_TRACE(Tracer(), 700) << "seconds elapsed: " << elapsed;
   if (elapsed >= kSilentSeconds) {
     QON_TRACE(Tracer(), 700) << "mode off by timeout";

@@ -80,6 +80,19 @@ TEST_F(BalloonSilentModeTest, CountsOnlyTheTimeInWhichTheProductRuns) {
   EXPECT_TRUE(balloons->deciders.IsEmpty());
 }
 
+TEST_F(BalloonSilentModeTest, AClockThatWasAheadMakesTheHourNoLonger) {
+  constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
+  clock.SetTime(kNow + 365ull * 24 * 60 * kMinute * 10'000);
+  Start();
+  core.Signals().OnStartup(true);
+  clock.SetTime(kNow);
+  core.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+  clock.Advance(59 * kMinute);
+  EXPECT_TRUE(mode->IsSilent());
+  clock.Advance(kMinute);
+  EXPECT_FALSE(mode->IsSilent());
+}
+
 TEST_F(BalloonSilentModeTest, IsOnlyForProductsThatWantIt) {
   core.environment->Remove(u"BalloonSilent");
   Start();
