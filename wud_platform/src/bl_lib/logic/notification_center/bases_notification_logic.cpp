@@ -126,9 +126,14 @@ result_t BasesNotificationLogic::StopBasesUpdate() {
   return m_updater->StopUpdater();
 }
 
-// What events have told in the meantime is newer than the answers, except for the databases' type
-// and time of grace.
+// What events have told in the meantime is newer than the answers. What they told before on the
+// databases' type and time of grace is not.
 void BasesNotificationLogic::OnStartup(bool) {
+  {
+    std::scoped_lock lock(Lock());
+    m_facts.isReduced.reset();
+    m_facts.isInGracePeriod.reset();
+  }
   std::vector<std::string> states;
   m_productStates->GetItems(states);
   const std::optional<bool> isReduced = AskIsReduced();
@@ -140,8 +145,8 @@ void BasesNotificationLogic::OnStartup(bool) {
   if (!m_facts.activeStates) m_facts.activeStates.emplace(states.begin(), states.end());
   if (!m_facts.isUpdating) m_facts.isUpdating = isUpdating;
   if (!m_facts.isRollingBack) m_facts.isRollingBack = isRollingBack;
-  m_facts.isReduced = isReduced;
-  m_facts.isInGracePeriod = isInGracePeriod;
+  if (!m_facts.isReduced) m_facts.isReduced = isReduced;
+  if (!m_facts.isInGracePeriod) m_facts.isInGracePeriod = isInGracePeriod;
   QON_TRACE(Tracer(), 700) << "Bases notification logic is started up";
   Update();
 }

@@ -83,15 +83,20 @@ struct FakeUpdater final : qon::Object<IUpdaterControl> {
   result_t StopUpdater() override { return qon::eNotReady; }
 };
 
+struct FakeBasesState final : qon::Object<IBasesState> {
+  result_t IsInGracePeriod(bool&) override { return whenAsked(), qon::eNotReady; }
+  std::function<void()> whenAsked;
+};
+
 TEST(BasesNotification, FollowsWhatHappens) {
   TestCore core;
   const auto publisher = qon::MakeObject<FakeNotificationsPublisher>(core.calls);
   const auto states = MakeLogic<ProductStatesProvider>(core.Environment());
   const auto bases =
       core.Provide<IBasesInfoEventsSubscription>(qon::MakeObject<FakeBasesLoadHandler>());
+  const auto basesState = qon::MakeObject<FakeBasesState>();
   const auto logic = MakeLogic<BasesNotificationLogic>(core.Environment(), publisher, states, bases,
-                                                       qon::MakeObject<qon::Object<IBasesState>>(),
-                                                       qon::MakeObject<FakeUpdater>());
+                                                       basesState, qon::MakeObject<FakeUpdater>());
   const auto shown = [&] {
     core.WaitForTasks();
     std::vector<std::string> ids;
@@ -100,8 +105,9 @@ TEST(BasesNotification, FollowsWhatHappens) {
     }
     return ids;
   };
-  bases->Load({});
+  bases->Load({}, product::BasesType::kReduced);
   EXPECT_THAT(shown(), ElementsAre());
+  basesState->whenAsked = [&] { bases->Load({}); };  // newer than the answer on their type
   core.Signals().OnStartup(true);
   EXPECT_THAT(shown(), ElementsAre("BasesRelevant"));
   ProductStateWriterGuard(states.Get())->AddItem("BasesOld", NotifyNone);
