@@ -111,11 +111,13 @@ void IdleDetector::OnScheduledEvent(std::uint32_t id) {
   if (id == kProfilesSchedule) UpdateChangedProfiles();
 }
 
-// The user may have come back in the moment in which the time was over.
+// The user may have come back in the moment in which the time was over. The time of the idle tasks
+// may have been over too early for them.
 void IdleDetector::BecomeIdle() {
   if (!IsUserAway()) return;
   SetIdle(true);
   SwitchBusyMode(false);
+  UpdateIdleTasks(!m_powerSaving->IsPowerSavingModeActive());
 }
 
 // So may the power have gone.

@@ -18,6 +18,7 @@
 #include "resource_saving_task_manager.h"
 #include "station_locked.h"
 #include "user_activities.h"
+#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/network/cost_aware_networking.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
@@ -259,6 +260,17 @@ TEST_F(MachineStateTest, IdleTasksStartWhenTheMachineHasBeenIdleLongEnough) {
   Session(qon::SessionChange::kUnlock);
   Pass(0);
   EXPECT_THAT(TakeEvents(), ElementsAre("busy", "no idle tasks"));
+}
+
+TEST_F(MachineStateTest, IdleTasksWaitForAnIdleMachineHoweverShortTheirDelay) {
+  tessel::cProductSettings settings;
+  settings.IdleTasksDelay = 30;
+  ProductSyncDataAccessor(core.Core(), true).GetData().GetStateData().Assign(settings);
+  Session(qon::SessionChange::kLock);
+  Pass(60 * kSecond);
+  EXPECT_THAT(TakeEvents(), ElementsAre("idle"));
+  Pass(30 * kSecond);
+  EXPECT_THAT(TakeEvents(), ElementsAre("idle tasks"));
 }
 
 TEST_F(MachineStateTest, AChangedScheduleCountsWhenItIsStored) {
