@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/product/self_defence.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 
@@ -11,10 +12,12 @@ namespace {
 
 constexpr const char* kSource = "logic\\news_notifications";
 
-constexpr const char* kBlockingItems[] = {
-    "BasesCorrupted",          "BasesOld",           "BasesVeryOld",     "HighRiskTasksDisabled",
-    "HighRiskTasksNotRunning", "ProtectionDisabled", "TasksMalfunction", "ThreatsMalwareUntreated",
-    "ThreatsNeedReboot"};
+using namespace state_item;
+
+constexpr std::string_view kBlockingItems[] = {
+    kBasesCorrupted,          kBasesOld,           kBasesVeryOld,     kHighRiskTasksDisabled,
+    kHighRiskTasksNotRunning, kProtectionDisabled, kTasksMalfunction, kThreatsMalwareUntreated,
+    kThreatsNeedReboot};
 
 }  // namespace
 
@@ -30,7 +33,7 @@ result_t NewsNotifications::CheckNewsNotification() {
       QON_TRACE(Tracer(), 700) << "No news notification due to self defense disabled";
       return qon::sFalse;
     }
-    if (const char* item = FindBlockingItem()) {
+    if (const std::string_view item = FindBlockingItem(); !item.empty()) {
       QON_TRACE(Tracer(), 700) << "No news notification because of state " << item;
       return qon::sFalse;
     }
@@ -53,12 +56,12 @@ bool NewsNotifications::IsSelfDefenceEnabled() {
   return isEnabled;
 }
 
-const char* NewsNotifications::FindBlockingItem() {
+std::string_view NewsNotifications::FindBlockingItem() {
   const ProductSyncDataAccessor data(Environment().Core(), false);
   const auto found =
       std::find_if(std::begin(kBlockingItems), std::end(kBlockingItems),
-                   [&](const char* item) { return data.GetData().items.Contains(item); });
-  return found == std::end(kBlockingItems) ? nullptr : *found;
+                   [&](std::string_view item) { return data.GetData().items.Contains(item); });
+  return found == std::end(kBlockingItems) ? std::string_view() : *found;
 }
 
 }  // namespace bl

@@ -15,7 +15,7 @@ class NewsNotifications final : public Logic<INewsNotifications> {
 
  private:
   bool IsSelfDefenceEnabled();
-  const char* FindBlockingItem();
+  std::string_view FindBlockingItem();  // empty when there is none
 
   const qon::objptr_t<IBalloonSilentMode> m_silentMode;
 };

@@ -2,10 +2,13 @@
 
 #include "qon/text.h"
 #include "wud_platform/bl/interfaces/product_state_balloon.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
+
+using namespace state_item;
 
 std::string ToastTag(std::string_view item) { return "ProductState:" + std::string(item); }
 
@@ -17,9 +20,9 @@ ProductStateBalloonInfo Describe(const std::string& item) {
 // Ghosts are kept by the user interface, but don't pop up.
 BalloonDisplayMode GetDisplayMode(std::string_view item, bool isMissed) {
   const bool isMinorThreat =
-      item == "ThreatsRiskwareUntreated" || item == "ThreatsSuspiciousUntreated";
-  return item == "ProductHasUnreadNews" || (isMinorThreat && !isMissed) ? BalloonDisplayMode::kGhost
-                                                                        : BalloonDisplayMode::kShow;
+      item == kThreatsRiskwareUntreated || item == kThreatsSuspiciousUntreated;
+  return item == kProductHasUnreadNews || (isMinorThreat && !isMissed) ? BalloonDisplayMode::kGhost
+                                                                       : BalloonDisplayMode::kShow;
 }
 
 }  // namespace
@@ -72,7 +75,7 @@ void NotificationReporter::Report(const std::string& item, bool isMissed) {
 enNotification NotificationReporter::FindNotification(const std::string& item, bool isMissed) {
   enNotification id = eNtfNone;
   qon::CheckResult(m_notifications->Map(item, id), "logic\\notification_reporter", 60);
-  return isMissed && item == "ThreatsMalwareUntreated" ? eNtfThreatsUntreatedCritical : id;
+  return isMissed && item == kThreatsMalwareUntreated ? eNtfThreatsUntreatedCritical : id;
 }
 
 bool NotificationReporter::IsStateBalloonOutdated(const BalloonData& balloon,

@@ -2,37 +2,41 @@
 
 #include <stdexcept>
 
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
+
+using namespace state_item;
+
 constexpr const char* kName = "bl::ProductStateNotifications";
+
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<ProductStateNotifications>(0x98F143C1);
 
 ProductStateNotifications::ProductStateNotifications(LogicEnvironment& environment)
     : Logic(environment, "ProductStateNotifications") {
-  Define(eNtfProductNotAutoRun, {"ProductNotAutoRun"});
-  Define(eNtfSelfDefense, {"ProductNotProtected"});
-  Define(eNtfNewsUnread, {"ProductHasUnreadNews"});
-  Define(eNtfRTPTaskOnOff, {"TasksDisabled"});
-  Define(eNtfTaskCanNotExecute, {"TasksMalfunction"});
-  Define(eNtfOtherImportantEvents, {"ProtectionSafeMode", "FirewallBlockAll"});
-  Define(eNtfUpdateNotAuto, {"UpdateNotAuto"});
-  Define(eNtfAVBasesVeryOld, {"BasesVeryOldGrace", "BasesVeryOld"});
-  Define(eNtfAVBasesOld, {"BasesOldGrace", "BasesOld"});
-  Define(eNtfUpdateNeedReboot, {"UpdateNeedReboot"});
-  Define(eNtfDatabaseCorrupted, {"BasesCorrupted"});
-  Define(eNtfSomeBasesNeedUpdate, {"SomeBasesNeedUpdate"});
-  Define(eNtfThreatsUntreated, {"ThreatsSuspiciousUntreated", "ThreatsRiskwareUntreated"});
-  Define(eNtfNone,
-         {"HighRiskTasksNotRunning", "NotImportantTasksDisabled", "ProductAdminPolicy",
-          "ProductIsBeta", "ProductNeedRestart", "ProtectionNotInstalled", "TasksDisabledByPolicy",
-          "TasksNotRunning", "ProductNoEula", "ThreatsNeedReboot", "NewVersionAvailable",
-          "AntiSpamNeedTraining", "ProductForceUpdateNeedReboot"});
-  Define(eNtfNoProtection, {"ProtectionDisabled", "HighRiskTasksDisabled", "ProtectionNotRunning"});
-  Define(eNtfMalwareThreatsUntreated, {"ThreatsMalwareUntreated"});
+  Define(eNtfProductNotAutoRun, {kProductNotAutoRun});
+  Define(eNtfSelfDefense, {kProductNotProtected});
+  Define(eNtfNewsUnread, {kProductHasUnreadNews});
+  Define(eNtfRTPTaskOnOff, {kTasksDisabled});
+  Define(eNtfTaskCanNotExecute, {kTasksMalfunction});
+  Define(eNtfOtherImportantEvents, {kProtectionSafeMode, kFirewallBlockAll});
+  Define(eNtfUpdateNotAuto, {kUpdateNotAuto});
+  Define(eNtfAVBasesVeryOld, {kBasesVeryOldGrace, kBasesVeryOld});
+  Define(eNtfAVBasesOld, {kBasesOldGrace, kBasesOld});
+  Define(eNtfUpdateNeedReboot, {kUpdateNeedReboot});
+  Define(eNtfDatabaseCorrupted, {kBasesCorrupted});
+  Define(eNtfSomeBasesNeedUpdate, {kSomeBasesNeedUpdate});
+  Define(eNtfThreatsUntreated, {kThreatsSuspiciousUntreated, kThreatsRiskwareUntreated});
+  Define(eNtfNone, {kHighRiskTasksNotRunning, kNotImportantTasksDisabled, kProductAdminPolicy,
+                    kProductIsBeta, kProductNeedRestart, kProtectionNotInstalled,
+                    kTasksDisabledByPolicy, kTasksNotRunning, kProductNoEula, kThreatsNeedReboot,
+                    kNewVersionAvailable, kAntiSpamNeedTraining, kProductForceUpdateNeedReboot});
+  Define(eNtfNoProtection, {kProtectionDisabled, kHighRiskTasksDisabled, kProtectionNotRunning});
+  Define(eNtfMalwareThreatsUntreated, {kThreatsMalwareUntreated});
 }
 
 void ProductStateNotifications::Define(enNotification id,

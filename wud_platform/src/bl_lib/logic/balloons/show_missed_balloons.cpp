@@ -1,25 +1,28 @@
 #include "show_missed_balloons.h"
 
 #include "platform/tessel/messages.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
 
-constexpr const char* kItems[] = {"ProductNotProtected",
-                                  "ProductNotAutoRun",
-                                  "ProtectionSafeMode",
-                                  "TasksMalfunction",
-                                  "TasksDisabled",
-                                  "HighRiskTasksDisabled",
-                                  "ThreatsRiskwareUntreated",
-                                  "ThreatsSuspiciousUntreated",
-                                  "ThreatsMalwareUntreated",
-                                  "UpdateNeedReboot",
-                                  "UpdateNotAuto",
-                                  "ProductNoEula",
-                                  "SomeBasesNeedUpdate"};
+using namespace state_item;
+
+constexpr std::string_view kItems[] = {kProductNotProtected,
+                                       kProductNotAutoRun,
+                                       kProtectionSafeMode,
+                                       kTasksMalfunction,
+                                       kTasksDisabled,
+                                       kHighRiskTasksDisabled,
+                                       kThreatsRiskwareUntreated,
+                                       kThreatsSuspiciousUntreated,
+                                       kThreatsMalwareUntreated,
+                                       kUpdateNeedReboot,
+                                       kUpdateNotAuto,
+                                       kProductNoEula,
+                                       kSomeBasesNeedUpdate};
 
 }  // namespace
 
@@ -62,25 +65,25 @@ void ShowMissedBalloons::ShowMissedOnce() {
 
 void ShowMissedBalloons::ShowAll() {
   QON_TRACE(Tracer(), 700) << "Show all balloons";
-  for (const char* item : kItems) ReportIfPresent(item);
+  for (std::string_view item : kItems) ReportIfPresent(item);
   const bool isUpdating =
       ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning;
-  if (!isUpdating) ReportIfPresent("BasesCorrupted");
+  if (!isUpdating) ReportIfPresent(kBasesCorrupted);
   // The reduced bases are always old.
   product::BasesType type{};
   if (!qon::QON_SUCCEEDED(m_bases->GetBasesType(type)) || type == product::BasesType::kReduced) {
     return;
   }
-  ReportIfPresent("BasesVeryOld");
-  ReportIfPresent("BasesOld");
+  ReportIfPresent(kBasesVeryOld);
+  ReportIfPresent(kBasesOld);
 }
 
-void ShowMissedBalloons::ReportIfPresent(const char* item) {
+void ShowMissedBalloons::ReportIfPresent(std::string_view item) {
   bool isPresent = false;
   m_productStates->IsItemPresent(item, isPresent);
   if (!isPresent) return;
   QON_TRACE(Tracer(), 700) << "Reporting missed balloon for state " << item;
-  m_reporter->ReportMissedNotification(item);
+  m_reporter->ReportMissedNotification(std::string(item));
 }
 
 }  // namespace bl

@@ -22,7 +22,7 @@ class ShowMissedBalloons final : public Logic<IInitModeEvents> {
   void OnGuiReady(std::uint32_t) { ShowMissedOnce(); }
   void ShowMissedOnce();
   void ShowAll();
-  void ReportIfPresent(const char* item);
+  void ReportIfPresent(std::string_view item);
 
   const qon::objptr_t<INotificationReporter> m_reporter;
   const qon::objptr_t<IProductStatesReader> m_productStates;

@@ -5,6 +5,7 @@
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/records/schedule.h"
 #include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -85,7 +86,7 @@ void RebootManager::CheckRebootMark(StartKind startKind) {
     SetPersistentValue(m_needReboot, false);
   } else {
     QON_TRACE(Tracer(), 600) << "Reboot mark is set, product still needs reboot";
-    SetProductState("UpdateNeedReboot");
+    SetProductState(state_item::kUpdateNeedReboot);
   }
 }
 
@@ -172,7 +173,7 @@ bool RebootManager::IsOsRebootRequested() {
 void RebootManager::NeedRebootAfterUpdate() {
   QON_TRACE(Tracer(), 700) << "Need reboot after update";
   Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
-  SetProductState("UpdateNeedReboot");
+  SetProductState(state_item::kUpdateNeedReboot);
 }
 
 void RebootManager::TryRebootService() {
@@ -190,7 +191,7 @@ void RebootManager::TryRebootService() {
     QON_TRACE(Tracer(), 700) << "No restart required";
     return;
   }
-  if (!RestartService()) SetProductState("ProductNeedRestart");
+  if (!RestartService()) SetProductState(state_item::kProductNeedRestart);
 }
 
 bool RebootManager::MayDisturbUser() const {
@@ -215,7 +216,7 @@ bool RebootManager::RestartService() const {
   return control && qon::QON_SUCCEEDED(control->RestartProduct());
 }
 
-void RebootManager::SetProductState(const char* item) {
+void RebootManager::SetProductState(std::string_view item) {
   ProductStateWriterGuard(m_productStates.Get())->AddItem(item, NotifyIfNew);
 }
 

@@ -53,7 +53,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   bool MayDisturbUser() const;
   bool TakeServiceRestartRequest();
   bool RestartService() const;
-  void SetProductState(const char* item);
+  void SetProductState(std::string_view item);
 
   const Value m_rebootRequest;  // the time; all bits set while there is none
   const Value m_needReboot;

@@ -1,6 +1,7 @@
 #include "eula.h"
 
 #include "platform/tessel/records/statistics.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -12,7 +13,6 @@ constexpr std::uint32_t kAcceptanceEvent = 0x40021235;
 constexpr std::uint32_t kCheckSchedule = 0x84A7B951;
 constexpr std::uint32_t kCheckPeriod = 3600;
 constexpr std::uint32_t kFirstCheck = 3630;
-constexpr const char* kNoEula = "ProductNoEula";
 
 }  // namespace
 
@@ -85,8 +85,8 @@ void Eula::OnGuiReady(std::uint32_t) {
 void Eula::OnScheduledEvent(std::uint32_t id) {
   if (id != kCheckSchedule || IsStopping()) return;
   bool isMissing = false;
-  m_productStates->IsItemPresent(kNoEula, isMissing);
-  if (isMissing) m_reporter->ReportNotification(kNoEula);
+  m_productStates->IsItemPresent(state_item::kProductNoEula, isMissing);
+  if (isMissing) m_reporter->ReportNotification(std::string(state_item::kProductNoEula));
 }
 
 void Eula::OnCollectStatistics(qon::RecordRef statistics) {
