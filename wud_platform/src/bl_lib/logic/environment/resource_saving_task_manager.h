@@ -64,14 +64,17 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
 
   static Task TaskOf(const tessel::cProfileBase& profile);
+  // Whether an enabled mode objects to the task: a negative result.
+  result_t Judge(const Task& task, bool isManual);
+  // The same for a start. Those who listen hear that it is refused.
   result_t CheckStart(const Task& task, bool isManual);
   result_t CheckType(const std::string& type, bool isManual) const;
   result_t CheckName(const std::string& name) const;
 
   result_t SwitchMode(const std::string& name, bool on);
-  result_t SetTypes(const std::string& mode, Names Mode::* kind,
+  result_t SetTypes(const std::string& mode, Names Mode::*kind,
                     const std::vector<std::string>& types, result_t cancelReason);
-  result_t GetTypes(const std::string& mode, Names Mode::* kind,
+  result_t GetTypes(const std::string& mode, Names Mode::*kind,
                     std::vector<std::string>& types) const;
 
   std::vector<Task> RunsToJudge() const;

@@ -42,9 +42,9 @@ class ResourceSavingTaskManagerTest : public ::testing::Test {
 
 TEST_F(ResourceSavingTaskManagerTest, AScriptedDay) {
   manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
-  manager->SetModeTaskTypes(
-      kBusy, {{"ods", TaskLaunch::kScheduled}, {"updater", TaskLaunch::kScheduled}},
-      qon::eCancelled);
+  manager->SetModeTaskTypes(kBusy,
+                            {{"ods", TaskLaunch::kScheduled}, {"updater", TaskLaunch::kScheduled}},
+                            qon::eCancelled);
   manager->SetModeTaskTypes(kUpdate, {{"ods", TaskLaunch::kBoth}}, qon::eCancelled);
   RunBySchedule("Scan_My_Computer");
   RunBySchedule("Scan_Startup");
@@ -57,21 +57,26 @@ TEST_F(ResourceSavingTaskManagerTest, AScriptedDay) {
     std::function<void()> action;
     Calls calls;
   } day[] = {
-      {"on battery", [&] { manager->EnableMode(kPower); },
+      {"on battery",
+       [&] { manager->EnableMode(kPower); },
        {"Stop Scan_My_Computer", "Stop Scan_Startup"}},
       {"a film begins", [&] { manager->EnableMode(kBusy); }, {"Stop Updater"}},
       {"on mains", [&] { manager->DisableMode(kPower); }, {}},
-      {"the film ends", [&] { manager->DisableMode(kBusy); },
+      {"the film ends",
+       [&] { manager->DisableMode(kBusy); },
        {"Start Scan_My_Computer", "Start Scan_Startup", "Start Updater"}},
       {"the user stops a scan", [&] { core.tasks.StopTask("Scan_Startup"); }, {}},
-      {"an update begins", [&] { manager->EnableMode(kUpdate); },
+      {"an update begins",
+       [&] { manager->EnableMode(kUpdate); },
        {"Stop Scan_My_Computer", "Stop Scan_Objects"}},
       {"on battery again", [&] { manager->EnableMode(kPower); }, {}},
       {"the update ends", [&] { manager->DisableMode(kUpdate); }, {"Start Scan_Objects"}},
       {"on mains again", [&] { manager->DisableMode(kPower); }, {"Start Scan_My_Computer"}},
-      {"another film", [&] { manager->EnableMode(kBusy); },
+      {"another film",
+       [&] { manager->EnableMode(kBusy); },
        {"Stop Scan_My_Computer", "Stop Updater"}},
-      {"it ends", [&] { manager->DisableMode(kBusy); },
+      {"it ends",
+       [&] { manager->DisableMode(kBusy); },
        {"Start Scan_My_Computer", "Start Updater"}},
   };
   for (const auto& step : day) {
@@ -119,6 +124,19 @@ TEST_F(ResourceSavingTaskManagerTest, ATaskMayBeForcedToRun) {
   EXPECT_EQ(core.tasks.StartTask("Scan_Objects"), qon::sOk);
   EXPECT_EQ(core.tasks.StartTask("Scan_Startup"), kOnBattery);
   EXPECT_THAT(suppressed, ElementsAre("ods Scan_Startup"));
+}
+
+TEST_F(ResourceSavingTaskManagerTest, TellsOnceThatATaskIsHeldBack) {
+  Calls suppressed;
+  manager->SubscribeTaskSuppressed(
+      [&](const std::string&, const std::string& name) { suppressed.push_back(name); });
+  manager->SetModeTaskTypes(kBusy, {{"updater", TaskLaunch::kScheduled}}, qon::eCancelled);
+  manager->Suppress(kBusy, "Scan_Startup", qon::eCancelled);
+  RunBySchedule("Updater");
+  manager->EnableMode(kBusy);
+  RunBySchedule("Scan_Startup", true);
+  core.tasks.StartTask("Scan_Objects");
+  EXPECT_THAT(suppressed, ElementsAre("Updater", "Scan_Startup"));
 }
 
 TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsOnce) {
