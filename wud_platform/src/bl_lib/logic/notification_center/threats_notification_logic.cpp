@@ -14,6 +14,7 @@ namespace {
 
 constexpr const char* kSource = "logic\\notification_center\\threats_notification_logic";
 constexpr std::uint32_t kPublishingInterval = 1000;  // milliseconds
+constexpr std::uint32_t kLoadAgainIn = 60'000;       // milliseconds
 constexpr std::size_t kBatchSize = 10'000;
 
 }  // namespace
@@ -24,7 +25,9 @@ ThreatsNotificationLogic::ThreatsNotificationLogic(
     : PipelinedLogic(environment, "threats_notification"),
       m_publisher(publisher),
       m_productStates(productStates),
-      m_notifications(GetServiceLocator(), Tracer()) {
+      m_notifications(GetServiceLocator(), Tracer()),
+      m_nextLoad(GetServiceLocator(),
+                 MakeTrackedHandler(&ThreatsNotificationLogic::OnStartupDelayed)) {
   QON_TRACE(Tracer(), 700) << "Start notification frequency limiter with duration: "
                            << kPublishingInterval << " and task name: " << m_name;
   m_limiter = CreateLimiter([this] { OnLimiterFired(); }, kPublishingInterval, m_name);
@@ -74,14 +77,16 @@ void ThreatsNotificationLogic::TraceThreats() const {
   }
 }
 
+// Until the threats are there nothing is published, and the user would believe that all is well.
 void ThreatsNotificationLogic::OnStartupDelayed() {
   const auto remember = [this](std::optional<News> news) {
     std::scoped_lock lock(Lock());
     m_newsWhileLoading = std::move(news);
   };
   remember(News());
-  Guard([this] { LoadThreats(); });
+  const result_t loaded = Guard([this] { LoadThreats(); });
   remember(std::nullopt);
+  if (!qon::QON_SUCCEEDED(loaded)) m_nextLoad.Start(kLoadAgainIn);
 }
 
 void ThreatsNotificationLogic::LoadThreats() {
@@ -97,19 +102,18 @@ void ThreatsNotificationLogic::LoadThreats() {
   for (std::size_t begin = 0;; begin += kBatchSize) {
     const std::size_t end = std::min(begin + kBatchSize, ids.size());
     const Ids batch(ids.begin() + begin, ids.begin() + end);
-    if (!LoadBatch(batch, needReboot, isAnyProcessing)) return;
+    LoadBatch(batch, needReboot, isAnyProcessing);
     if (end == ids.size()) break;
     PublishThreatNotifications();
   }
   FinishLoad(ids.empty(), needReboot, isAnyProcessing);
 }
 
-bool ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing) {
+void ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing) {
   std::vector<product::ThreatInfo> threats;
   const result_t fetched = FetchThreats(ids, threats);
   if (!qon::QON_SUCCEEDED(fetched)) {
-    QON_TRACE(Tracer(), 300) << "Can't obtain untreated threats by ids";
-    return false;
+    throw qon::ResultCodeException(kSource, 0, fetched, u"Can't obtain untreated threats by ids");
   }
   needReboot = false;
   m_productStates->IsItemPresent(state_item::kThreatsNeedReboot, needReboot);
@@ -124,7 +128,6 @@ bool ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool&
     }
     isAnyProcessing |= m_threats.Find(threat.id)->isProcessing;
   }
-  return true;
 }
 
 void ThreatsNotificationLogic::FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing) {

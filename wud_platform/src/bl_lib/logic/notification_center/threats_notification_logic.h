@@ -9,6 +9,7 @@
 
 #include "platform/product/threats.h"
 #include "threat_notification_set.h"
+#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
@@ -51,7 +52,7 @@ class ThreatsNotificationLogic final
 
   // The threats that were there before the product's start.
   void LoadThreats();
-  bool LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing);
+  void LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing);
   void FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing);
 
   // These tell whether the list has changed.
@@ -92,6 +93,8 @@ class ThreatsNotificationLogic final
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known
   bool m_isAdvancedDisinfectionStarted = false;
+
+  DelayedCall m_nextLoad;  // ends first
 };
 
 }  // namespace bl::notification_center

@@ -159,6 +159,16 @@ TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
   EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10001"));
 }
 
+TEST_F(ThreatsNotification, LoadsThemLaterWhenTheyCannotBeHadAtTheStart) {
+  provider->fails = true;
+  Start(Malware(1));
+  EXPECT_THAT(List(), IsEmpty());
+  provider->fails = false;
+  clock.Advance(60'000);
+  core.WaitForTasks();
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 1"));
+}
+
 TEST_F(ThreatsNotification, BelievesWhatItHearsWhileItLoads) {
   provider->onAnswer = [this] {
     logic->OnThreatsChanged({{.threatId = 4, .status = 1}, {.threatId = 5, .wasProcessed = true}});
