@@ -102,9 +102,10 @@ void RebootManager::CheckRebootRequest(StartKind startKind) {
   }
 }
 
+// The question to the user may stay open for hours: all other schedules wait for this thread.
 void RebootManager::OnScheduledEvent(std::uint32_t id) {
   if (id == kOsRebootSchedule) NeedRebootAfterUpdate();
-  if (id == kServiceRestartSchedule) TryRebootService();
+  if (id == kServiceRestartSchedule) FireAsync([this] { TryRebootService(); });
 }
 
 void RebootManager::OnCollectStatistics(qon::RecordRef statistics) {
@@ -210,7 +211,9 @@ bool RebootManager::TakeServiceRestartRequest() {
 // Unless the user is against it.
 bool RebootManager::RestartService() const {
   tessel::cServiceRestartQuestion question = MakeQuestion();
-  Environment().GetTM()->AskAction(0, tessel::kAskServiceRestart, question);
+  if (tessel::ITaskManager* tasks = Environment().GetTM()) {
+    tasks->AskAction(0, tessel::kAskServiceRestart, question);
+  }
   if (question.answer == 0) return false;
   const auto control = qon::TryGetInterface<qon::IProductRestartControl>(GetServiceLocator());
   return control && qon::QON_SUCCEEDED(control->RestartProduct());

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/qon/host_control.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
@@ -44,6 +46,7 @@ class RebootManagerTest : public ::testing::Test {
     core.Provide<IScheduler>(MakeLogic<Scheduler>(core.Environment()));
     core.Register<qon::IProductRestartControl>(control);
     core.tasks.SetAnswer(tessel::kAskServiceRestart, [this](qon::RecordRef question) {
+      EXPECT_NE(std::this_thread::get_id(), clockThread);  // else no schedule runs meanwhile
       question.As<tessel::cServiceRestartQuestion>()->answer = userAgrees;
       return 0;
     });
@@ -67,6 +70,10 @@ class RebootManagerTest : public ::testing::Test {
   void SetUpdaterRunning(bool isRunning) {
     ProductSyncDataAccessor(core.Core(), true).GetData().isUpdaterRunning = isRunning;
   }
+  void Pass(std::uint64_t milliseconds) {
+    clock.Advance(milliseconds);
+    core.WaitForTasks();
+  }
   bool IsOsRebootScheduled() {
     return core.Environment().GetScheduler()->GetSchedule(kOsReboot) == qon::sOk;
   }
@@ -80,6 +87,7 @@ class RebootManagerTest : public ::testing::Test {
   qon::objptr_t<IPersistentStorage> storage;
   qon::objptr_t<RebootManager> manager;
   bool userAgrees = true;
+  const std::thread::id clockThread = std::this_thread::get_id();
 };
 
 TEST_F(RebootManagerTest, AsksForTheEarliestReboot) {
@@ -135,17 +143,17 @@ TEST_F(RebootManagerTest, RestartsTheServiceWhenNobodyMinds) {
   manager->SetServiceRestartTime(kNow + 10 * kFileTimeMinute);
   manager->SetServiceRestartTime(kNow + 5 * kFileTimeMinute);  // the first one stands
   SetUpdaterRunning(true);
-  clock.Advance(10 * kMinute);
+  Pass(10 * kMinute);
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Updater in progress"));
   SetUpdaterRunning(false);
   user->answer = 0;
-  clock.Advance(kMinute);
+  Pass(kMinute);
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Skip user notification"));
   EXPECT_EQ(control->restarts, 0);
   EXPECT_TRUE(manager->IsServiceRestartScheduled());
 
   user->answer = 2;
-  clock.Advance(kMinute);
+  Pass(kMinute);
   EXPECT_EQ(control->restarts, 1);
   EXPECT_FALSE(manager->IsServiceRestartScheduled());
   EXPECT_THAT(Items(), IsEmpty());
