@@ -182,9 +182,9 @@ void UpdateState::CheckComponentsUpToDate() {
     QON_TRACE(Tracer(), 700) << "Some components for enabled profiles not up-to-date, but updating "
                                 "now - no update needed";
   } else {
-    ProductStateWriterGuard writer(m_productStates.Get());
-    *isAutomatic ? writer->RemoveItem(state_item::kSomeBasesNeedUpdate)
-                 : writer->AddItem(state_item::kSomeBasesNeedUpdate, NotifyIfNew);
+    // An automatic updater that is busy sees it when it has finished, and runs again.
+    ProductStateWriterGuard(m_productStates.Get())
+        ->AddItem(state_item::kSomeBasesNeedUpdate, *isAutomatic ? NotifyNone : NotifyIfNew);
   }
 }
 

@@ -163,14 +163,18 @@ TEST_F(UpdateStateTest, StartsTheUpdaterItselfIfItMay) {
 
   ChangeState(tessel::kTaskStarting);
   Check();  // the running update does not bring it
-  ChangeState(tessel::kTaskFailed);
+  ChangeState(tessel::kTaskCompleted);
+  Advance(20'000);
+  EXPECT_EQ(control->starts, 2);
+  Update({u"a"});
   Advance(60'000);
-  EXPECT_EQ(control->starts, 1);
+  EXPECT_EQ(control->starts, 2);
 
+  components->needed = {u"b"};
   Check();
   core.Signals().OnStop();
   Advance(60'000);
-  EXPECT_EQ(control->starts, 1);
+  EXPECT_EQ(control->starts, 2);
 }
 
 TEST_F(UpdateStateTest, ChecksWhenATaskIsSwitchedOn) {
