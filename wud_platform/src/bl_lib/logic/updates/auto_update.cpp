@@ -78,6 +78,7 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
   Connect(Signals().OnIdleTasksStart, &AutoUpdate::OnIdleTasksStart);
   Connect(Signals().OnProfileModified, &AutoUpdate::OnProfileModified);
   Connect(Signals().OnTaskChanged, &AutoUpdate::OnProfileSettingsChanged);
+  Connect(Signals().OnTaskPreprocessed, &AutoUpdate::OnTaskPreprocessed);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent, &AutoUpdate::OnPowerEvent);
   SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
                    &AutoUpdate::OnSystemTimeChanged);
@@ -155,6 +156,15 @@ void AutoUpdate::OnSystemTimeChanged() {
   RescheduleAutoUpdate();
 }
 
+// The schedule holds a single run: without a new one, a refused update would be the last. Not from
+// inside of the start, which the task manager has yet to give up.
+void AutoUpdate::OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef,
+                                    result_t result) {
+  if (task.name != tessel::profile::kUpdater || qon::QON_SUCCEEDED(result)) return;
+  m_wasRefused = true;
+  FireAsync([this] { RescheduleAutoUpdate(); });
+}
+
 bool AutoUpdate::RescheduleAutoUpdate() {
   if (!m_isStarted) return false;
   if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
@@ -187,11 +197,15 @@ void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef set
   CustomizeUpdaterSchedule(*schedule);
 }
 
-void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
+void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) {
   schedule.needsInternet = IsInternetNeeded();
   QON_TRACE(Tracer(), 700) << "Is need internet " << schedule.needsInternet;
   if (schedule.mode != ScheduleMode::kAutomatic) return;
-  const AutoUpdateTime next = GetNextAutoUpdateTime();
+  AutoUpdateTime next = GetNextAutoUpdateTime();
+  if (m_wasRefused.exchange(false)) {
+    const std::uint32_t retry = Now() + 60 * GetPersistentValue<std::uint32_t>(m_failPeriod);
+    if (IsEarlier(next.time, retry)) next.time = retry;
+  }
   schedule.type = tessel::ScheduleType::kOnce;
   schedule.runMissed = 1;
   schedule.startDelay = next.startDelay;

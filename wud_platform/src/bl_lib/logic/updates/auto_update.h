@@ -58,10 +58,12 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   void OnProfileSettingsChanged(const tessel::cProfileBase& profile);
   void OnPowerEvent(const tessel::cPowerEvent& event);
   void OnSystemTimeChanged();
+  void OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef parameters,
+                          result_t result);
 
   // Lets the task manager ask for the time again.
   bool RescheduleAutoUpdate();
-  void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule) const;
+  void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule);
   bool IsInternetNeeded() const;
   void RefreshAutoUpdateState();
   // "False" for yes.
@@ -88,6 +90,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   std::atomic<bool> m_isStarted{false};
   std::atomic<bool> m_isStateRefreshed{false};
   std::atomic<bool> m_hasLeftPowerSave{false};
+  std::atomic<bool> m_wasRefused{false};  // until the next schedule
   std::atomic<bool> m_handlesReducedBases{false};
 };
 

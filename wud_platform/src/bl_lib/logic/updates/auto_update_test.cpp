@@ -125,6 +125,26 @@ TEST_F(AutoUpdateTest, WaitsForNoClockThatWasAhead) {
   EXPECT_EQ(NextUpdate(), 15 * kMinute);
 }
 
+TEST_F(AutoUpdateTest, TriesAgainWhatWasRefused) {
+  core.Signals().OnStartupDelayed();
+  SetLastUpdate(kNow - 24 * 3600 * kSecond);
+  IsRescheduled();
+  tessel::cProfileBase updater;
+  updater.name = u"Updater";
+  const auto answerStart = [&](result_t answer) {
+    core.Signals().OnTaskPreprocessed(updater, {}, answer);
+    core.WaitForTasks();
+    return IsRescheduled();
+  };
+  EXPECT_FALSE(answerStart(qon::sOk));
+  EXPECT_TRUE(answerStart(qon::eCancelled));
+  EXPECT_EQ(NextUpdate(), 20 * kMinute);
+  EXPECT_LT(NextUpdate(), 0);
+  SetLastUpdate(kNow);
+  answerStart(qon::eCancelled);
+  EXPECT_EQ(NextUpdate(), 120 * kMinute);
+}
+
 TEST_F(AutoUpdateTest, GivesTheNetworkTimeAfterAPause) {
   core.Signals().OnStartupDelayed();
   SetLastUpdate(kNow - 24 * 3600 * kSecond);
