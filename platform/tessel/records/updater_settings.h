@@ -26,7 +26,7 @@ struct cUpdaterSettings {
              updatePatches, verifyLocalFiles, mandatoryCategories, useHardLinks)
 };
 
-// Where databases come from. All kinds but the servers are folders.
+// Where databases come from: the maker's servers, another address on the web, or a folder.
 struct cUpdateSource {
   static constexpr qon::SerialId serid = 0x156D7F47;
   static constexpr std::uint32_t declaredSize = 76;
