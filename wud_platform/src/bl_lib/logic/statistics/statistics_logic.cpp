@@ -5,7 +5,6 @@
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/variant_trace.h"
-#include "wud_platform/bl/interfaces/nyq_info.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -85,6 +84,7 @@ result_t StatisticsLogic::Init() {
 void StatisticsLogic::OnStartup(bool) {
   SubscribeEvents<reporting::IReportEventsSubscription>(this, &m_updateEventsCookie);
   SubscribeEvents<IErrorReportingEventsSubscription>(this, &m_dumpEventsCookie);
+  SubscribeEvents<INyqParticipationEventsSubscription>(this);
 }
 
 void StatisticsLogic::OnGoingToStop() {
@@ -112,6 +112,11 @@ void StatisticsLogic::RefreshNyqMembership() {
   }
   m_nyqAllowed = membership->CheckMembership() == qon::sOk;
   QON_TRACE(Tracer(), 500) << "Using NYQ is " << (m_nyqAllowed ? "on" : "off");
+}
+
+// The settings of the product need not change with it.
+result_t StatisticsLogic::OnParticipationChanged(bool) {
+  return Guard([this] { RefreshNyqMembership(); });
 }
 
 // Settings.

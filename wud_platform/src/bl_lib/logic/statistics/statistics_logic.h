@@ -13,6 +13,7 @@
 #include "statistics_batch_queue.h"
 #include "ui_statistics_store.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
+#include "wud_platform/bl/interfaces/nyq_info.h"
 #include "wud_platform/bl/interfaces/statistics.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -21,7 +22,7 @@ namespace bl {
 class StatisticsLogic final
     : public Logic<IUiStatistics, IStatisticsFeedback, IHtmlStatistics,
                    EventsSubscriptionImpl<IStatisticsSubscription, qon::eNotFound>,
-                   reporting::IReportEventsSink, IErrorReportingEvents> {
+                   reporting::IReportEventsSink, IErrorReportingEvents, INyqParticipationEvents> {
  public:
   StatisticsLogic(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage,
                   qon::objptr_t<IUpdateState> updateState);
@@ -49,6 +50,8 @@ class StatisticsLogic final
   result_t OnSendingStage(std::uint32_t) override { return qon::sOk; }
   result_t OnNewReport(const std::u16string& process, const std::u16string& module,
                        bool isBlueScreen, qon::datetime_t creationTime) override;
+
+  result_t OnParticipationChanged(bool isParticipant) override;
 
  private:
   struct Settings {

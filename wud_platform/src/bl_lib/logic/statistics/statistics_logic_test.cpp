@@ -27,11 +27,16 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 
-struct User final : qon::Object<INyqMembershipCheck, IEula> {
+struct User final : qon::Object<INyqMembershipCheck, IEula,
+                                EventsSubscriptionImpl<INyqParticipationEventsSubscription>> {
   std::atomic<bool> takesPart{true};
   std::atomic<bool> hasAccepted{true};
   qon::result_t CheckMembership() override { return takesPart ? qon::sOk : qon::sFalse; }
   qon::result_t IsAccepted(bool& accepted) override { return accepted = hasAccepted, qon::sOk; }
+  void Decide(bool participates) {
+    takesPart = participates;
+    NotifySinks(&INyqParticipationEvents::OnParticipationChanged, participates);
+  }
 };
 
 struct LastUpdate final : qon::Object<IUpdateState> {
@@ -70,6 +75,8 @@ class StatisticsLogicTest : public ::testing::Test {
   StatisticsLogicTest() {
     core.Register(INyqMembershipCheck::iid, static_cast<INyqMembershipCheck*>(user.Get()));
     core.Register(IEula::iid, static_cast<IEula*>(user.Get()));
+    core.Register(INyqParticipationEventsSubscription::iid,
+                  static_cast<INyqParticipationEventsSubscription*>(user.Get()));
     core.Register(qon::objptr_t<IProductStatesReader>(productState));
     core.Register(qon::objptr_t<IMachineIdService>(qon::MakeObject<MachineId>()));
     machine->version = {.major = 6, .minor = 1, .servicePackMajor = 1};
@@ -316,6 +323,12 @@ TEST_F(StatisticsLogicTest, GathersOnlyWhileTheUserTakesPart) {
   Send(profile, nullptr, tessel::kTaskMessageClass, tessel::kProfileSettingsChanged);
   Send(detection);
   EXPECT_THAT(TakeSent(), ElementsAre(HasSubstr("verdict=Test.File")));
+
+  // So does the decision itself.
+  user->Decide(false);
+  EXPECT_TRUE(statistics->ContentDownloaded("a"));
+  user->Decide(true);
+  EXPECT_FALSE(statistics->ContentDownloaded("a"));
 }
 
 TEST_F(StatisticsLogicTest, SkipsDetectionsThatTellNothingNew) {
