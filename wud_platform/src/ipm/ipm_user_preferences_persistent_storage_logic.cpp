@@ -235,7 +235,8 @@ result_t IpmUserPreferencesPersistentStorageLogic::MarkAsRead(const std::string&
     ReadNews* user = FindReadNews(userSid);
     if (!user) user = &m_readNews->emplace_back(ReadNews{userSid, {}});
     user->contentIds.push_back(contentId);
-    if (present) DropOldMarks(user->contentIds, *present);
+    // He has just read news: when there are none, the content is only gone for a moment.
+    if (present && !present->empty()) DropOldMarks(user->contentIds, *present);
     SaveReadNews();
     lock.unlock();
     NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);

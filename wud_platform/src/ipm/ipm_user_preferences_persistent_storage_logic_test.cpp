@@ -84,16 +84,24 @@ TEST_F(UserPreferencesTest, RememberWhatEachUserHasRead) {
   Of("u2")->MarkAsRead("unknown");
   EXPECT_EQ(Stored(), "u1,a,c;u2,b");
 
+  // The content may be between two locales, or the product about to stop.
+  const auto news = std::exchange(content->news, {});
+  Of("u1")->MarkAsRead("b");
+  EXPECT_EQ(Stored(), "u1,a,c,b;u2,b");
+  content->news = news;
+  Of("u1")->MarkAsRead("unknown");
+  EXPECT_EQ(Stored(), "u1,a,b,c;u2,b");
+
   // Two may mark the same at once.
   sink->Take();
   content->onQuestion = [this] { Of("u2")->MarkAsRead("c"); };
   Of("u2")->MarkAsRead("c");
   EXPECT_EQ(sink->Take(), 1);
-  EXPECT_EQ(Stored(), "u1,a,c;u2,b,c");
+  EXPECT_EQ(Stored(), "u1,a,b,c;u2,b,c");
 
   Restart();
   EXPECT_TRUE(IsRead("u1", "a") && IsRead("u1", "c") && IsRead("u2", "b"));
-  EXPECT_FALSE(IsRead("u1", "b") || IsRead("u2", "a") || IsRead("u3", "a"));
+  EXPECT_FALSE(IsRead("u1", "d") || IsRead("u2", "a") || IsRead("u3", "a"));
 }
 
 TEST_F(UserPreferencesTest, ReadWhatIsStoredAndLoseNothingOfIt) {
