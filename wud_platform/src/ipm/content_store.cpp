@@ -72,6 +72,8 @@ void ContentStore::Load() {
     QON_TRACE(m_tracer, 300) << "Failed to load IPM content, err = " << qon::Hex(result);
   }
   Set(m_custom, std::move(custom));
+  std::scoped_lock lock(m_lock);
+  m_isBetweenLocales = false;
 }
 
 std::pair<ContentStore::Provider, result_t> ContentStore::TryLoad(
@@ -178,6 +180,7 @@ result_t ContentStore::ChangeLocale() {
     m_place = place;
     std::swap(custom, m_custom);
     std::swap(standard, m_default);
+    m_isBetweenLocales = m_isLoaded;
   });
 }
 
@@ -192,6 +195,11 @@ void ContentStore::Stop() {
 bool ContentStore::IsStopped() const {
   std::scoped_lock lock(m_lock);
   return m_isStopped;
+}
+
+bool ContentStore::IsThere() const {
+  std::scoped_lock lock(m_lock);
+  return !m_isStopped && !m_isBetweenLocales;
 }
 
 }  // namespace bl::ipm

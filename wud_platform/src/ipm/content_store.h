@@ -39,6 +39,8 @@ class ContentStore {
   // For good.
   void Stop();
   bool IsStopped() const;
+  // Not between two locales, nor after the stop. There may be no content all the same.
+  bool IsThere() const;
 
  private:
   using Provider = qon::objptr_t<IContentProvider>;
@@ -68,6 +70,7 @@ class ContentStore {
   Provider m_custom;
   Provider m_default;
   bool m_isLoaded = false;  // or was tried to
+  bool m_isBetweenLocales = false;
   bool m_isStopped = false;
 };
 

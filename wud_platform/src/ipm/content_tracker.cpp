@@ -67,7 +67,9 @@ void ContentTracker::CheckForUpdates(IContentService& source) {
 }
 
 void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source) {
+  const bool wasThere = m_isThere();
   const Content content = Look(key, source);
+  if (!wasThere || !m_isThere()) return;
   if (content.snapshot == old) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "Not changed serid " << qon::Hex(key.type) << " (id "
                                    << Text(old) << "; locale " << key.locale.Text() << ")";

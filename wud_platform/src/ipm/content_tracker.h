@@ -2,6 +2,7 @@
 // looks when it is asked to, and compares with what it saw before.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -15,7 +16,11 @@ class ContentTracker {
  public:
   enum class Kind { kSingle, kArray };
 
-  explicit ContentTracker(Kind kind) : m_kind(kind) {}
+  // While `isThere` says no, the content is gone for a moment, and nobody is told that it was
+  // withdrawn.
+  explicit ContentTracker(
+      Kind kind, std::function<bool()> isThere = [] { return true; })
+      : m_kind(kind), m_isThere(std::move(isThere)) {}
   ~ContentTracker();
 
   // Throws "already done" for a subscriber that watches this content already.
@@ -46,6 +51,7 @@ class ContentTracker {
   std::string Text(const Snapshot& snapshot) const;
 
   const Kind m_kind;
+  const std::function<bool()> m_isThere;
   // Held while subscribers are told, so that each hears of one change after another. They may call
   // back in their own thread.
   std::recursive_mutex m_checking;

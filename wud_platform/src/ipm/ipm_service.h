@@ -89,8 +89,10 @@ class IPMService final
   const MakeUpdate m_makeUpdate;
 
   ContentStore m_content;
-  ContentTracker m_singleTracker{ContentTracker::Kind::kSingle};
-  ContentTracker m_arrayTracker{ContentTracker::Kind::kArray};
+  ContentTracker m_singleTracker{ContentTracker::Kind::kSingle,
+                                 [this] { return m_content.IsThere(); }};
+  ContentTracker m_arrayTracker{ContentTracker::Kind::kArray,
+                                [this] { return m_content.IsThere(); }};
   ContentSubscribers m_everyCheck;
   ContentAsyncRequestsHandler m_requests;
   std::atomic<bool> m_isNewsCheckPlanned{false};

@@ -43,7 +43,11 @@ struct FakeUpdates {
       updates.calls->Add("Start", ids);
       return updates.startResult;
     }
-    result_t Stop() override { return updates.calls->Add("Stop"), qon::sOk; }
+    result_t Stop() override {
+      updates.calls->Add("Stop");
+      updates.onStop();
+      return qon::sOk;
+    }
     FakeUpdates& updates;
     const ContentUpdateSettings settings;
   };
@@ -63,6 +67,7 @@ struct FakeUpdates {
   const std::shared_ptr<fake::CallLog> calls;
   qon::objptr_t<Update> last;
   result_t startResult = qon::sOk;
+  std::function<void()> onStop = [] {};
 };
 
 // Logs "started", "response 60" and "synchronized 1".
@@ -277,6 +282,24 @@ TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
   EXPECT_THAT(Take(), ElementsAre("Start 3"));
   updates.Finish(qon::eNotReady);
   EXPECT_EQ(Get(), "3");
+}
+
+// A withdrawal has consequences: the product lets go of the new version that it has downloaded.
+TEST_F(IpmServiceTest, TellsOfNoWithdrawalWhileContentIsGoneForAMoment) {
+  WriteDefault("1");
+  service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  core.environment->Set(u"Localization", u"de");
+  service->Poke(PokeReason::kLocaleChanged);
+  service->CheckContentUpdates();
+  updates.Finish(qon::eNotReady);
+  EXPECT_THAT(Take(), ElementsAre("Start "));
+
+  service->Poke(PokeReason::kScheduled);
+  updates.onStop = [this] { service->CheckContentUpdates(); };
+  Take();
+  core.Signals().OnStop();
+  EXPECT_THAT(Take(), ElementsAre("Stop"));
 }
 
 TEST_F(IpmServiceTest, WaitsForANetworkThatItMayUse) {
