@@ -87,6 +87,7 @@ TEST_F(ProductFinishingTest, TheRunningProductKeepsItsPasswordAndWhatItKnowsBett
   running.EnablePswrdProtect = 0;
   running.EnableSelfProtection = 0;
   running.value692 = 692;
+  running.InitMode = tessel::BL_INITMODE_INIT;
   core.tasks.SetProfileInfo("Product", running);
   const auto finish = [&](CopyMode mode) {
     cProductSettings old;
@@ -101,6 +102,7 @@ TEST_F(ProductFinishingTest, TheRunningProductKeepsItsPasswordAndWhatItKnowsBett
   const cProductSettings upgraded = finish(CopyMode::kUpgrade);
   EXPECT_EQ(upgraded.m_PrtctPassword, u"hash");
   EXPECT_EQ(upgraded.value692, 692u);
+  EXPECT_EQ(upgraded.InitMode, tessel::BL_INITMODE_INIT);
   EXPECT_TRUE(upgraded.EnablePswrdProtect);
   EXPECT_FALSE(finish(CopyMode::kAll).EnablePswrdProtect);
 
