@@ -55,6 +55,18 @@ TEST_F(CloudServicesTest, TheClientHearsOfNewWaysToItsServers) {
   EXPECT_EQ(client->calls, 2);
 }
 
+TEST_F(CloudServicesTest, TheClientHearsOfTheProxyThoughItsSettingsComeLate) {
+  const auto client = qon::MakeObject<Client>();
+  core.Register<qon::INyqNotification>(client);
+  auto& settings = core.Get<fake::Settings>();
+  core.Remove<qon::ISettingsEvents>();
+  const auto logic = MakeLogic<NyqNetworkSettingsNotification>(core.Environment());
+  core.Register<qon::ISettingsEvents>(&settings);
+  core.Signals().OnStartupDelayed();
+  settings.Set(u"bl.ProxySettingsProvider", qon::anyptr_t(tessel::cPowerEvent()));
+  EXPECT_EQ(client->calls, 1);
+}
+
 struct Updates final : qon::Object<IUpdateState> {
   bool IsLastUpdateFailed() override { return hasFailed; }
   bool hasFailed = true;

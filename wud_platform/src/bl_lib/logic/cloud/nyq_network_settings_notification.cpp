@@ -14,12 +14,13 @@ NyqNetworkSettingsNotification::NyqNetworkSettingsNotification(LogicEnvironment&
 
 // Without the events there is still the end of a sleep.
 result_t NyqNetworkSettingsNotification::FinalConstruct() {
-  const auto events = qon::TryGetInterface<qon::ISettingsEvents>(GetServiceLocator());
+  const auto source = std::make_shared<qon::objptr_t<qon::ISettingsEvents>>();
   SubscribeEvents(
-      [this, events] {
-        return events ? events->Subscribe("bl.ProxySettingsProvider", this) : qon::eNotFound;
+      [this, source] {
+        *source = qon::TryGetInterface<qon::ISettingsEvents>(GetServiceLocator());
+        return *source ? (*source)->Subscribe("bl.ProxySettingsProvider", this) : qon::eNotFound;
       },
-      [this, events] { return events->Unsubscribe(this); }, qon::ISettingsEventsSink::iid);
+      [this, source] { return (*source)->Unsubscribe(this); }, qon::ISettingsEventsSink::iid);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &NyqNetworkSettingsNotification::OnPowerEvent);
   return qon::sOk;

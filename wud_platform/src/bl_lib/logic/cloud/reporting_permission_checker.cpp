@@ -28,12 +28,17 @@ ReportingPermissionChecker::ReportingPermissionChecker(
 }
 
 result_t ReportingPermissionChecker::OnObjectInitDone() {
-  ReadPermissions();
-  const auto events =
-      qon::TryGetInterface<qon::ICustomizationPermissionsEventsSource>(GetServiceLocator());
-  SubscribeEvents([this, events] { return events ? events->Subscribe(this) : qon::eNotFound; },
-                  [this, events] { return events->Unsubscribe(this); },
-                  qon::ICustomizationPermissionsEvents::iid);
+  using Source = qon::ICustomizationPermissionsEventsSource;
+  const auto source = std::make_shared<qon::objptr_t<Source>>();
+  // A service that comes late is asked what it allows when it is there.
+  SubscribeEvents(
+      [this, source] {
+        ReadPermissions();
+        *source = qon::TryGetInterface<Source>(GetServiceLocator());
+        return *source ? (*source)->Subscribe(this) : qon::eNotFound;
+      },
+      [this, source] { return (*source)->Unsubscribe(this); },
+      qon::ICustomizationPermissionsEvents::iid);
   return qon::sOk;
 }
 

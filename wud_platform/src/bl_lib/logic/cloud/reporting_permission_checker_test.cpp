@@ -36,5 +36,26 @@ TEST(ReportingPermissionChecker, FollowsTheFirstPermissionForReports) {
   }
 }
 
+TEST(ReportingPermissionChecker, AsksAServiceThatComesLate) {
+  TestCore core;
+  auto& permissions = core.Get<fake::CustomizationPermissions>();
+  auto& events = core.Get<fake::CustomizationEvents>();
+  core.Remove<qon::ICustomizationPermissions>();
+  core.Remove<qon::ICustomizationPermissionsEventsSource>();
+  const auto reports = qon::MakeObject<Reports>();
+  const auto checker = MakeLogic<ReportingPermissionChecker>(core.Environment(), reports);
+  core.Signals().OnObjectInitDone();
+  EXPECT_TRUE(reports->isWritten({}, {}));
+
+  permissions.Set({{1, 0}});
+  core.Register<qon::ICustomizationPermissions>(&permissions);
+  core.Register<qon::ICustomizationPermissionsEventsSource>(&events);
+  core.Signals().OnStartupDelayed();
+  EXPECT_FALSE(reports->isWritten({}, {}));
+  permissions.Set({{1, 1}});
+  events.Fire(&qon::ICustomizationPermissionsEvents::OnPermissionsChanged);
+  EXPECT_TRUE(reports->isWritten({}, {}));
+}
+
 }  // namespace
 }  // namespace bl::fe
