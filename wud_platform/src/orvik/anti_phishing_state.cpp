@@ -33,9 +33,17 @@ AntiPhishingStateLogic::AntiPhishingStateLogic(LogicEnvironment& environment)
 }
 
 void AntiPhishingStateLogic::OnStartup(bool) {
+  const std::uint32_t reading = ++m_readings;
   const bool isOn = ComputeState();
   std::scoped_lock lock(m_stateLock);
-  m_isOn = isOn;
+  Store(isOn, reading);
+}
+
+// Tasks may change at once: what was read earlier is older.
+bool AntiPhishingStateLogic::Store(bool isOn, std::uint32_t reading) {
+  if (reading < m_storedReading) return false;
+  m_storedReading = reading;
+  return std::exchange(m_isOn, isOn) != isOn;
 }
 
 void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& profile) {
@@ -43,10 +51,11 @@ void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& p
     return;
   QON_TRACE(Tracer(), 700) << "Task settings changed: " << profile.name;
   Guard([this] {
+    const std::uint32_t reading = ++m_readings;
     const bool isOn = ComputeState();
     std::scoped_lock lock(m_stateLock);
-    if (std::exchange(m_isOn, isOn) == isOn) return;
-    NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
+    if (Store(isOn, reading))
+      NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
   });
 }
 

@@ -16,9 +16,14 @@ class AntiPhishingStateLogic final
   void OnStartup(bool);
   void OnTaskSettingsChanged(const tessel::cProfileBase& profile);
   bool ComputeState() const;
+  // Answers whether the state is another one now. The lock must be held until that is told.
+  bool Store(bool isOn, std::uint32_t reading);
 
-  // Guards the state, and is held while it is told, so that the last one told is the present one.
+  std::atomic<std::uint32_t> m_readings{0};  // begun so far
+  // Guards the members below, and is held while the state is told, so that the last one told is the
+  // present one.
   std::recursive_mutex m_stateLock;
+  std::uint32_t m_storedReading = 0;
   bool m_isOn = true;
 };
 

@@ -65,5 +65,26 @@ TEST_F(AntiPhishingStateTest, IsOnWhileOneTaskLooksForPhishing) {
   EXPECT_THAT(listener->told, ElementsAre(false, true, false));
 }
 
+TEST_F(AntiPhishingStateTest, IsThatOfTheLastOfTwoChangesAtOnce) {
+  Set(false, false);
+  std::function<void()> next;
+  core.Register<qon::ITracer>(qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    // The settings are read by then.
+    if (next && record.find("HttpScan antiphishing state") != record.npos) {
+      std::exchange(next, nullptr)();
+    }
+  }));
+  const auto watched = MakeLogic<AntiPhishingStateLogic>(core.Environment());
+  core.Signals().OnStartup(false);
+  watched->Subscribe(listener.Get());
+  listener->told.clear();
+  next = [this] {
+    Set(true, false);
+    TellOf(u"httpscan");
+  };
+  TellOf(u"Orvik");
+  EXPECT_EQ(listener->told.back(), true);
+}
+
 }  // namespace
 }  // namespace bl
