@@ -57,14 +57,18 @@ std::optional<CrashStatistics> TakeCrashStatistics(const std::u16string& path,
 void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
                           qon::ITracer* tracer) {
   using enum ReportFileKind;
-  const ReportFiles files = scanner.FindOld(folders,
-                                            {kDump, kBlueScreen, kTrace, kSystemInformation,
-                                             kArchive, kCrashStatistics, kUnfinishedArchive},
-                                            qon::GetCurrentUtcTime() - kLifeTime);
-  for (const ReportFileRecord& file : files) {
-    const qon::result_t deleted = qon::filesystem::DeleteFile(file.path);
-    QON_TRACE(tracer, 700) << "Delete old file: " << file.path << " - " << qon::ResultText{deleted};
-  }
+  const auto remove = [&](ReportFileScanner::Kinds kinds) {
+    for (const ReportFileRecord& file :
+         scanner.FindOld(folders, kinds, qon::GetCurrentUtcTime() - kLifeTime)) {
+      const qon::result_t deleted = qon::filesystem::DeleteFile(file.path);
+      QON_TRACE(tracer, 700) << "Delete old file: " << file.path << " - "
+                             << qon::ResultText{deleted};
+    }
+  };
+  remove({kDump, kTrace, kSystemInformation, kArchive, kCrashStatistics, kUnfinishedArchive});
+  // Last: when nobody can tell whose a dump of Windows is, the product's own files are gone at
+  // least.
+  remove({kBlueScreen});
 }
 
 std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,

@@ -80,6 +80,16 @@ TEST_F(ReportCleanup, RemovesWhatIsOlderThanAWeek) {
               HasSubstr("700 Delete old file: C:\\Traces\\a.dmp - 0x00000000 (No error)"));
 }
 
+TEST_F(ReportCleanup, RemovesTheProductsOwnFilesWhoeverMadeTheOthers) {
+  machine->libraries.clear();
+  Write(Trace(u"a.log"), kNow - 8 * kDay);
+  Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - 8 * kDay);
+  EXPECT_THROW(RemoveOldReportFiles(scanner, folders, host.tracer.Get()),
+               qon::CheckResultFailedException);
+  EXPECT_FALSE(IsThere(Trace(u"a.log")));
+  EXPECT_TRUE(IsThere(u"C:\\Windows\\Minidump\\a.dmp"));
+}
+
 TEST_F(ReportCleanup, RemovesAllOnRequest) {
   Write(u"C:\\Windows\\Minidump\\a.dmp", kNow);
   EXPECT_THAT(List(u"C:\\repair.txt"), IsEmpty());
