@@ -67,11 +67,12 @@ bool ApplicationVerifierController::IsWanted(const AppVerifierParams& params) co
 std::uint32_t ApplicationVerifierController::GetMachineSpecificPercent() const {
   const std::string id = qon::ToUtf8(ExpandEnvironmentString(u"%PCID%"));
   unsigned parts[6] = {};
-  std::sscanf(id.c_str(), "{%8X-%4X-%4X-%4X-%8X%4X}", &parts[0], &parts[1], &parts[2], &parts[3],
-              &parts[4], &parts[5]);
+  const int read = std::sscanf(id.c_str(), "{%8X-%4X-%4X-%4X-%8X%4X}", &parts[0], &parts[1],
+                               &parts[2], &parts[3], &parts[4], &parts[5]);
   std::uint32_t all = 0;
   for (const unsigned part : parts) all ^= part;
-  const std::uint32_t percent = all % 100;
+  // Machines without an id are chosen last, or all of them would be in the smallest share.
+  const std::uint32_t percent = read == std::ssize(parts) ? all % 100 : 99;
   QON_TRACE(Tracer(), 700) << "Machine specific percent is " << percent;
   return percent;
 }

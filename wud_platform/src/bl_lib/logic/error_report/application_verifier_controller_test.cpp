@@ -75,6 +75,12 @@ TEST_F(ApplicationVerifierControllerTest, ChecksTheMachinesThatTheMakerChose) {
   }
 }
 
+TEST_F(ApplicationVerifierControllerTest, ChoosesMachinesWithoutAnIdLast) {
+  host.environment->Set(u"PCID", u"");
+  Write(Params(kNow, 99));
+  EXPECT_THAT(Start(), ElementsAre("SetPageHeapMode 0 0"));
+}
+
 TEST_F(ApplicationVerifierControllerTest, LeavesAllAsItIsWithoutParameters) {
   EXPECT_THAT(Start(), IsEmpty());
   EXPECT_THAT(host.tracer->Text(), HasSubstr("Can't unsqueeze base file C:\\Data\\csprmz.xms"));
