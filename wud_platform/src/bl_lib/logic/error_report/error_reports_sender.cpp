@@ -16,10 +16,11 @@ constexpr const char* kSource = "logic\\error_report\\error_reports_sender";
 
 thread_local bool t_isCalling = false;
 
-// While it lives, its thread tells of what a sender does.
+// While it lives, its thread tells of what a sender does. The client of an upload may do so in the
+// sender's own thread.
 struct CallingMark {
-  CallingMark() { t_isCalling = true; }
-  ~CallingMark() { t_isCalling = false; }
+  ~CallingMark() { t_isCalling = before; }
+  const bool before = std::exchange(t_isCalling, true);
 };
 
 // Where a stage begins and how much of the whole it takes, in percent.
