@@ -162,8 +162,11 @@ result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
   } else {
     AddConnection(Signals().OnStartupDelayed.Connect(
         GetTrackingPtr(), [this, subscribe, unsubscribe, events, extra] {
-          if (!IsSubscribed(events))
-            SubscribeEvents(subscribe, unsubscribe, events, nullptr, extra);
+          if (IsSubscribed(events)) return;
+          // Only a success goes the whole way: each failure there adds one more who asks.
+          const result_t again = subscribe();
+          if (!qon::QON_SUCCEEDED(again)) return;
+          SubscribeEvents([again] { return again; }, unsubscribe, events, nullptr, extra);
         }));
   }
   if (!qon::QON_SUCCEEDED(result)) {

@@ -202,10 +202,13 @@ TEST(LogicBase, SubscribesToASourceThatComesLate) {
               HasSubstr("bl\t[Bare]\tFailed to subscribe events 0x00000053, error = 0x8000004c"));
   EXPECT_FALSE(logic->IsSubscribed(0x53));
 
+  for (int i = 0; i < 5; ++i) host.Environment().Signals().OnStartupDelayed();
+  EXPECT_EQ(subscriptions, 6);
+
   answer = qon::sOk;
   for (int i = 0; i < 2; ++i) host.Environment().Signals().OnStartupDelayed();
   EXPECT_TRUE(logic->IsSubscribed(0x53));
-  EXPECT_EQ(subscriptions, 2);
+  EXPECT_EQ(subscriptions, 7);
 }
 
 TEST(LogicBase, TracesUnderItsNameOrTheTagThatTheNameBrings) {
