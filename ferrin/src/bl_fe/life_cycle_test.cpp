@@ -17,6 +17,7 @@
 #include "platform/testing/system_info.h"
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -103,6 +104,16 @@ TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
     EXPECT_EQ(Service().GetStartKind(), c.kind) << c.secondsSinceLastStart;
     product.Unload();
   }
+}
+
+TEST_F(LifeCycle, StartsWhateverTimeIsStoredOfTheLastOne) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  auto lastStart = OpenPersistentValue<std::uint64_t>(
+      product.Core().GetService<IPersistentStorage>(), "", "LastStart", 0);
+  SetPersistentValue(lastStart, std::uint64_t{1} << 63);
+  lastStart = nullptr;
+  product.Unload();
+  EXPECT_EQ(product.Load(), qon::sOk);
 }
 
 TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {

@@ -40,6 +40,12 @@ bool IsManagedSystem() {
          state == qon::ISystemInfo::kManagedState;
 }
 
+// What is stored may be any number; the start does not depend on it.
+std::u16string DescribeTime(std::uint64_t time) {
+  windows::SystemTime fields;
+  return windows::FileTimeToSystemTime(time, fields) ? qon::FormatFileTimeUtc(time) : u"unknown";
+}
+
 // A machine without self-defence is better off than one without any protection.
 bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   try {
@@ -108,8 +114,7 @@ bool BlImpl::UpdateLastStartTime() {
   }
   const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
   QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
-  QON_TRACE(Tracer(), 700) << "Last start time is "
-                           << (last == kNeverStarted ? u"unknown" : qon::FormatFileTimeUtc(last));
+  QON_TRACE(Tracer(), 700) << "Last start time is " << DescribeTime(last);
   QON_TRACE(Tracer(), 700) << "OS start time is " << qon::FormatFileTimeUtc(osStart);
 
   const bool isFirstStart = last == kNeverStarted;
