@@ -1,6 +1,5 @@
 #include "stop_watchdog.h"
 
-#include <boost/stacktrace.hpp>
 #include <cstdlib>
 
 #include "common/product_version_info.h"
@@ -72,9 +71,8 @@ void StopWatchdog::Watch(std::chrono::milliseconds timeout) {
 }
 
 void StopWatchdog::ReportHungStop() {
-  std::ostringstream stack;
-  stack << boost::stacktrace::stacktrace();
-  QON_TRACE(ModuleTracer(), 300) << "bl\tThe product does not stop\n" << stack.str();
+  // The last component that the trace names as released is the one that hangs.
+  QON_TRACE(ModuleTracer(), 300) << "bl\tThe product does not stop";
   if (ReadProductSetting(u"EnableBsodAsserts") == 0) return;
   EnableBsodAssert(m_locator.Get());
   std::abort();

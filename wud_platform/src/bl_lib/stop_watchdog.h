@@ -1,5 +1,5 @@
-// Watches a stop of the product. One that takes too long is reported, with a stack of the process,
-// or ends in a crash that leaves a dump where the product's settings ask for it.
+// Watches a stop of the product. One that takes too long is reported, and ends in a crash that
+// leaves a dump where the product's settings ask for it.
 #pragma once
 
 #include <chrono>
