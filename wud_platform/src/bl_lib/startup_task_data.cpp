@@ -131,7 +131,7 @@ void InitOHVScanVulnerabilities(tessel::ITaskManager& taskManager) {
     result = taskManager.SetProfileInfo(tessel::profile::kSystemCheck, settings);
   }
   if (!qon::QON_SUCCEEDED(result)) {
-    TraceFormatted(nullptr, 300, "bl\tInitOHVScanVulnerabilities, err = %terr", result);
+    TraceFormatted(nullptr, 300, BL_TRACE_TAG "InitOHVScanVulnerabilities, err = %terr", result);
   }
 }
 
