@@ -1,6 +1,7 @@
 #include "service_manager.h"
 
 #include "manager_results.h"
+#include "qon/anyptr_helpers.h"
 
 namespace app_core::helpers {
 
@@ -18,15 +19,6 @@ using app_core::helpers::NamedObjectError;
 constexpr const char* kSource =
     "include\\application_infrastructure/facade/product/service_manager/wrappers/service_manager";
 
-void AssignSameType(qon::RecordRef target, qon::RecordRef source) {
-  if (!target || !source || target.Type()->serid != source.Type()->serid) {
-    throw qon::InvalidArgumentException("include\\qon/util/rtl_impl/anyptr_helpers", 92,
-                                        qon::eInvalidArgument,
-                                        u"Descriptors doesn`t match each other");
-  }
-  target.Type()->assign(target.Value(), source.Value());
-}
-
 }  // namespace
 
 void ServiceManager::GetServiceSettings(const std::u16string& service,
@@ -39,7 +31,7 @@ void ServiceManager::GetServiceSettings(const std::u16string& service,
     throw NamedObjectError(kSource, 80, u"Can't get service settings", service,
                            qon::QON_SUCCEEDED(result) ? eNotAlive : result);
   }
-  AssignSameType(settings, stored);
+  qon::AssignRecord(settings, stored);
 }
 
 void ServiceManager::SetServiceSettings(const std::u16string& service,

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
 
 namespace bl {
 namespace {
 
-bool IsSeparator(char16_t unit) { return unit == u'\\' || unit == u'/'; }
+using qon::filesystem::FindFolderPartEnd;
+using qon::filesystem::IsSeparator;
 
 bool PathCharsEqual(char16_t a, char16_t b) {
   return a == b || (IsSeparator(a) && IsSeparator(b)) || windows::ToUpper(a) == windows::ToUpper(b);
@@ -15,13 +17,6 @@ bool PathCharsEqual(char16_t a, char16_t b) {
 
 bool PathsEqual(std::u16string_view a, std::u16string_view b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(), PathCharsEqual);
-}
-
-// With its last separator, or the drive of "C:name".
-std::u16string_view GetFolder(std::u16string_view path) {
-  const std::size_t separator = path.find_last_of(u"\\/");
-  if (separator != path.npos) return path.substr(0, separator + 1);
-  return path.substr(0, path.size() >= 2 && path[1] == u':' ? 2 : 0);
 }
 
 bool IsFullyQualified(std::u16string_view path) {
@@ -43,7 +38,8 @@ bool IsInFolder(std::u16string_view folder, std::u16string_view mask, std::u16st
 }  // namespace
 
 bool WildcardMatch(std::u16string_view path, std::u16string_view mask) {
-  const std::u16string_view folder = GetFolder(path), masked = GetFolder(mask);
+  const std::u16string_view folder = path.substr(0, FindFolderPartEnd(path));
+  const std::u16string_view masked = mask.substr(0, FindFolderPartEnd(mask));
   if (path.empty() || !IsInFolder(folder, mask, masked)) return false;
   const std::u16string_view name = path.substr(folder.size());
   const std::u16string_view maskedName = mask.substr(masked.size());

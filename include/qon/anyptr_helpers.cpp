@@ -32,7 +32,7 @@ anyptr_t CreateAnyPtr(IServiceLocator* locator, SerialId id) {
   return {type, type.create()};
 }
 
-void AssignRecord(const anyptr_t& target, const anyptr_t& source) {
+void AssignRecord(RecordRef target, RecordRef source) {
   if (!target || !source || target.Type()->serid != source.Type()->serid) {
     throw InvalidArgumentException(kSource, 92, eInvalidArgument,
                                    u"Descriptors doesn`t match each other");

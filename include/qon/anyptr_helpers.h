@@ -33,6 +33,6 @@ Record& GetRecord(const anyptr_t& any) {
 }
 
 // Copies between two records of the same type.
-void AssignRecord(const anyptr_t& target, const anyptr_t& source);
+void AssignRecord(RecordRef target, RecordRef source);
 
 }  // namespace qon
