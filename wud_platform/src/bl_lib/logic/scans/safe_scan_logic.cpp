@@ -30,11 +30,22 @@ result_t SafeScanLogic::FinalConstruct() {
     QON_TRACE(Tracer(), 300)
         << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, rc ="
         << qon::ResultText{result};
+    // After the subscription is tried again.
+    Connect(Signals().OnStartupDelayed, &SafeScanLogic::CatchUp);
     return qon::sOk;
   }
   m_isOnByDefault = std::random_device()() % kStartsWithout != 0;
   QON_TRACE(Tracer(), 700) << "SafeScan is " << TextOf(m_isOnByDefault) << " by default";
   return qon::sOk;
+}
+
+// An engine that came after this component may have loaded its databases before it was heard.
+void SafeScanLogic::CatchUp() {
+  product::BasesInfo info;
+  qon::CheckResult(
+      qon::GetInterface<product::IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info),
+      kSource, 0);
+  if (!m_isAvEngineLoaded) OnBasesLoaded(info, 0);
 }
 
 bool SafeScanLogic::IsOn(SafeScanState state) const {

@@ -23,6 +23,7 @@ class SafeScanLogic final : public Logic<ISafeScanLogic, product::IBasesLoadEven
   result_t OnBasesRejected() override;
 
  private:
+  void CatchUp();
   result_t ApplySafeScanMode(SafeScanState state);
   bool IsOn(SafeScanState state) const;
   bool IsEngineLoaded(std::uint32_t line) const;

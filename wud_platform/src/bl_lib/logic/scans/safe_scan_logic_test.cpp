@@ -43,6 +43,12 @@ TEST_F(SafeScanLogicTest, WaitsForTheEngine) {
   Restart();
   LoadBases();
   EXPECT_EQ(logic->IsSafeScanEnabled(), qon::eNotReady);
+
+  // The engine came after the component, and had loaded its databases before.
+  host.Get<fake::BasesLoadEvents>().Refuse(qon::sOk);
+  host.signals->OnStartupDelayed();
+  EXPECT_EQ(logic->IsSafeScanEnabled(), qon::sOk);
+  EXPECT_THAT(host.calls->Take(), ElementsAre("SetSafeScanMode 1"));
 }
 
 TEST_F(SafeScanLogicTest, TellsTheEngineWhatTheUserHasChosen) {
