@@ -45,6 +45,8 @@ result_t BasesLoadHandler::FinalConstruct() {
     QON_TRACE(Tracer(), 300) << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, "
                                 "rc ="
                              << qon::ResultText{result};
+    // After the subscription is tried again.
+    Connect(Signals().OnStartupDelayed, &BasesLoadHandler::CatchUp);
   }
   return qon::sOk;
 }
@@ -53,6 +55,17 @@ void BasesLoadHandler::OnStartupDelayed() {
   qon::objptr_t<IBasesInfoProvider> provider;
   qon::CheckResult(GetServiceLocator()->GetService(IBasesInfoProvider::iid, 0, provider.RefVoid()),
                    kSource, 179);
+}
+
+// An engine that came after this component may have loaded its databases before it was heard.
+void BasesLoadHandler::CatchUp() {
+  BasesInfo info;
+  qon::CheckResult(qon::GetInterface<IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info),
+                   kSource, 0);
+  std::scoped_lock lock(Lock());
+  if (m_info) return;
+  m_info = info;
+  Post([this] { ProcessBasesLoaded(BasesInfoEventReason::kLoaded); });
 }
 
 void BasesLoadHandler::Post(std::function<void()> action) {

@@ -27,6 +27,7 @@ class BasesLoadHandler final
 
  private:
   void OnStartupDelayed();
+  void CatchUp();
   // Runs the actions one after another, in their order, away from the engine's threads.
   void Post(std::function<void()> action);
 

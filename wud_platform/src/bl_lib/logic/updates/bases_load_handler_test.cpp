@@ -142,12 +142,24 @@ TEST_F(BasesLoadHandlerTest, TellsNobodyWhileTheProductStops) {
   EXPECT_THAT(listener->events, IsEmpty());
 }
 
-TEST(BasesLoadHandler, LivesWithoutTheEngine) {
+TEST(BasesLoadHandler, CatchesUpWithAnEngineThatCameLater) {
   TestCore core;
-  core.Remove<product::IBasesLoadEventsSource>();
+  auto& events = core.Get<fake::BasesLoadEvents>();
+  events.Refuse(qon::eNotReady);
   const auto handler = MakeLogic<BasesLoadHandler>(core.Environment());
   EXPECT_THAT(core.tracer->Text(),
               HasSubstr("Cannot subscribe to antimalware::IBasesLoadEventsSubscription, rc =0x"));
+
+  events.Refuse(qon::sOk);
+  core.Get<fake::Bases>().Set({.basesTime = 7}, BasesType::kReduced);
+  core.Signals().OnStartupDelayed();
+  core.WaitForTasks();
+  BasesInfo info;
+  BasesType type{};
+  EXPECT_EQ(handler->GetBasesInfo(info), qon::sOk);
+  EXPECT_EQ(info.basesTime, 7u);
+  EXPECT_EQ(handler->GetBasesType(type), qon::sOk);
+  EXPECT_EQ(type, BasesType::kReduced);
 }
 
 }  // namespace
