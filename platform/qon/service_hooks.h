@@ -70,8 +70,9 @@ struct ISecureStorageSession : IObject {
 // How the operating system runs the product's service.
 struct IServiceControl : IObject {
   static constexpr InterfaceId iid = 0x25AD8470;
-  virtual result_t Reserved3() { return eNotImplemented; }
   virtual result_t SetAutostart(bool on) { return eNotImplemented; }
+  // Is told of the product's setting of that name.
+  virtual result_t SetValue56(bool on) { return eNotImplemented; }
   virtual result_t OnStopBegins() { return eNotImplemented; }
 };
 // Told when the module's components are gone.

@@ -29,9 +29,12 @@ namespace bl {
 namespace {
 
 using tessel::cProfileBase;
+using ::testing::AllOf;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using ::testing::StartsWith;
 
 constexpr qon::result_t kNotNow = qon::eUnspecified;
 
@@ -294,6 +297,21 @@ TEST_F(LifeCycle, HandsFirstSettingsAndChangesOnApart) {
   tessel::cBLBaseSettings read;
   EXPECT_EQ(Legacy().GetSettings(read), qon::sOk);
   EXPECT_EQ(read.BasesOldDays, 4u);
+}
+
+// Only one of the two settings that the host's service control hears of is about the service's
+// start: the other must never keep protection from starting with the machine.
+TEST_F(LifeCycle, LeavesTheStartOfTheServiceToItsOwnSetting) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  product.calls->Take();
+  tessel::cProductSettings settings;
+  for (const std::uint32_t value : {1, 0}) {
+    settings.value56 = value;
+    EXPECT_EQ(Legacy().SetSettings(settings), qon::sOk);
+  }
+  EXPECT_THAT(product.calls->Take(), AllOf(Contains("SetValue56 1"), Contains("SetValue56 0"),
+                                           Not(Contains(StartsWith("SetAutostart")))));
 }
 
 // Two listeners, the first of which changes the settings while it is told of a change.

@@ -174,10 +174,10 @@ void BlImpl::TellSettingsChange(const SettingsChange& change) {
     return;
   }
   Signals().OnSettingsChanged(change.old, change.now);
-  const std::uint32_t autostart = change.now.As<tessel::cProductSettings>()->value56;
-  if (change.old.As<tessel::cProductSettings>()->value56 != autostart) {
+  const std::uint32_t value = change.now.As<tessel::cProductSettings>()->value56;
+  if (change.old.As<tessel::cProductSettings>()->value56 != value) {
     if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
-      control->SetAutostart(autostart != 0);
+      control->SetValue56(value != 0);
     }
   }
   QON_TRACE(Tracer(), 700) << "Settings were set successfully";
