@@ -96,7 +96,10 @@ void SelfDefenceLogic::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now)
 }
 
 result_t SelfDefenceLogic::OnParticipationChanged(bool isParticipant) {
-  return Guard([&] { isParticipant&& IsSelfProtectionEnabled() ? Enable() : Stop(); });
+  return Guard([&] {
+    const bool isWanted = isParticipant && IsSelfProtectionEnabled();
+    isWanted ? Enable() : Stop();
+  });
 }
 
 void SelfDefenceLogic::Enable() {
