@@ -4,12 +4,18 @@
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/qon/storage.h"
+#include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
+#include "platform/testing/system_info.h"
+#include "platform/windows/machine.h"
 #include "upgrade/testing/old_settings.h"
+#include "wud_platform/bl/interfaces/balloon_queue.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
+#include "wud_platform/bl/interfaces/ui_sessions.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/startup/restore_after_windows_refresh.h"
 
@@ -117,6 +123,31 @@ TEST_F(Starts, SteerTheMachine) {
       {"by the installer", BL_INITMODE_INIT, allowDriver, usual + "; plug-in missing"},
   };
   for (const Start& start : starts) EXPECT_EQ(Run(start), start.calls) << start.what;
+}
+
+TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {
+  auto& system = product.Get<fake::SystemInfo>();
+  for (const bool isExchanged : {false, true}) {
+    system.isOsExchanged = isExchanged;
+    RestartMachine();
+    Run({.what = "before the adaptation"});
+  }
+  system.isOsExchanged = false;
+  RestartMachine();
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  product.Core().GetService<IEula>()->Accept();
+  fake::UserInterface userInterface{windows::GetCurrentProcessId()};
+  product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &userInterface);
+  product.WaitForTasks();
+  std::vector<UiSessionInfo> sessions;
+  product.Core().GetService<IUiSessionsProvider>()->GetSessions(sessions);
+  ASSERT_EQ(sessions.size(), 1u);
+  BalloonData balloon;
+  EXPECT_EQ(product.Core().GetService<IBalloonQueueClient>()->PopBalloon(
+                {.guiId = sessions[0].sessionId}, balloon),
+            qon::sOk);
+  EXPECT_EQ(balloon.notificationId, eNtfAdaptationDoneAfterOsVerChanged);
 }
 
 TEST_F(Starts, TakeOverTheSettingsOfAnOlderVersion) {

@@ -46,26 +46,26 @@ void OsUpgrade::OnOsVersionChanged(qon::ISystemInfo& systemInfo) {
   ResetRebootCounters();
 }
 
-// What was to be adapted has been adapted since the last look.
+// What was to be adapted has been adapted since the last look. The user is told when the product
+// has its settings, which say whether he wants to be.
 void OsUpgrade::OnOsVersionKept() {
-  if (!GetPersistentValue<bool>(m_isAdaptationRequired) &&
-      !GetPersistentValue<bool>(m_silentAdaptationDone)) {
-    return;
+  if (GetPersistentValue<bool>(m_isAdaptationRequired) ||
+      GetPersistentValue<bool>(m_silentAdaptationDone)) {
+    Connect(Signals().OnStartup, &OsUpgrade::OnAdapted);
   }
+}
+
+void OsUpgrade::OnAdapted(bool) {
   SetPersistentValue(m_isAdaptationRequired, false);
   SetPersistentValue(m_silentAdaptationDone, false);
-  ShowAdaptationDoneBalloon();
+  m_balloons->ShowBalloon(eNtfAdaptationDoneAfterOsVerChanged,
+                          qon::anyptr_t(AdaptationDoneStruct()));
 }
 
 void OsUpgrade::ResetRebootCounters() {
   m_rebootCounters->SetRebootsSinceInstall(0);
   m_rebootCounters->SetRebootsInUserMode(0);
   m_rebootCounters->SetFirstStartInUserMode(~std::uint64_t{0});
-}
-
-void OsUpgrade::ShowAdaptationDoneBalloon() {
-  m_balloons->ShowBalloon(eNtfAdaptationDoneAfterOsVerChanged,
-                          qon::anyptr_t(AdaptationDoneStruct()));
 }
 
 result_t OsUpgrade::IsAdaptationRequired() {

@@ -33,8 +33,8 @@ class OsUpgrade final : public Logic<IOsUpgrade> {
   void CheckOsVersion();
   void OnOsVersionChanged(qon::ISystemInfo& systemInfo);
   void OnOsVersionKept();
+  void OnAdapted(bool);
   void ResetRebootCounters();
-  void ShowAdaptationDoneBalloon();
 
   const qon::objptr_t<IPersistentValue> m_silentAdaptationDone;  // set by the installer
   const qon::objptr_t<IPersistentValue> m_isAdaptationRequired;

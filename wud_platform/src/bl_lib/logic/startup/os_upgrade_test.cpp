@@ -28,6 +28,7 @@ class OsUpgradeTest : public ::testing::Test {
     upgrade = nullptr;
     core.lifeCycle->startKind = isAfterReboot ? StartKind::kAfterReboot : StartKind::kOrdinary;
     upgrade = MakeLogic<OsUpgrade>(core.Environment(), storage, balloons, counters);
+    core.Signals().OnStartup(isAfterReboot);
   }
 
   fake::Machine machine;
