@@ -119,6 +119,8 @@ struct IMigrationService : IObject {
   virtual result_t Reserved9() { return eNotImplemented; }
   virtual result_t IsMigrated() { return eNotImplemented; }  // 0 for yes
   virtual result_t OnMigrated() { return eNotImplemented; }
+  // 0 as long as the service has not been restarted since.
+  virtual result_t IsServiceRestartedAfterMigration() { return eNotImplemented; }
 };
 
 }  // namespace qon

@@ -46,7 +46,7 @@ result_t InitModeResetter::WaitForInitModeEnd() {
 // After a migration the service starts once more, and the first steps belong to that start.
 bool InitModeResetter::IsRestartAwaited() const {
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
-  return migration && migration->IsMigrated() == qon::sOk;
+  return migration && migration->IsServiceRestartedAfterMigration() == qon::sOk;
 }
 
 result_t InitModeResetter::ResetInitMode() {

@@ -82,17 +82,24 @@ TEST_F(InitModeResetterThreads, LeavesNobodyWaitingWhenTheProductStops) {
   EXPECT_EQ(listener->resets, 0);
 }
 
-struct Migration final : qon::Object<qon::IMigrationService> {
-  result_t IsMigrated() override { return qon::sOk; }
-};
-
 TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {
-  core.Register<qon::IMigrationService>(qon::MakeObject<Migration>());
-  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
-  core.Remove<qon::IMigrationService>();
   core.lifeCycle->isInstallMode = false;
   EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
   core.lifeCycle->isInstallMode = true;
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+}
+
+struct Migration final : qon::Object<qon::IMigrationService> {
+  result_t IsMigrated() override { return qon::sOk; }
+  result_t IsServiceRestartedAfterMigration() override { return isRestarted; }
+  result_t isRestarted = qon::sOk;  // not yet
+};
+
+TEST_F(InitModeResetterTest, LeavesTheFirstStepsAfterAMigrationToTheNextStart) {
+  const auto migration = qon::MakeObject<Migration>();
+  core.Register<qon::IMigrationService>(migration);
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
+  migration->isRestarted = qon::sFalse;
   EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
 }
 
