@@ -1,4 +1,5 @@
-// The services of the product that its installer runs: to close programs, to prepare an upgrade.
+// What the task manager hands out as task_service::kProductServices: the way to the product's
+// installer. The module provides it itself.
 #pragma once
 
 #include <memory>
@@ -8,17 +9,23 @@
 
 namespace tessel {
 
+// A session with the installer.
 struct IProductService : Object {
-  virtual result_t Run() { return qon::eNotImplemented; }
-  virtual result_t GetItems(std::uint32_t list, cTextList& items) { return qon::eNotImplemented; }
+  // The product waits for its first steps with the user from here on, as after an installation.
+  virtual result_t SetInitMode() { return qon::eNotImplemented; }
+  // The list may be null.
+  virtual result_t GetTextList(std::uint32_t mode, cTextList* texts) {
+    return qon::eNotImplemented;
+  }
+  virtual result_t GetTextList2(std::uint32_t mode, cTextList* texts) {
+    return qon::eNotImplemented;
+  }
 };
 
-// What the task manager hands out as task_service::kProductServices.
 struct IProductServices : Object {
-  // Empty when no service has that name.
-  virtual result_t FindService(const std::u16string& name,
-                               std::unique_ptr<IProductService>& service) {
-    return qon::sOk;
+  // `out` is empty after a failure.
+  virtual result_t CreateSession(const char16_t* name, std::unique_ptr<IProductService>* out) {
+    return qon::eNotImplemented;
   }
 };
 

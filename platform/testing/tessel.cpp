@@ -13,7 +13,6 @@
 #include "platform/tessel/io.h"
 #include "platform/tessel/message_bus.h"
 #include "platform/tessel/messages.h"
-#include "platform/tessel/product_services.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/registry.h"
 #include "platform/tessel/trace.h"
@@ -159,9 +158,6 @@ struct Tessel::Impl final : tessel::IRoot {
   using Function = std::pair<std::uint32_t, std::uint32_t>;
 
   explicit Impl(qon::IServiceLocator* serviceLocator) : locator(serviceLocator) {
-    classes[0xFB3] = [](std::uint32_t) {
-      return std::make_unique<PropertyObjectAs<tessel::IProductServices>>();
-    };
     classes[0xFDE9] = [](std::uint32_t) { return std::make_unique<PropertyObject>(); };
     classes[tessel::IReportDatabase::kClassId] = [](std::uint32_t) {
       return std::make_unique<ReportDatabase>(ReportDatabase::Condition());

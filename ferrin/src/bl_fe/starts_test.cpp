@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/product/installer.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
@@ -14,6 +15,7 @@
 #include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
+#include "wud_platform/bl/interfaces/oxr_installer_service.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
 #include "wud_platform/bl/interfaces/ui_sessions.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -123,6 +125,35 @@ TEST_F(Starts, SteerTheMachine) {
       {"by the installer", BL_INITMODE_INIT, allowDriver, usual + "; plug-in missing"},
   };
   for (const Start& start : starts) EXPECT_EQ(Run(start), start.calls) << start.what;
+}
+
+struct Installer final : product::IOXRInstaller {
+  bool Initialize(product::IInstallerTrace*, const char*) override { return true; }
+  void Release() override { isReleased = true; }
+  bool OnProductMigration() override { return true; }
+  bool QueryTextList(std::uint32_t, product::IInstallerTexts**) override { return true; }
+  bool QueryTextList2(std::uint32_t, product::IInstallerTexts**) override { return true; }
+  bool isReleased = false;
+} g_installer;
+
+TEST_F(Starts, WaitForTheUserAfterTheInstallerHasExchangedTheProduct) {
+  const auto getInstaller = +[](product::IOXRInstaller** out) { *out = &g_installer; };
+  product.machine->libraries[u"oxrinst.dll"]["GetOXRInstaller"] =
+      reinterpret_cast<void*>(getInstaller);
+  ASSERT_EQ(product.Load(), qon::sOk);
+  EXPECT_EQ(product.SendStartup(), qon::sOk);
+  qon::objptr_t<IProductService> service;
+  ASSERT_EQ(qon::GetInterface<IOxrInstallerService>(product.Locator())
+                ->GetProductService(u"migration", service.Ref()),
+            qon::sOk);
+  EXPECT_EQ(service->Run(), qon::sOk);
+  service = nullptr;
+  EXPECT_TRUE(g_installer.isReleased);
+  product.Unload();
+
+  ASSERT_EQ(product.Load(), qon::sOk);
+  EXPECT_LT(product.SendStartup(), 0);
+  EXPECT_TRUE(product.Core().GetStateProvider()->IsInstallMode());
 }
 
 TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {

@@ -1,5 +1,6 @@
 // The start of the product.
 #include "bl_impl.h"
+#include "installer_access.h"
 #include "platform/qon/system_info.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
@@ -24,9 +25,7 @@ namespace bl {
 namespace {
 
 constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
-constexpr std::uint32_t kProductServicesClass = 0xFB3;
 constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
-constexpr tessel::PropertyId kCoreOfServices = 0x40C01000;
 
 qon::objptr_t<IPersistentValue> OpenLastStart(LogicEnvironment& environment) {
   return OpenPersistentValue<std::uint64_t>(environment.Core()->GetService<IPersistentStorage>(),
@@ -149,9 +148,10 @@ result_t BlImpl::InitProductLogic() {
 }
 
 result_t BlImpl::CreateHostObjects() {
-  m_productServices = g_root.load()->CreateObject(kProductServicesClass);
+  m_productServices = g_root.load()->CreateObject(InstallerAccess::kClassId);
   if (!m_productServices) return qon::Code(0x800000C7);
-  const result_t result = tessel::SetValue(*m_productServices, kCoreOfServices, Core().get());
+  const result_t result =
+      tessel::SetValue(*m_productServices, InstallerAccess::kCore, Core().get());
   return qon::QON_SUCCEEDED(result) ? m_productServices->Init() : result;
 }
 

@@ -14,8 +14,11 @@
 #include "qon/tessel_result.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
+#include "wud_platform/bl/interfaces/host_file_controller.h"
 #include "wud_platform/bl/interfaces/news_notifications.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/tessel_imports.h"
 #include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -80,10 +83,25 @@ qon::result_t Guarded(Body&& body) {
   return qon::Guard(ModuleTracer().Get(), std::forward<Body>(body));
 }
 
+template <class Service>
+qon::result_t FindService(qon::objptr_t<Service>& service) {
+  qon::IServiceLocator* const locator = ts_qon::GetSL();
+  return locator ? qon::GetInterface(locator, service) : qon::eNotInitialized;
+}
+
 // The installer counts its modes differently.
 std::uint32_t ToInstallerMode(std::uint32_t mode) {
   if (mode == 2) return 2;
   return mode == 0 ? 1 : 0;
+}
+
+// Answers the mode that the product has been in.
+std::uint32_t SetProductInitMode(BlCore& core, std::uint32_t mode) {
+  ProductSyncDataAccessor data(&core, true);
+  ProductStateData& product = data.GetData().GetStateData();
+  const std::uint32_t before = product.Settings().InitMode;
+  product.Set(&tessel::cBLBaseSettings::InitMode, mode);
+  return before;
 }
 
 struct ReleaseTexts {
@@ -98,12 +116,14 @@ qon::result_t InstallerAccess::AccessProperty(tessel::PropertyId id,
 }
 
 qon::result_t InstallerAccess::CreateSession(const char16_t* name,
-                                             std::unique_ptr<tessel::Object>* out) {
+                                             std::unique_ptr<tessel::IProductService>* out) {
   if (!name || !out) return qon::eInvalidArgument;
   *out = nullptr;
   tessel::IRoot* root = g_root;
-  auto session = root ? root->CreateObject(InstallerSession::kClassId) : nullptr;
+  auto object = root ? root->CreateObject(InstallerSession::kClassId) : nullptr;
+  std::unique_ptr<InstallerSession> session(dynamic_cast<InstallerSession*>(object.get()));
   if (!session) return qon::eUnexpected;
+  object.release();
   qon::result_t result = tessel::SetText(*session, InstallerSession::kName, name);
   if (qon::QON_SUCCEEDED(result))
     result = tessel::SetValue(*session, InstallerSession::kCore, m_core);
@@ -200,8 +220,7 @@ qon::result_t InstallerAccess::ShouldShowNewsNotifications(std::uint32_t* show) 
   if (!show) return qon::eInvalidArgument;
   return Guarded([&] {
     qon::objptr_t<INewsNotifications> news;
-    qon::IServiceLocator* locator = ts_qon::GetSL();
-    qon::result_t result = locator ? qon::GetInterface(locator, news) : qon::eNotInitialized;
+    qon::result_t result = FindService(news);
     if (news) result = news->CheckNewsNotification();
     if (!qon::QON_SUCCEEDED(result)) {
       TraceFormatted(nullptr, 300,
@@ -213,6 +232,36 @@ qon::result_t InstallerAccess::ShouldShowNewsNotifications(std::uint32_t* show) 
     }
     *show = result == qon::sOk;
     return qon::sOk;
+  });
+}
+
+qon::result_t InstallerAccess::CheckHostsFile(tessel::cTextList* badLines) {
+  if (!badLines) return qon::eInvalidArgument;
+  return Guarded([&] {
+    qon::objptr_t<IHostFileController> hostsFile;
+    std::vector<std::u16string> lines;
+    qon::result_t result = FindService(hostsFile);
+    if (hostsFile) result = hostsFile->CheckHostsFile(lines);
+    if (!qon::QON_SUCCEEDED(result)) return ts_qon::QonResultToTesselError(result);
+    badLines->texts = std::move(lines);
+    return qon::sOk;
+  });
+}
+
+qon::result_t InstallerAccess::CureHostsFile() {
+  return Guarded([&] {
+    qon::objptr_t<IHostFileController> hostsFile;
+    const qon::result_t found = FindService(hostsFile);
+    return ts_qon::QonResultToTesselError(hostsFile ? hostsFile->CureHostsFile() : found);
+  });
+}
+
+qon::result_t InstallerAccess::ResetOhvCleanupNeed() {
+  return Guarded([&] {
+    qon::objptr_t<IActiveDisinfectionManager> disinfection;
+    const qon::result_t found = FindService(disinfection);
+    return ts_qon::QonResultToTesselError(disinfection ? disinfection->ResetOhvCleanupNeed()
+                                                       : found);
   });
 }
 
@@ -255,8 +304,13 @@ qon::result_t InstallerSession::SetInitMode() {
     if (!qon::QON_SUCCEEDED(result)) return result;
     TraceFormatted(nullptr, 400, BL_TRACE_TAG "Set init mode");
     settings.InitMode |= tessel::BL_INITMODE_INIT;
+    // The product first: it takes settings with a mode that it is not in for old ones.
+    const std::uint32_t before = SetProductInitMode(*core, settings.InitMode);
     result = tasks->SetProfileInfo(tessel::profile::kProduct, settings);
-    if (!qon::QON_SUCCEEDED(result)) return result;
+    if (!qon::QON_SUCCEEDED(result)) {
+      SetProductInitMode(*core, before);
+      return result;
+    }
     result = SendToRoot(tessel::kProductClass, tessel::kProductMigration);
     if (!qon::QON_SUCCEEDED(result)) {
       TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to send pm_PRODUCT_MIGRATION: %terr",

@@ -1,27 +1,26 @@
-// How the product's other plug-ins reach its installer and its user interface: an access object
-// sends commands to user interfaces and opens named sessions with the installer, each of which
-// loads the installer's library.
+// How the product's other plug-ins reach its installer, its user interface and some components: an
+// access object passes on what they want, and opens named sessions with the installer, each of
+// which loads the installer's library.
 #pragma once
 
 #include <memory>
 #include <string>
 
 #include "platform/product/installer.h"
-#include "platform/tessel/records/requests.h"
-#include "platform/tessel/root.h"
+#include "platform/tessel/product_services.h"
 #include "platform/windows/library.h"
 
 namespace bl {
 
-class InstallerAccess final : public tessel::Object {
+class InstallerAccess final : public tessel::IProductServices {
  public:
   static constexpr std::uint32_t kClassId = 4019;
   static constexpr tessel::PropertyId kCore = 0x40C01000;
 
   qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override;
 
-  // `out` is empty after a failure.
-  qon::result_t CreateSession(const char16_t* name, std::unique_ptr<tessel::Object>* out);
+  qon::result_t CreateSession(const char16_t* name,
+                              std::unique_ptr<tessel::IProductService>* out) override;
 
   // To the user interface of a process. Whoever wants an answer waits three seconds for it; the
   // pointers for answers may be null.
@@ -41,6 +40,12 @@ class InstallerAccess final : public tessel::Object {
   qon::result_t RefreshUiLoadState();
   qon::result_t ShouldShowNewsNotifications(std::uint32_t* show);
 
+  // The lines of the hosts file that send the product's own requests elsewhere, and their removal.
+  qon::result_t CheckHostsFile(tessel::cTextList* badLines);
+  qon::result_t CureHostsFile();
+  // The user has cleaned up after an advanced disinfection.
+  qon::result_t ResetOhvCleanupNeed();
+
  private:
   qon::result_t SendAndWait(std::uint32_t command, std::uint32_t processId,
                             tessel::cGuiNavigation& record);
@@ -48,7 +53,7 @@ class InstallerAccess final : public tessel::Object {
   tessel::Object* m_core = nullptr;
 };
 
-class InstallerSession final : public tessel::Object, private product::IInstallerTrace {
+class InstallerSession final : public tessel::IProductService, private product::IInstallerTrace {
  public:
   static constexpr std::uint32_t kClassId = 4021;
   static constexpr tessel::PropertyId kName = 0x43801000;
@@ -59,11 +64,9 @@ class InstallerSession final : public tessel::Object, private product::IInstalle
   qon::result_t Close() override;
   qon::result_t AccessProperty(tessel::PropertyId id, tessel::PropertyAccess& access) override;
 
-  // The product waits for its first steps with the user from here on, as after an installation.
-  qon::result_t SetInitMode();
-  // The list may be null.
-  qon::result_t GetTextList(std::uint32_t mode, tessel::cTextList* texts);
-  qon::result_t GetTextList2(std::uint32_t mode, tessel::cTextList* texts);
+  qon::result_t SetInitMode() override;
+  qon::result_t GetTextList(std::uint32_t mode, tessel::cTextList* texts) override;
+  qon::result_t GetTextList2(std::uint32_t mode, tessel::cTextList* texts) override;
 
  private:
   using Query = bool (product::IOXRInstaller::*)(std::uint32_t mode,

@@ -9,6 +9,7 @@
 #include "platform/testing/machine.h"
 #include "platform/testing/tessel.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/host_file_controller.h"
 #include "wud_platform/bl/interfaces/news_notifications.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -78,7 +79,7 @@ class InstallerAccessTest : public testing::Test {
   ExpandingReceiver receiver;
   tessel::Object core;
   InstallerAccess access;
-  std::unique_ptr<tessel::Object> session;
+  std::unique_ptr<tessel::IProductService> session;
 };
 
 TEST_F(InstallerAccessTest, SessionsHoldTheLibraryUntilTheyAreClosed) {
@@ -261,6 +262,26 @@ TEST_F(InstallerAccessOfProductTest, TellsWhetherNewsMayBeShown) {
   EXPECT_EQ(show, 0u);
   news->result = qon::eNotFound;
   EXPECT_EQ(access.ShouldShowNewsNotifications(&show), qon::Code(0x800000C5));
+}
+
+struct HostsFile final : qon::Object<IHostFileController> {
+  qon::result_t CheckHostsFile(std::vector<std::u16string>& badLines) override {
+    return badLines = lines, qon::sOk;
+  }
+  qon::result_t CureHostsFile() override { return lines.clear(), qon::sOk; }
+  std::vector<std::u16string> lines{u"127.0.0.1 update.example"};
+};
+
+TEST_F(InstallerAccessOfProductTest, LetsTheUserCureTheHostsFile) {
+  tessel::cTextList lines{.texts = {u"old"}};
+  EXPECT_LT(access.CheckHostsFile(&lines), 0);
+  EXPECT_LT(access.CureHostsFile(), 0);
+  core.Register<IHostFileController>(qon::MakeObject<HostsFile>());
+  EXPECT_EQ(access.CheckHostsFile(&lines), qon::sOk);
+  EXPECT_THAT(lines.texts, ElementsAre(u"127.0.0.1 update.example"));
+  EXPECT_EQ(access.CureHostsFile(), qon::sOk);
+  EXPECT_EQ(access.CheckHostsFile(&lines), qon::sOk);
+  EXPECT_THAT(lines.texts, testing::IsEmpty());
 }
 
 TEST_F(InstallerAccessOfProductTest, PassesOnHowFarTheUserInterfaceIs) {

@@ -7,6 +7,7 @@
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/product_update.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 namespace {
@@ -25,53 +26,57 @@ class SelfProtectionPause {
   ISelfProtectedProcesses& m_processes;
 };
 
+struct CloseSession {
+  void operator()(tessel::IProductService* session) const {
+    const std::unique_ptr<tessel::IProductService> owner(session);
+    qon::Guard(ModuleTracer().Get(), [&] { session->Close(); });
+  }
+};
+
 class ProductService final : public qon::Object<IProductService> {
  public:
-  ProductService(std::unique_ptr<tessel::IProductService> service,
+  ProductService(std::unique_ptr<tessel::IProductService> session,
                  qon::objptr_t<ISelfProtectedProcesses> selfProtection,
                  qon::objptr_t<qon::ITracer> tracer)
-      : m_service(std::move(service)),
+      : m_session(session.release(), CloseSession()),
         m_selfProtection(std::move(selfProtection)),
         m_tracer(std::move(tracer)) {}
-  ~ProductService() override { Close(); }
 
   result_t Run() override {
     return qon::Guard(m_tracer.Get(), [this] {
-      const auto service = GetService();
-      if (!service) return qon::eInvalidState;
+      const auto session = GetSession();
+      if (!session) return qon::eInvalidState;
       if (!CanStartMigration()) return qon::eProhibited;
       const SelfProtectionPause pause(*m_selfProtection);
-      return ts_qon::TesselErrorToQonResult(service->Run());
+      return ts_qon::TesselErrorToQonResult(session->SetInitMode());
     });
   }
 
   result_t GetItems(std::uint32_t kind, std::vector<std::u16string>& items) override {
     return qon::Guard(m_tracer.Get(), [&] {
-      const auto service = GetService();
-      if (!service) return qon::eInvalidState;
+      const auto session = GetSession();
+      if (!session) return qon::eInvalidState;
       if (kind > 1) return qon::eInvalidArgument;
       tessel::cTextList list;
-      const result_t result = service->GetItems(kind, list);
+      const result_t result = session->GetTextList(kind, &list);
       if (!qon::QON_SUCCEEDED(result)) return ts_qon::TesselErrorToQonResult(result);
-      if (kind == 0) AppendFurtherItems(*service, list.texts);
+      if (kind == 0) AppendFurtherItems(*session, list.texts);
       items = std::move(list.texts);
       return qon::sOk;
     });
   }
 
   result_t Close() override {
-    return qon::Guard(m_tracer.Get(), [this] {
-      std::unique_lock lock(m_lock);
-      const auto service = std::exchange(m_service, nullptr);
-      lock.unlock();
-      return service ? ts_qon::TesselErrorToQonResult(service->Close()) : qon::sOk;
-    });
+    std::shared_ptr<tessel::IProductService> session;  // let go outside the lock
+    std::scoped_lock lock(m_lock);
+    std::swap(session, m_session);
+    return qon::sOk;
   }
 
  private:
-  std::shared_ptr<tessel::IProductService> GetService() {
+  std::shared_ptr<tessel::IProductService> GetSession() {
     std::scoped_lock lock(m_lock);
-    return m_service;
+    return m_session;
   }
 
   bool CanStartMigration() const {
@@ -86,16 +91,16 @@ class ProductService final : public qon::Object<IProductService> {
     return canStart;
   }
 
-  static void AppendFurtherItems(tessel::IProductService& service,
+  static void AppendFurtherItems(tessel::IProductService& session,
                                  std::vector<std::u16string>& items) {
     tessel::cTextList further;
-    if (!qon::QON_SUCCEEDED(service.GetItems(2, further))) return;
+    if (!qon::QON_SUCCEEDED(session.GetTextList(2, &further))) return;
     items.insert(items.end(), further.texts.begin(), further.texts.end());
   }
 
   std::mutex m_lock;  // guards the next
-  // Empty once it is closed, which may be while it still runs for somebody else.
-  std::shared_ptr<tessel::IProductService> m_service;
+  // Empty once it is closed. The installer's library stays until the last call is done with it.
+  std::shared_ptr<tessel::IProductService> m_session;
   const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
   const qon::objptr_t<qon::ITracer> m_tracer;
 };
@@ -141,7 +146,7 @@ result_t OxrInstallerService::GetProductService(const std::u16string& name,
     tessel::IProductServices* services = GetProductServices();
     if (!services) return qon::eInvalidState;
     std::unique_ptr<tessel::IProductService> found;
-    const result_t result = services->FindService(name, found);
+    const result_t result = services->CreateSession(name.c_str(), &found);
     if (!qon::QON_SUCCEEDED(result)) return ts_qon::TesselErrorToQonResult(result);
     if (!found) return qon::eUnexpected;
     *service =

@@ -25,18 +25,18 @@ struct Services final : tessel::IProductServices {
   struct Service final : tessel::IProductService {
     explicit Service(Services& all) : services(all) {}
     ~Service() override { services.isGone = true; }
-    result_t Run() override { return services.run(); }
-    result_t GetItems(std::uint32_t list, tessel::cTextList& items) override {
-      items.texts = {u"item " + std::u16string(1, char16_t(u'0' + list))};
+    result_t SetInitMode() override { return services.run(); }
+    result_t GetTextList(std::uint32_t list, tessel::cTextList* items) override {
+      items->texts = {u"item " + std::u16string(1, char16_t(u'0' + list))};
       return list == services.brokenList ? qon::eNotReady : qon::sOk;
     }
     result_t Close() override { return ++services.closed, qon::sOk; }
     Services& services;
   };
-  result_t FindService(const std::u16string& name,
-                       std::unique_ptr<tessel::IProductService>& service) override {
-    if (name == u"Cleaner") service = std::make_unique<Service>(*this);
-    return name == u"Broken" ? qon::Code(0x800000C5) : qon::sOk;
+  result_t CreateSession(const char16_t* name,
+                         std::unique_ptr<tessel::IProductService>* service) override {
+    if (name == std::u16string(u"Cleaner")) *service = std::make_unique<Service>(*this);
+    return name == std::u16string(u"Broken") ? qon::Code(0x800000C5) : qon::sOk;
   }
   std::function<result_t()> run = [] { return qon::sOk; };
   std::uint32_t brokenList = 9;
@@ -143,7 +143,7 @@ TEST_F(OxrInstallerServiceTest, HandsOutServicesByName) {
   // It may be closed while it runs.
   services.run = [&] {
     EXPECT_EQ(service->Close(), qon::sOk);
-    EXPECT_FALSE(services.isGone);
+    EXPECT_EQ(services.closed, 0);
     return qon::sOk;
   };
   EXPECT_EQ(service->Run(), qon::sOk);
