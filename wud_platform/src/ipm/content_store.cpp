@@ -184,6 +184,12 @@ result_t ContentStore::ChangeLocale() {
   });
 }
 
+void ContentStore::FollowLocale() {
+  ContentLocale present;
+  const bool isKnown = qon::QON_SUCCEEDED(m_environment->GetLocale(present));
+  if (isKnown && present != Locale()) ChangeLocale();
+}
+
 void ContentStore::Stop() {
   Provider custom, standard;
   std::scoped_lock lock(m_lock);

@@ -36,6 +36,8 @@ class ContentStore {
   qon::result_t ReloadCustom();
   // Takes over the product's locale. There is no content until it is loaded again.
   qon::result_t ChangeLocale();
+  // The same if the locale has changed without anybody telling.
+  void FollowLocale();
   // For good.
   void Stop();
   bool IsStopped() const;

@@ -282,6 +282,13 @@ TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
   EXPECT_THAT(Take(), ElementsAre("Start 3"));
   updates.Finish(qon::eNotReady);
   EXPECT_EQ(Get(), "3");
+
+  // The server may be asked for another reason first.
+  core.environment->Set(u"Localization", u"en");
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_THAT(Take(), ElementsAre("Start 2"));
+  updates.Finish(qon::eNotReady);
+  EXPECT_EQ(Get(), "2");
 }
 
 // A withdrawal has consequences: the product lets go of the new version that it has downloaded.

@@ -74,6 +74,9 @@ result_t IPMService::StartUpdate() {
 result_t IPMService::RunUpdate() {
   const result_t result = Guard([this] {
     TraceMissingPortal();
+    // The server answers for the present locale, and a change of it need not have poked anybody:
+    // not before the first request, nor while the user took no part in the network.
+    m_content.FollowLocale();
     const auto update = m_makeUpdate({.known = m_content.GetKnownItems(),
                                       .folders = m_content.Folders(),
                                       .locator = GetServiceLocator(),
