@@ -52,6 +52,7 @@ void ContentSite::Answer(std::vector<ContentReference> content, bool askLater) {
   Response response;
   response.content = std::move(content);
   response.askLater = askLater;
+  response.secondsTillNextRequest = 3 * 3600;  // with 0 the product would ask again at once
   m_host.Get<fake::ContentServer>().Answer(qon::anyptr_t(response));
 }
 
