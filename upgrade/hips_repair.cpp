@@ -150,7 +150,7 @@ void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl)
   if (!done.hasChanged) return;
   TraceFormatted(nullptr, 600, BL_TRACE_TAG "Updating ParCtl settings after Hips settings repair");
   CoordinateHipsAppIdsWithParCtl(done.newIds, parentalControl);
-  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with procmon done.");
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate Hips app IDs with procmon done.");
 }
 
 void CoordinateAppIdsWithProcmonForProfiles(tessel::cProfileTree& profiles) {

@@ -34,10 +34,12 @@ NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
 
 // The registry may have refused to answer while the product's components were made.
 void NyqInfoProvider::OnStartup(bool) {
+  bool hasRefused = false;
   {
     PersistentLockGuard lock(*m_useNyq);
-    if (!GetPersistentValue<bool>(m_useNyq)) m_isParticipant = false;
+    if (!GetPersistentValue<bool>(m_useNyq)) hasRefused = m_isParticipant.exchange(false);
   }
+  if (hasRefused) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
   m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
   LogParticipation(u"Current NYQ agreement acceptance parameter: ");
 }
@@ -59,7 +61,11 @@ result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
   return Guard([&]() -> result_t {
     const result_t result = qon::TraceFailedResult(
         Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", StoreParticipation(isParticipant));
-    if (!qon::QON_SUCCEEDED(result)) return result;
+    if (!qon::QON_SUCCEEDED(result)) {
+      // A refusal holds all the same, for as long as the product runs.
+      if (!isParticipant) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
+      return result;
+    }
     LogParticipation(u"Change of NYQ agreement acceptance parameter in product: ");
     QON_TRACE(Tracer(), 600) << "NYQ participant is " << (isParticipant ? "enabled" : "disabled")
                              << " by settings";

@@ -85,7 +85,7 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCannotBeStored) {
   EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
   EXPECT_LT(provider->SetParticipant(true), 0);
   EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
-  EXPECT_THAT(listener->changes, IsEmpty());
+  EXPECT_THAT(listener->changes, ElementsAre(false));
 }
 
 TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {
@@ -93,8 +93,10 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {
   machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
   Restart();
   machine->registryErrors.clear();
+  listener->changes.clear();
   core.Signals().OnStartup(true);
   EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
+  EXPECT_THAT(listener->changes, ElementsAre(false));
 }
 
 TEST_F(NyqInfoProviderTest, TurnsTheNetworkOnOnceTheAgreementIsAccepted) {
