@@ -85,6 +85,8 @@ void StatisticsLogic::OnStartup(bool) {
   SubscribeEvents<reporting::IReportEventsSubscription>(this, &m_updateEventsCookie);
   SubscribeEvents<IErrorReportingEventsSubscription>(this, &m_dumpEventsCookie);
   SubscribeEvents<INyqParticipationEventsSubscription>(this);
+  // Nobody has heard the user until now.
+  RefreshNyqMembership();
 }
 
 void StatisticsLogic::OnGoingToStop() {

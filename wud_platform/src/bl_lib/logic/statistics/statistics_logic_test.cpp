@@ -329,6 +329,11 @@ TEST_F(StatisticsLogicTest, GathersOnlyWhileTheUserTakesPart) {
   EXPECT_TRUE(statistics->ContentDownloaded("a"));
   user->Decide(true);
   EXPECT_FALSE(statistics->ContentDownloaded("a"));
+
+  // And one that was made before the start.
+  user->takesPart = false;
+  core.Signals().OnStartup(true);
+  EXPECT_TRUE(statistics->ContentDownloaded("a"));
 }
 
 TEST_F(StatisticsLogicTest, SkipsDetectionsThatTellNothingNew) {
