@@ -76,9 +76,9 @@ TEST_F(CloudServicesTest, TheWebConsoleHearsOfUpdatesThatSucceed) {
   const auto updates = qon::MakeObject<Updates>();
   const auto logic = MakeLogic<WebConsoleEventPublishingLogic>(core.Environment(), updates);
   core.calls->Take();
-  core.Signals().OnUpdateFinished();
+  core.Signals().OnUpdaterTaskFinished();
   updates->hasFailed = false;
-  core.Signals().OnUpdateFinished();
+  core.Signals().OnUpdaterTaskFinished();
   EXPECT_THAT(core.calls->Take(), ElementsAre("PublishUpdateSucceeded"));
 }
 

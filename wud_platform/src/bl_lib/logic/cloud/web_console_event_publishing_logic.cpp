@@ -17,10 +17,11 @@ const LogicConstructor kConstructor =
 WebConsoleEventPublishingLogic::WebConsoleEventPublishingLogic(
     LogicEnvironment& environment, qon::objptr_t<IUpdateState> updateState)
     : Logic(environment, "WebConsoleEventsLogic"), m_updateState(std::move(updateState)) {
-  Connect(Signals().OnUpdateFinished, &WebConsoleEventPublishingLogic::OnUpdateFinished);
+  // Not when the updater itself says so: how it ended is not stored then.
+  Connect(Signals().OnUpdaterTaskFinished, &WebConsoleEventPublishingLogic::OnUpdaterFinished);
 }
 
-void WebConsoleEventPublishingLogic::OnUpdateFinished() {
+void WebConsoleEventPublishingLogic::OnUpdaterFinished() {
   Guard([&] {
     qon::objptr_t<product::IWebConsoleEvents> console;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), console), kSource, 31);

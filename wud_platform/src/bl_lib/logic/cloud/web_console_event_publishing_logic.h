@@ -12,7 +12,7 @@ class WebConsoleEventPublishingLogic final : public Logic<> {
                                  qon::objptr_t<IUpdateState> updateState);
 
  private:
-  void OnUpdateFinished();
+  void OnUpdaterFinished();
 
   const qon::objptr_t<IUpdateState> m_updateState;
 };
