@@ -8,6 +8,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/accounts.h"
+#include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/network_cost.h"
@@ -310,6 +311,29 @@ TEST_F(MachineStateTest, TheSettingForTheBatteryFlagsTasks) {
     core.Signals().OnCustomizeSettings(task, schedule, 0, tessel::kSettingsStored, nullptr);
     EXPECT_EQ(schedule.flags != 0, std::string(task) == "Scan_Startup");
   }
+}
+
+TEST_F(MachineStateTest, TheUserMayPayForAnUpdateOnceTheDatabasesAreOld) {
+  int questions = 0;
+  core.tasks.SetAnswer(tessel::kAskUseMeteredConnection,
+                       [&](qon::RecordRef) { return ++questions, 1; });  // he does not
+  core.Get<fake::Bases>().Set({.basesTime = clock.kDefaultTime});
+  fake::ChangeNetwork({.type = NetworkCostType::kFixed});
+  core.WaitForTasks();
+  tessel::cTaskSchedule schedule;
+  schedule.runMissed = 1;
+  EXPECT_LT(core.tasks.AskModule("Updater", tessel::kPreprocessScheduledEvent, schedule), 0);
+  const auto questionsAfter = [&](std::uint64_t time) {
+    Pass(time);
+    core.tasks.StartTask("Scan_My_Computer");
+    core.tasks.Finish("Scan_My_Computer");
+    core.WaitForTasks();
+    return std::exchange(questions, 0);
+  };
+  EXPECT_EQ(questionsAfter(kDay), 0);
+  EXPECT_EQ(questionsAfter(kDay), 1);
+  EXPECT_EQ(questionsAfter(kMinute), 0);
+  EXPECT_EQ(questionsAfter(kDay), 1);
 }
 
 TEST_F(MachineStateTest, StandbySlowsTheSchedulerDown) {

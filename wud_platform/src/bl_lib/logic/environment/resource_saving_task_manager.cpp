@@ -190,7 +190,9 @@ ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
   return {qon::ToUtf8(profile.type), qon::ToUtf8(profile.name)};
 }
 
-result_t ResourceSavingTaskManager::Judge(const Task& task, bool isManual) {
+// Whoever listens hears of a task that is held back each time it is judged: what made him keep silent
+// before may have changed.
+result_t ResourceSavingTaskManager::CheckStart(const Task& task, bool isManual) {
   const result_t byType = CheckType(task.type, isManual);
   const result_t byName = isManual ? qon::sOk : CheckName(task.name);
   if (!IsRefused(byType) && !IsRefused(byName)) return byName;
@@ -199,13 +201,8 @@ result_t ResourceSavingTaskManager::Judge(const Task& task, bool isManual) {
                              << "') is forced to run and is not suppressed";
     return qon::sOk;
   }
+  m_onSuppressed(task.type, task.name);
   return IsRefused(byType) ? byType : byName;
-}
-
-result_t ResourceSavingTaskManager::CheckStart(const Task& task, bool isManual) {
-  const result_t answer = Judge(task, isManual);
-  if (IsRefused(answer)) m_onSuppressed(task.type, task.name);
-  return answer;
 }
 
 // Of several modes that object, the first by name gives the reason.
@@ -310,15 +307,12 @@ void ResourceSavingTaskManager::ApplyModes(TaskLaunch launch) {
   for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
 }
 
-// Of a task that is stopped already everybody has heard: whoever asks the user about it must not do
-// so at every change of some other task.
 void ResourceSavingTaskManager::ApplyModesTo(const Task& task, TaskLaunch launch) {
   const auto run = m_runs.find(task);
   if (run == m_runs.end()) return;
   const bool isManual = !run->second.isScheduled;
   if (launch != TaskLaunch::kBoth && isManual != (launch == TaskLaunch::kManual)) return;
-  const bool isStoppedHere = run->second.isStoppedHere;
-  if (IsRefused(isStoppedHere ? Judge(task, isManual) : CheckStart(task, isManual))) {
+  if (IsRefused(CheckStart(task, isManual))) {
     Stop(task);
   } else {
     StartAgain(task);
@@ -361,7 +355,7 @@ void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
   const auto start = m_pendingStarts.find(task);
   if (start == m_pendingStarts.end()) return;
   const Schedule schedule = start->second;
-  if (IsRefused(Judge(task, !schedule))) return;
+  if (IsRefused(CheckStart(task, !schedule))) return;
   if (schedule && !MayRunBySchedule(task.name, *schedule)) return;
   FireAsync([this, name = task.name, isScheduled = schedule.has_value()] {
     RunPendingStart(name, isScheduled);

@@ -64,9 +64,6 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
 
   static Task TaskOf(const tessel::cProfileBase& profile);
-  // Whether an enabled mode objects to the task: a negative result.
-  result_t Judge(const Task& task, bool isManual);
-  // The same for a start. Those who listen hear that it is refused.
   result_t CheckStart(const Task& task, bool isManual);
   result_t CheckType(const std::string& type, bool isManual) const;
   result_t CheckName(const std::string& name) const;

@@ -126,19 +126,6 @@ TEST_F(ResourceSavingTaskManagerTest, ATaskMayBeForcedToRun) {
   EXPECT_THAT(suppressed, ElementsAre("ods Scan_Startup"));
 }
 
-TEST_F(ResourceSavingTaskManagerTest, TellsOnceThatATaskIsHeldBack) {
-  Calls suppressed;
-  manager->SubscribeTaskSuppressed(
-      [&](const std::string&, const std::string& name) { suppressed.push_back(name); });
-  manager->SetModeTaskTypes(kBusy, {{"updater", TaskLaunch::kScheduled}}, qon::eCancelled);
-  manager->Suppress(kBusy, "Scan_Startup", qon::eCancelled);
-  RunBySchedule("Updater");
-  manager->EnableMode(kBusy);
-  RunBySchedule("Scan_Startup", true);
-  core.tasks.StartTask("Scan_Objects");
-  EXPECT_THAT(suppressed, ElementsAre("Updater", "Scan_Startup"));
-}
-
 TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsOnce) {
   manager->SetModeTaskTypes(kBusy, {{"ods", TaskLaunch::kBoth}}, qon::eCancelled);
   manager->Suppress(kPower, "Scan_Startup", qon::eCancelled);

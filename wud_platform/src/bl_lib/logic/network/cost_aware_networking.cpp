@@ -5,6 +5,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "qon/datetime.h"
 #include "qon/sync.h"
@@ -19,6 +20,7 @@ constexpr result_t kPaidConnection = qon::Code(0xA1910009);
 constexpr std::uint64_t kOldDays = 2;
 constexpr std::uint32_t kYes = 1;
 constexpr std::uint32_t kStopTimeout = 5000;  // milliseconds
+constexpr std::uint64_t kPauseAfterNo = 24 * 3'600'000;
 
 bool IsWindows8OrLater() {
   qon::OsVersion version;
@@ -140,8 +142,13 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
   m_onPaidConnection(isPaid);
 }
 
+// Told again and again of the same update, which may have been held back when the databases were
+// still new.
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
-  if (tessel::task_type::kUpdater != taskType || !ShouldAskAboutUpdate()) return;
+  if (tessel::task_type::kUpdater != taskType || windows::GetTickCount64() < m_nextQuestion ||
+      !ShouldAskAboutUpdate()) {
+    return;
+  }
   if (!m_isAsking.exchange(true)) FireAsync([this] { AskUserAboutPaidUpdate(); });
 }
 
@@ -175,7 +182,7 @@ void CostAwareNetworking::AskUserAboutPaidUpdate() {
   m_isAsking = false;
 }
 
-bool CostAwareNetworking::DoesUserAgree() const {
+bool CostAwareNetworking::DoesUserAgree() {
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet";
   tessel::cGuiQuestion question;
   question.m_sTaskType = tessel::task_type::kUpdater;
@@ -185,6 +192,7 @@ bool CostAwareNetworking::DoesUserAgree() const {
   const bool isAnswered =
       tasks && tasks->AskAction(0, tessel::kAskUseMeteredConnection, question) == 1;
   const bool agrees = isAnswered && question.answer == kYes;
+  if (isAnswered && !agrees) m_nextQuestion = windows::GetTickCount64() + kPauseAfterNo;
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
   return agrees;
 }

@@ -39,7 +39,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   bool ShouldAskAboutUpdate();
   bool IsAvBasesTooOld() const;
   void AskUserAboutPaidUpdate();
-  bool DoesUserAgree() const;
+  bool DoesUserAgree();
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   const qon::objptr_t<IUpdaterControl> m_updater;
@@ -47,6 +47,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   std::atomic<bool> m_isNotifyForced{false};  // by settings that came before the first reading
   std::atomic<bool> m_limitsTraffic{true};
   std::atomic<bool> m_isAsking{false};
+  std::atomic<std::uint64_t> m_nextQuestion{0};  // not before, in ticks of the machine
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
   std::optional<windows::NetworkStatusEvents> m_statusEvents;  // guarded by the component's lock
