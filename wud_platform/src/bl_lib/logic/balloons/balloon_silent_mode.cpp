@@ -30,8 +30,12 @@ BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
       m_isStartTimeValid(OpenPersistentValue<bool>(storage, "", "IsStartTimeValid", false)),
       m_timeBeforePowerOff(
           OpenPersistentValue<std::int64_t>(storage, "", "TimeBeforePowerOff", 0)) {
-  if (GetEnvironmentNumber(u"BalloonSilent", 0) != 1) return;
   const auto state = GetPersistentValue<std::int32_t>(m_state);
+  if (GetEnvironmentNumber(u"BalloonSilent", 0) != 1) {
+    // Nobody would end the hour that an earlier version has begun.
+    if (state == kSilent) SetPersistentValue(m_state, std::int32_t{kOver});
+    return;
+  }
   if (state == kOver) return;
   if (state == kNeverStarted) {
     SetPersistentValue(m_state, std::int32_t{kSilent});

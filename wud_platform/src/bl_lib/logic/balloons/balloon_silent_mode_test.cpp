@@ -94,7 +94,9 @@ TEST_F(BalloonSilentModeTest, AClockThatWasAheadMakesTheHourNoLonger) {
 }
 
 TEST_F(BalloonSilentModeTest, IsOnlyForProductsThatWantIt) {
-  core.environment->Remove(u"BalloonSilent");
+  Start();
+  EXPECT_TRUE(mode->IsSilent());
+  core.environment->Remove(u"BalloonSilent");  // by an upgrade
   Start();
   EXPECT_FALSE(mode->IsSilent());
   EXPECT_TRUE(balloons->deciders.IsEmpty());
