@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "platform/qon/thread_pool.h"
 #include "platform/testing/clock.h"
 #include "qon/exception.h"
@@ -317,6 +319,20 @@ TEST(TimerThreads, StopWaitsForARunningCall) {
   }
   timer->Stop(task.Get());
   EXPECT_TRUE(finished);
+}
+
+TEST(TimerThreads, TaskMayHoldTheLastReferenceOfItsTimer) {
+  std::promise<void> hostEnded;
+  std::future<void> taskEnded;
+  {
+    Host host;
+    const auto timer = GetInterface<qon::ITimer>(host.Locator());
+    const auto end = std::make_shared<std::promise<void>>();
+    taskEnded = end->get_future();
+    timer->RunOnce(MakeTask([&, end, timer] { hostEnded.get_future().wait(); }).Get(), 0);
+  }
+  hostEnded.set_value();
+  taskEnded.wait();
 }
 
 }  // namespace

@@ -10,36 +10,49 @@ using qon::ITask;
 using qon::objptr_t;
 using qon::result_t;
 
-class Timer final : public qon::Object<qon::ITimer> {
+// The thread shares it with the timer, as a task may outlive the host and end the timer with itself.
+class Schedule : public std::enable_shared_from_this<Schedule> {
  public:
-  explicit Timer(std::shared_ptr<HostTasks> tasks) : m_tasks(std::move(tasks)) {
+  explicit Schedule(std::shared_ptr<HostTasks> tasks) : m_tasks(std::move(tasks)) {
     m_clockUser = windows::AddClockUser({[this] { return GetNext(); }, [this] { RunDue(); }});
   }
-  ~Timer() override {
+
+  void End() {
     windows::RemoveClockUser(m_clockUser);
+    std::vector<Entry> forgotten;
     {
       std::scoped_lock lock(m_lock);
       m_ending = true;
+      forgotten.swap(m_entries);
     }
     m_changed.notify_all();
-    if (m_thread.joinable()) m_thread.join();
+    if (!m_thread.joinable()) return;
+    m_thread.get_id() == std::this_thread::get_id() ? m_thread.detach() : m_thread.join();
   }
 
-  result_t RunOnce(ITask* task, std::uint32_t milliseconds) override {
-    return Start(task, milliseconds, 0);
-  }
-  result_t RunPeriodic(ITask* task, std::uint32_t milliseconds) override {
-    return milliseconds ? Start(task, milliseconds, milliseconds) : qon::eInvalidArgument;
+  result_t Start(ITask* task, std::uint32_t delay, std::uint32_t period) {
+    if (!task) return qon::eInvalidArgument;
+    const std::uint64_t due = windows::GetTickCount64() + delay;
+    const bool byItself = !windows::IsClockStopped();
+    objptr_t<ITask> replaced;
+    std::scoped_lock lock(m_lock);
+    replaced = Forget(task);
+    m_entries.push_back({task, due, period});
+    if (byItself && !m_thread.joinable()) {
+      m_thread = std::thread([self = shared_from_this()] { self->RunByItself(); });
+    }
+    m_changed.notify_all();
+    return qon::sOk;
   }
 
-  result_t Cancel(ITask* task) override {
+  result_t Cancel(ITask* task) {
     objptr_t<ITask> forgotten;
     std::scoped_lock lock(m_lock);
     forgotten = Forget(task);
     return forgotten ? qon::sOk : qon::sFalse;
   }
 
-  result_t Stop(ITask* task) override {
+  result_t Stop(ITask* task) {
     objptr_t<ITask> forgotten;
     std::unique_lock lock(m_lock);
     forgotten = Forget(task);
@@ -57,19 +70,6 @@ class Timer final : public qon::Object<qon::ITimer> {
     ITask* task;
     std::thread::id thread;
   };
-
-  result_t Start(ITask* task, std::uint32_t delay, std::uint32_t period) {
-    if (!task) return qon::eInvalidArgument;
-    const std::uint64_t due = windows::GetTickCount64() + delay;
-    const bool byItself = !windows::IsClockStopped();
-    objptr_t<ITask> replaced;
-    std::scoped_lock lock(m_lock);
-    replaced = Forget(task);
-    m_entries.push_back({task, due, period});
-    if (byItself && !m_thread.joinable()) m_thread = std::thread([this] { RunByItself(); });
-    m_changed.notify_all();
-    return qon::sOk;
-  }
 
   // The caller lets the task go after it has left the lock: that may end objects that call back.
   objptr_t<ITask> Forget(ITask* task) {
@@ -152,6 +152,26 @@ class Timer final : public qon::Object<qon::ITimer> {
   std::vector<Call> m_calls;
   bool m_ending = false;
   std::thread m_thread;
+};
+
+class Timer final : public qon::Object<qon::ITimer> {
+ public:
+  explicit Timer(std::shared_ptr<HostTasks> tasks)
+      : m_schedule(std::make_shared<Schedule>(std::move(tasks))) {}
+  ~Timer() override { m_schedule->End(); }
+
+  result_t RunOnce(ITask* task, std::uint32_t milliseconds) override {
+    return m_schedule->Start(task, milliseconds, 0);
+  }
+  result_t RunPeriodic(ITask* task, std::uint32_t milliseconds) override {
+    return milliseconds ? m_schedule->Start(task, milliseconds, milliseconds)
+                        : qon::eInvalidArgument;
+  }
+  result_t Cancel(ITask* task) override { return m_schedule->Cancel(task); }
+  result_t Stop(ITask* task) override { return m_schedule->Stop(task); }
+
+ private:
+  const std::shared_ptr<Schedule> m_schedule;
 };
 
 }  // namespace
