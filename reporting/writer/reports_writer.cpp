@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "platform/tessel/records/product_settings.h"
+#include "platform/windows/clock.h"
 #include "reporting/model/records/antispam.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -21,6 +22,7 @@ constexpr std::size_t kManyJobs = 1000;
 constexpr std::size_t kLargestBatch = 10'000;  // events, which take some 50 ms
 constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
+constexpr std::uint32_t kLongestStop = 5000;
 constexpr std::uint32_t kFirstLimitsDelay = 5 * 60 * 1000;
 constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
 constexpr std::uint32_t kStatisticsPeriod = 15 * 60 * 1000;
@@ -127,20 +129,26 @@ void ReportsWriter::OnStartup(bool) {
   }
 }
 
-// Counts are written, what is queued is not.
 void ReportsWriter::OnStop() {
   QON_TRACE(Tracer(), 500) << "Stopping reports";
-  m_stopEvent.Set();  // nobody waits for a busy file any more
-  WriteStatistics();
   EndWriting();
   QON_TRACE(Tracer(), 500) << "Reports stopped";
 }
 
 void ReportsWriter::EndWriting() {
-  m_isStopped = true;
+  if (m_isStopped) return;
+  m_lastTick = windows::GetTickCount64() + kLongestStop;
+  {
+    // Whatever is in the queue now is all that will ever be.
+    std::scoped_lock lock(m_queueLock);
+    m_isStopped = true;
+  }
+  // The first also ends waiting for a busy file.
   for (qon::Event* event : {&m_stopEvent, &m_queueEvent, &m_forceEvent}) event->Set();
   m_database.InterruptCheck();
   if (m_thread.joinable()) m_thread.join();
+  WriteStatistics();
+  m_lastTick = 0;
   for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics}) {
     m_timer->Stop(task.Get());
   }
@@ -178,31 +186,33 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
 
 result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
   if (event.empty()) return qon::sOk;
-  const std::optional<std::size_t> jobs = AddToQueue(std::move(event));
-  if (!jobs) return qon::eInsufficientResources;
+  std::size_t jobs = 0;
+  if (const result_t refused = AddToQueue(std::move(event), jobs)) return refused;
   m_queueEvent.Set();
-  if (*jobs > kManyJobs) {
-    QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << *jobs;
+  if (jobs > kManyJobs) {
+    QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << jobs;
     m_forceEvent.Set();
   }
   return qon::sOk;
 }
 
-std::optional<std::size_t> ReportsWriter::AddToQueue(std::vector<DbOperation> event) {
+result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& jobs) {
   std::unique_lock lock(m_queueLock);
+  if (m_isStopped) return qon::eCancelled;
   if (m_queue.empty() || m_queue.back().eventEnds.size() == kLargestBatch) {
     if (m_queue.size() == kMostBatches) {
       const bool isTraced = std::exchange(m_isOverflowTraced, true);
       lock.unlock();
       if (!isTraced) QON_TRACE(Tracer(), 300) << "Too many reports are queued, new ones are lost";
-      return std::nullopt;
+      return qon::eInsufficientResources;
     }
     m_queue.emplace_back();
   }
   Batch& batch = m_queue.back();
   std::move(event.begin(), event.end(), std::back_inserter(batch.jobs));
   batch.eventEnds.push_back(batch.jobs.size());
-  return m_queuedJobs += event.size();
+  jobs = m_queuedJobs += event.size();
+  return qon::sOk;
 }
 
 void ReportsWriter::WriteAsEventsCome() {
@@ -212,13 +222,14 @@ void ReportsWriter::WriteAsEventsCome() {
     WriteQueue();
     ReplaceDamagedFile();  // in case that it could not be opened before
   }
+  WriteQueue();
 }
 
 void ReportsWriter::ReplaceDamagedFile() {
   try {
     {
       std::scoped_lock lock(m_databaseLock);
-      if (!m_database.IsSuspect()) return;
+      if (m_isStopped || !m_database.IsSuspect()) return;
     }
     // The file may be large. Only this thread waits.
     const bool isDamaged = m_database.IsDamaged();
@@ -301,7 +312,7 @@ void ReportsWriter::TraceIoError(const SqliteError& error) const {
 }
 
 result_t ReportsWriter::MakeReady() {
-  if (m_isStopped) {
+  if (windows::GetTickCount64() >= m_lastTick) {
     QON_TRACE(Tracer(), 500) << "Logic stopped, transaction lost";
     return qon::eCancelled;
   }

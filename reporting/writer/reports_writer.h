@@ -5,7 +5,8 @@
 // for one of them at most, and no more is lost when the process is killed. Counts of events that
 // have no row each are kept in memory and written along with it. The database is a file that
 // anybody may damage, fill up or lock: what cannot be written is lost, and the writer goes on. When
-// more comes than it can write, new events are lost until there is room again.
+// more comes than it can write, new events are lost until there is room again. The stop of the
+// product waits until all that was taken is written, but not for long.
 #pragma once
 
 #include <atomic>
@@ -51,8 +52,8 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void ProtectFile(const std::u16string& path) const;
 
   result_t Enqueue(std::vector<DbOperation> event);
-  // How many jobs wait then; none when the queue is full.
-  std::optional<std::size_t> AddToQueue(std::vector<DbOperation> event);
+  // `jobs` is how many wait then.
+  result_t AddToQueue(std::vector<DbOperation> event, std::size_t& jobs);
   void WriteAsEventsCome();
   void ReplaceDamagedFile();
   void WriteQueue();
@@ -76,9 +77,10 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
 
   qon::Event m_stopEvent;
-  qon::Event m_queueEvent;  // there is something to write
-  qon::Event m_forceEvent;  // it has to be written now
-  std::atomic<bool> m_isStopped{false};
+  qon::Event m_queueEvent;                                   // there is something to write
+  qon::Event m_forceEvent;                                   // it has to be written now
+  std::atomic<bool> m_isStopped{false};                      // no event is taken any more
+  std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};  // nothing is written from then on
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
 
   std::mutex m_queueLock;

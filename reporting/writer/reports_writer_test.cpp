@@ -325,16 +325,34 @@ TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {
   EXPECT_LT(writer->OpenExternalConnection(db), 0);
 }
 
-TEST_F(ReportsWriterThreadsTest, StopWritesTheCountsAndEndsTheReporting) {
+TEST_F(ReportsWriterThreadsTest, StopWritesAllThatWasTakenAndEndsTheReporting) {
   Start();
+  Publish(Attack(u"last"));
   NetworkAttackStatistics blocked;
   blocked.blocked = 5;
   Publish(blocked);
   core.Signals().OnStop();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "last");
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
   EXPECT_EQ(Publish(Attack(u"")), qon::eCancelled);
   EXPECT_EQ(writer->ClearReports(), qon::eCancelled);
-  EXPECT_EQ(listener->reports, 0);
+  EXPECT_EQ(listener->reports, 1);
+}
+
+TEST_F(ReportsWriterThreadsTest, StopDoesNotWaitLongForASlowDisk) {
+  core.tracer->SetLevel(500);
+  for (int i = 0; i < 10'001; ++i) Publish(FirewallStartupActivityNotControlledEvent());
+  const auto disk = qon::MakeObject<Listener>([&] {
+    while (Publish({}) != qon::eCancelled) {
+    }
+    clock.Advance(5'000);
+  });
+  writer->Subscribe(disk.Get());
+  Start();
+  core.Signals().OnStop();
+  writer->Unsubscribe(disk.Get());
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "10000");
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Logic stopped, transaction lost"));
 }
 
 TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
