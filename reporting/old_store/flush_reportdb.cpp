@@ -31,13 +31,14 @@ void FlushReportdb::OnProfileStateChanged(const tessel::cProfileBase& profile) {
   if (hasEnded && profile.type == tessel::task_type::kUpdater && !IsStopping()) FlushAsync();
 }
 
+// At once: the component may be gone before a thread of the pool gets to it.
 void FlushReportdb::OnGoingToStop() {
   if (ShouldSkipFlush()) {
     QON_TRACE(Tracer(), 600) << "Skip ReportDB flushing";
     return;
   }
   QON_TRACE(Tracer(), 600) << "Flush on going to stop";
-  FlushAsync();
+  Flush();
 }
 
 bool FlushReportdb::ShouldSkipFlush() const {

@@ -133,11 +133,14 @@ TEST_F(ReportDbTest, StaysUpWhenTheDamageCannotBeNoted) {
 
 TEST_F(ReportDbTest, IsFlushedAfterUpdatesAndBeforeTheEnd) {
   const auto flush = MakeLogic<FlushReportdb>(core.Environment());
-  const auto count = [&] {
-    core.WaitForTasks();
+  const auto countNow = [&] {
     const auto sent = core.tessel.Messages(tessel::kReportDbClass).size();
     core.tessel.Forget();
     return sent;
+  };
+  const auto count = [&] {
+    core.WaitForTasks();
+    return countNow();
   };
   core.Signals().OnPostInstall(PostInstallReason::kInstall);
   EXPECT_EQ(count(), 1u);
@@ -152,7 +155,7 @@ TEST_F(ReportDbTest, IsFlushedAfterUpdatesAndBeforeTheEnd) {
     EXPECT_EQ(count(), flushes) << state;
   }
   core.Signals().OnStop();
-  EXPECT_EQ(count(), 1u);
+  EXPECT_EQ(countNow(), 1u) << "the components go right after this";
   core.Get<fake::SystemInfo>().state = 0;
   core.Signals().OnStop();
   EXPECT_EQ(count(), 0u);
