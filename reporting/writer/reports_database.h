@@ -72,7 +72,6 @@ class ReportsDatabase {
 
   void DeleteOldRows(const ReportsLimits& limits);
   std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
-  // SQLite writes to a file beside the database first, and keeps it while a reader needs it.
   std::int64_t DeleteEvents(const std::string& condition, std::int64_t value);
   std::int64_t DeleteRowsBefore(const TableModel& table, qon::FileTime time);
 
