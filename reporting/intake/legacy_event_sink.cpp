@@ -83,6 +83,7 @@ result_t LegacyEventSink::FinalConstruct() {
   Connect(Signals().OnTaskPreprocessed, &LegacyEventSink::OnComponentAvailable);
   Connect(Signals().OnTaskMessage, &LegacyEventSink::ProcessTaskMessage);
   Connect(Signals().OnTaskStateChanged, &LegacyEventSink::OnTaskStateChanged);
+  Connect(Signals().OnAnnounceStop, &LegacyEventSink::OnAnnounceStop);
   Connect(Signals().OnStop, &LegacyEventSink::UnsubscribeAll);
   Connect(Signals().OnSettingsApplied, &LegacyEventSink::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &LegacyEventSink::OnSettingsChanged);

@@ -67,6 +67,8 @@ class LegacyEventSink final
   }
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef, qon::RecordRef settings) { OnSettingsApplied(settings); }
+  // The reports writer still takes what was counted in the last second.
+  void OnAnnounceStop() { m_cleanObjects.FlushOkObjectCounters(); }
   void UnsubscribeAll();
 
   void FollowUp(const ReportTaskInfo& task, qon::RecordRef event);

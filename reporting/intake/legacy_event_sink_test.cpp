@@ -353,6 +353,9 @@ TEST_F(LegacyEventSinkTest, CountsCleanObjectsAndTellsTheirNumberOnce) {
   clock.Advance(1);
   core.WaitForTasks();
   EXPECT_THAT(TakeLines(), ElementsAre("ods: OnDemandScanStatistics scanned=3"));
+  Send(Scanned(u"oas", 1, 1));
+  core.Signals().OnAnnounceStop();
+  EXPECT_THAT(TakeLines(), ElementsAre("oas: OnAccessScanStatistics scanned=1"));
   EXPECT_THAT(listener->names, IsEmpty());
 }
 
