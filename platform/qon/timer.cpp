@@ -10,7 +10,7 @@ using qon::ITask;
 using qon::objptr_t;
 using qon::result_t;
 
-// The thread shares it with the timer, as a task may outlive the host and end the timer with itself.
+// The thread shares it with the timer: a task may outlive the host and end the timer with itself.
 class Schedule : public std::enable_shared_from_this<Schedule> {
  public:
   explicit Schedule(std::shared_ptr<HostTasks> tasks) : m_tasks(std::move(tasks)) {
