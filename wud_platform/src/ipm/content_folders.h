@@ -21,9 +21,6 @@ class ContentFolders {
   // The second folder holds the signed storages.
   ContentFolders(std::u16string_view data, std::u16string signedStorages, ContentLocale locale);
 
-  void SetLocale(ContentLocale locale) { m_locale = std::move(locale); }
-
-  const std::u16string& Root() const { return m_root; }
   std::u16string Default() const;
   std::u16string Custom() const;
   std::u16string Downloads() const;

@@ -6,14 +6,12 @@ namespace bl::ipm {
 namespace {
 
 TEST(ContentFolders, NamesTheFoldersOfALocale) {
-  ContentFolders folders(u"C:\\Data", u"C:\\Product\\", {"de", ""});
+  const ContentFolders folders(u"C:\\Data", u"C:\\Product\\", {"en", "US"});
   EXPECT_EQ(folders.Default(), u"C:\\Data\\ipm\\default");
-  EXPECT_EQ(folders.Custom(), u"C:\\Data\\ipm\\custom\\de");
   EXPECT_EQ(folders.Downloads(), u"C:\\Data\\ipm\\downloads");
   EXPECT_EQ(folders.Transformation(), u"C:\\Data\\ipm\\control\\transform.xsl");
   EXPECT_EQ(folders.FirstSignedStorage(), u"C:\\Product\\zt.pbv");
   EXPECT_EQ(folders.SecondSignedStorage(), u"C:\\Product\\oper.pbv");
-  folders.SetLocale({"en", "US"});
   EXPECT_EQ(folders.Custom(), u"C:\\Data\\ipm\\custom\\en-US");
   EXPECT_EQ(ContentFolders::IndexOf(folders.Custom()), u"C:\\Data\\ipm\\custom\\en-US\\index.xml");
   EXPECT_EQ(ContentFolders::ResourceIn(u"C:\\a", "\u00FC"), u"C:\\a\\\u00FC");
