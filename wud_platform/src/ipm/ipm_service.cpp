@@ -54,7 +54,12 @@ bool IPMService::IsProductStopping() const {
 }
 
 ContentKey IPMService::MakeKey(qon::SerialId type, const ContentLocale* locale) {
-  return {type, locale ? *locale : m_content.Locale()};
+  return {type, locale && *locale != ContentLocale() ? *locale : m_content.Locale()};
+}
+
+// Who names no locale watches the content of the product's own, though that may change.
+ContentKey IPMService::MakeWatchedKey(qon::SerialId type, const ContentLocale* locale) {
+  return {type, locale ? *locale : ContentLocale()};
 }
 
 result_t IPMService::GetContent(qon::SerialId type, const ContentLocale* locale,
@@ -152,7 +157,7 @@ result_t IPMService::CancelContentAsyncRequest(qon::SerialId type,
 result_t IPMService::SubscribeToContentUpdates(qon::SerialId type, const ContentLocale* locale,
                                                IContentUpdatesSubscriber* subscriber) {
   return Guard([&] {
-    if (type != 0) return Track(m_singleTracker, MakeKey(type, locale), subscriber);
+    if (type != 0) return Track(m_singleTracker, MakeWatchedKey(type, locale), subscriber);
     if (IsProductStopping()) return qon::sFalse;
     if (!subscriber) return qon::eInvalidArgument;
     return m_everyCheck.Add(ContentSubscriber(*subscriber), {});
@@ -161,7 +166,7 @@ result_t IPMService::SubscribeToContentUpdates(qon::SerialId type, const Content
 
 result_t IPMService::SubscribeToContentArrayUpdates(qon::SerialId type, const ContentLocale* locale,
                                                     IContentUpdatesSubscriber* subscriber) {
-  return Guard([&] { return Track(m_arrayTracker, MakeKey(type, locale), subscriber); });
+  return Guard([&] { return Track(m_arrayTracker, MakeWatchedKey(type, locale), subscriber); });
 }
 
 result_t IPMService::Track(ContentTracker& tracker, const ContentKey& key,

@@ -67,6 +67,7 @@ class IPMService final
   void OnStop();
   bool IsProductStopping() const;
   ContentKey MakeKey(qon::SerialId type, const ContentLocale* locale);
+  static ContentKey MakeWatchedKey(qon::SerialId type, const ContentLocale* locale);
   std::vector<qon::anyptr_t> GetItems(const qon::objptr_t<IContentProvider>& content,
                                       const ContentKey& key, const char* origin);
   result_t AddRequest(const char* name, const ContentKey& key, IContentRequestCallback* callback,

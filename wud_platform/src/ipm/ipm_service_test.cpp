@@ -291,6 +291,24 @@ TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
   EXPECT_EQ(Get(), "2");
 }
 
+TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
+  const auto offer = [](const char16_t* locale, std::string id) {
+    FilteredSettings settings;
+    settings.Filter.Localization = locale;
+    settings.Items = {Version(std::move(id))};
+    return qon::anyptr_t(settings);
+  };
+  files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml", {offer(u"en", "1"), offer(u"de", "2")});
+  const ContentLocale english{"en", ""};
+  const auto reader = qon::MakeObject<Subscriber>(core.calls);
+  service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  service->SubscribeToContentUpdates(VerCheck::serid, &english, reader.Get());
+  core.environment->Set(u"Localization", u"de");
+  service->Poke(PokeReason::kLocaleChanged);
+  updates.Finish(qon::eNotReady);
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2"));
+}
+
 // A withdrawal has consequences: the product lets go of the new version that it has downloaded.
 TEST_F(IpmServiceTest, TellsOfNoWithdrawalWhileContentIsGoneForAMoment) {
   WriteDefault("1");
