@@ -21,7 +21,13 @@ std::string NativeOrThrow(std::u16string_view path) {
 
 }  // namespace
 
-DriveRoot::DriveRoot() : m_previous(windows::GetDriveRoot()) {
+DriveRoot::DriveRoot(const DriveRoot* former)
+    : m_previous(windows::GetDriveRoot()), m_isOwn(!former) {
+  if (former) {
+    m_native = former->m_native;
+    windows::SetDriveRoot(m_native);
+    return;
+  }
   m_native = (std::filesystem::temp_directory_path() / "drives.XXXXXX").string();
   if (!mkdtemp(m_native.data())) throw std::runtime_error("no temporary folder for the drives");
   windows::SetDriveRoot(m_native);
@@ -31,6 +37,7 @@ DriveRoot::DriveRoot() : m_previous(windows::GetDriveRoot()) {
 DriveRoot::~DriveRoot() {
   ForgetDrives();
   windows::SetDriveRoot(m_previous);
+  if (!m_isOwn) return;
   std::error_code ignored;
   std::filesystem::remove_all(m_native, ignored);
 }

@@ -10,7 +10,8 @@ namespace fake {
 
 class DriveRoot {
  public:
-  DriveRoot();
+  // For the next life of a machine: the drives that another one has made, and removes.
+  explicit DriveRoot(const DriveRoot* former = nullptr);
   ~DriveRoot();
   DriveRoot(const DriveRoot&) = delete;
 
@@ -32,7 +33,8 @@ class DriveRoot {
   void ForgetDrives();
 
   std::string m_native;
-  std::string m_previous;
+  const std::string m_previous;
+  const bool m_isOwn;
 };
 
 }  // namespace fake

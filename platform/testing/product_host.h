@@ -19,10 +19,17 @@ void InstallProduct(DriveRoot& drives);
 
 class ProductHost : public Host {
  public:
-  ProductHost() {
-    InstallProduct(drives);
+  ProductHost() : ProductHost(nullptr) {}
+  // The next life of a machine that has these drives, with the product on them; null: a new one.
+  explicit ProductHost(const DriveRoot* former) : drives(former) {
+    if (!former) InstallProduct(drives);
     ServeTasks(*this, tasks);
   }
+
+  // What the frameworks keep on the disk, to hand it to the machine's next life: the task manager's
+  // profiles and schedules, the settings of services, the small secure items.
+  std::string SaveMemory() const;
+  qon::result_t LoadMemory(const std::string& saved);
 
   Machine machine;
   DriveRoot drives;

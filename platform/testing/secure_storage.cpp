@@ -16,6 +16,11 @@ std::vector<std::uint8_t> SecureStorage::GetItem(std::uint32_t id) const {
   return found == m_items.end() ? std::vector<std::uint8_t>() : found->second;
 }
 
+std::map<std::uint32_t, std::vector<std::uint8_t>> SecureStorage::All() const {
+  std::scoped_lock lock(m_lock);
+  return m_items;
+}
+
 result_t SecureStorage::ReadItem(std::uint32_t id, std::span<std::uint8_t> buffer) {
   const std::vector<std::uint8_t> item = GetItem(id);
   if (item.empty()) return qon::eNotFound;

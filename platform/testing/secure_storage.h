@@ -23,6 +23,7 @@ class SecureStorage final
 
   // Empty for an item that isn't there.
   std::vector<std::uint8_t> GetItem(std::uint32_t id) const;
+  std::map<std::uint32_t, std::vector<std::uint8_t>> All() const;
   // Writing fails with this, until it is 0.
   std::atomic<result_t> writeResult{qon::sOk};
 

@@ -64,6 +64,11 @@ anyptr_t Settings::Get(const std::u16string& service) const {
   return Find(m_settings, service);
 }
 
+std::map<std::u16string, anyptr_t> Settings::All() const {
+  std::scoped_lock lock(m_lock);
+  return m_settings;
+}
+
 void Settings::SetDefaults(qon::ClassId component, anyptr_t settings) {
   std::scoped_lock lock(m_lock);
   m_defaults[component] = std::move(settings);

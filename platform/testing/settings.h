@@ -25,6 +25,7 @@ class Settings final
   // Changes settings as the user does: those who listen are told. Empty settings remove them.
   void Set(const std::u16string& service, qon::anyptr_t settings);
   qon::anyptr_t Get(const std::u16string& service) const;
+  std::map<std::u16string, qon::anyptr_t> All() const;
   void SetDefaults(qon::ClassId component, qon::anyptr_t settings);
   qon::anyptr_t GetOfComponent(qon::ClassId component) const;
   // Every operation on these settings fails with this, until it is 0.

@@ -19,7 +19,6 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/threat_context.h"
-#include "platform/windows/path.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -64,8 +63,6 @@ class Life {
         m_userAgrees(userAgrees),
         m_powerFailure(powerFailure),
         m_clock(fake::StoppedClock::kDefaultTime + number * 100 * kDay) {
-    std::filesystem::remove_all(m_product.drives.Native());
-    windows::SetDriveRoot(disk.drives.Native());
     m_product.tracer->SetLevel(0);
     m_product.machine->processes.push_back({.id = 88, .sessionId = 2});
     m_product.tasks.SetAnswerOfSession(2, [this](qon::RecordRef question) {
@@ -176,7 +173,7 @@ class Life {
   const bool m_userAgrees;
   const std::size_t m_powerFailure;
   fake::StoppedClock m_clock;
-  TestProduct m_product;
+  TestProduct m_product{&m_disk.drives};
 };
 
 Ending LiveOnce(const Disk& disk, int number, bool userAgrees, std::size_t powerFailure) {

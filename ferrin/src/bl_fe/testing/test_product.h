@@ -19,6 +19,7 @@ namespace bl {
 
 class TestProduct : public fake::ProductHost {
  public:
+  using ProductHost::ProductHost;
   ~TestProduct();
 
   // The host's steps. Results are the core's.
