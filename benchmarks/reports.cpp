@@ -2,8 +2,8 @@
 // committed, beside the same rows written with bare calls; how long publishers are held up (the
 // worst of each thousand calls), without a limit and while a limit of 10 MB removes old reports;
 // and the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys.
-// "writer ms" is the processor time of the thread that writes: other work on the machine changes it
-// less than the time that passes.
+// "writer ms" is the processor time that is not the publishers': other work on the machine changes
+// it less than the time that passes.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -18,8 +18,8 @@ namespace {
 constexpr int kEvents = 200'000;
 constexpr int kThreads = 4;
 
-// Gives the time of each call.
-std::vector<double> PublishAll(ReportsWriter& writer) {
+// Gives the time of each call, and adds the processor time of all.
+std::vector<double> PublishAll(ReportsWriter& writer, std::atomic<double>& milliseconds) {
   const Events events;
   std::vector<double> times(kEvents);
   std::vector<std::thread> threads;
@@ -30,6 +30,7 @@ std::vector<double> PublishAll(ReportsWriter& writer) {
         events.ForOne(i / kThreads, [&](const auto& event) { writer.Publish(kTask, event); });
         times[i] = SecondsSince(begin);
       }
+      milliseconds += Milliseconds(CLOCK_THREAD_CPUTIME_ID);
     });
   }
   for (std::thread& thread : threads) thread.join();
@@ -40,11 +41,13 @@ void Publish(benchmark::State& state) {
   double slowest = 0, writer = 0;
   for (auto _ : state) {
     Product product(static_cast<std::uint32_t>(state.range(0)));
+    std::atomic<double> publishers = 0;
+    const double usedBefore = Milliseconds(CLOCK_PROCESS_CPUTIME_ID);
     const auto begin = Clock::now();
-    std::vector<double> times = PublishAll(*product.writer);
+    std::vector<double> times = PublishAll(*product.writer, publishers);
     product.Await(kEvents);
     state.SetIterationTime(SecondsSince(begin));
-    writer += product.watcher->writerMilliseconds;
+    writer += Milliseconds(CLOCK_PROCESS_CPUTIME_ID) - usedBefore - publishers;
     const auto rank = times.begin() + kEvents / 1000 * 999;
     std::nth_element(times.begin(), rank, times.end());
     slowest += *rank * 1e6;
@@ -61,10 +64,10 @@ void WriteBare(benchmark::State& state) {
     Product product(0);
     BareWriter writer(kPath);
     const auto begin = Clock::now();
-    const double usedBefore = ThreadMilliseconds();
+    const double usedBefore = Milliseconds(CLOCK_THREAD_CPUTIME_ID);
     for (int i = 0; i < kEvents; i += 1000) writer.WriteBatch(1000);
     state.SetIterationTime(SecondsSince(begin));
-    used += ThreadMilliseconds() - usedBefore;
+    used += Milliseconds(CLOCK_THREAD_CPUTIME_ID) - usedBefore;
   }
   state.SetItemsProcessed(state.iterations() * kEvents);
   state.counters["writer ms"] = benchmark::Counter(used, benchmark::Counter::kAvgIterations);

@@ -18,9 +18,10 @@ using Clock = std::chrono::steady_clock;
 inline constexpr const char16_t* kPath =
     u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database\\reports.db";
 
-inline double ThreadMilliseconds() {
+// Processor time, of the thread or of the process.
+inline double Milliseconds(clockid_t clock) {
   timespec time{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  clock_gettime(clock, &time);
   return time.tv_sec * 1e3 + time.tv_nsec / 1e6;
 }
 
@@ -33,11 +34,9 @@ class Watcher final : public qon::Object<IReportsWriterEventsSink> {
  public:
   result_t OnReportsChanged() override {
     if (!m_db) m_db = std::make_unique<SqliteDb>(kPath, nullptr);
-    writerMilliseconds = ThreadMilliseconds();
     last = m_db->Prepare("select max(id) from TaskEvent").Step().GetInt64(0);
     return qon::sOk;
   }
-  double writerMilliseconds = 0;
   std::atomic<std::int64_t> last{0};
 
  private:

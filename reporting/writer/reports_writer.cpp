@@ -258,8 +258,8 @@ void ReportsWriter::WriteAndTell(const Batch& batch) {
     qon::ManageException(Tracer(), "Cannot write to reports");
     return;
   }
-  NotifySinks(&IReportsWriterEventsSink::OnReportsChanged);
-  NotifySinks(&IReportsWriterEventsSink::OnStatisticsChanged);
+  Tell(&IReportsWriterEventsSink::OnReportsChanged);
+  Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
 }
 
 bool ReportsWriter::WriteOrRepair(const Batch& batch) {
@@ -303,7 +303,11 @@ void ReportsWriter::WriteStatistics() {
     qon::ManageException(Tracer(), "Cannot write stats");
     return;
   }
-  NotifySinks(&IReportsWriterEventsSink::OnStatisticsChanged);
+  Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
+}
+
+void ReportsWriter::Tell(result_t (IReportsWriterEventsSink::*event)()) {
+  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event);
 }
 
 void ReportsWriter::TraceIoError(const SqliteError& error) const {
@@ -403,7 +407,7 @@ result_t ReportsWriter::ClearReports() {
   } catch (...) {
     return qon::ManageException(Tracer(), "Cannot clear reports");
   }
-  NotifySinks(&IReportsWriterEventsSink::OnReportsChanged);
+  Tell(&IReportsWriterEventsSink::OnReportsChanged);
   return qon::sOk;
 }
 

@@ -67,6 +67,8 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void WriteBatch(const Batch& batch, bool onItsOwn);
   // Opens the file if that has failed before. Why nothing can be written; 0 if it can.
   result_t MakeReady();
+  // User interfaces that hang hold up neither the writing nor the stop.
+  void Tell(result_t (IReportsWriterEventsSink::*event)());
   void TraceIoError(const sqlite_wrappers::SqliteError& error) const;
   void EndWriting();
 

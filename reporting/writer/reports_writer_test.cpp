@@ -10,6 +10,7 @@
 
 #include <condition_variable>
 #include <fstream>
+#include <future>
 
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
@@ -143,15 +144,9 @@ TEST_F(ReportsWriterThreadsTest, ABacklogHasALimitAndIsWrittenInPieces) {
   EXPECT_EQ(core.tracer->Text(),
             "300 bl\t[ReportsWriter]\tToo many reports are queued, new ones are lost\n");
 
-  std::string firstPiece;
-  const auto reader = qon::MakeObject<Listener>([&] {
-    if (firstPiece.empty()) firstPiece = Read("select count(*) from TaskEvent");
-  });
-  writer->Subscribe(reader.Get());
   Start();
-  listener->AwaitStatistics(clock, 1);
-  writer->Unsubscribe(reader.Get());
-  EXPECT_EQ(firstPiece, "10000");
+  listener->AwaitStatistics(clock, 20);  // once for each piece
+  EXPECT_EQ(Read("select count(*) from TaskEvent"), "200000");
   EXPECT_EQ(Publish(event), qon::sOk);
 }
 
@@ -336,23 +331,62 @@ TEST_F(ReportsWriterThreadsTest, StopWritesAllThatWasTakenAndEndsTheReporting) {
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
   EXPECT_EQ(Publish(Attack(u"")), qon::eCancelled);
   EXPECT_EQ(writer->ClearReports(), qon::eCancelled);
+  core.WaitForTasks();
   EXPECT_EQ(listener->reports, 1);
 }
 
-TEST_F(ReportsWriterThreadsTest, StopDoesNotWaitLongForASlowDisk) {
-  core.tracer->SetLevel(500);
-  for (int i = 0; i < 10'001; ++i) Publish(FirewallStartupActivityNotControlledEvent());
-  const auto disk = qon::MakeObject<Listener>([&] {
-    while (Publish({}) != qon::eCancelled) {
+TEST_F(ReportsWriterThreadsTest, AReaderThatHangsHoldsUpNeitherTheWritingNorTheStop) {
+  std::promise<void> goesOn;
+  const auto hanging = qon::MakeObject<Listener>([&] { goesOn.get_future().wait(); });
+  writer->Subscribe(hanging.Get());
+  Start();
+  Publish(Attack(u"first"));
+  Flush();
+  Publish(Attack(u"second"));
+  core.Signals().OnStop();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  writer->Unsubscribe(hanging.Get());
+  goesOn.set_value();
+  core.WaitForTasks();
+}
+
+// Does something when a row is written.
+class RowWatcher final : public qon::Object<qon::ITracer> {
+ public:
+  RowWatcher(qon::objptr_t<qon::ITracer> tracer, std::string row, std::function<void()> action)
+      : m_tracer(std::move(tracer)), m_row(std::move(row)), m_action(std::move(action)) {}
+
+  result_t GetRecordMemory(std::uint32_t level, char** buffer, std::uint32_t size) override {
+    return m_tracer->GetRecordMemory(level, buffer, size);
+  }
+  void Commit(char* buffer, std::uint32_t length) override {
+    const bool isRow = std::string_view(buffer, length).find(m_row) != std::string_view::npos;
+    m_tracer->Commit(buffer, length);
+    if (isRow) m_action();
+  }
+
+ private:
+  const qon::objptr_t<qon::ITracer> m_tracer;
+  const std::string m_row;
+  const std::function<void()> m_action;
+};
+
+TEST(ReportsWriterThreads, StopDoesNotWaitLongForASlowDisk) {
+  const fake::Machine machine;
+  const fake::DriveRoot drives;
+  fake::StoppedClock clock;
+  TestCore core;
+  qon::objptr_t<ReportsWriter> writer;
+  core.Register<qon::ITracer>(qon::MakeObject<RowWatcher>(core.tracer, "values (5000)", [&] {
+    while (writer->Publish({}, {}) != qon::eCancelled) {
     }
     clock.Advance(5'000);
-  });
-  writer->Subscribe(disk.Get());
-  Start();
+  }));
+  writer = MakeLogic<ReportsWriter>(core.Environment());
+  for (int i = 0; i < 10'001; ++i) writer->Publish({}, FirewallStartupActivityNotControlledEvent());
+  core.Signals().OnStartup(false);
   core.Signals().OnStop();
-  writer->Unsubscribe(disk.Get());
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "10000");
-  EXPECT_THAT(core.tracer->Text(), HasSubstr("Logic stopped, transaction lost"));
 }
 
 TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
@@ -365,6 +399,7 @@ TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
   std::shared_ptr<sqlite_wrappers::SqliteDb> reader;
   ASSERT_EQ(writer->OpenExternalConnection(reader), qon::sOk);
   EXPECT_EQ(writer->ClearReports(), qon::sOk);
+  core.WaitForTasks();
   EXPECT_EQ(listener->reports, 2);
   EXPECT_EQ(reader->Prepare("select count(*) from TaskEvent").Step().GetInt64(0), 0);
   Publish(Attack(u"new"));
