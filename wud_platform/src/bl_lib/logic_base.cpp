@@ -211,9 +211,7 @@ std::weak_ptr<LogicBase> LogicBase::GetTrackingPtr() {
   // A token made now would never be taken back, and would keep the object for ever.
   if (m_disconnected) return {};
   if (!m_self) {
-    AddRefInternal();
-    // When the control block cannot be allocated, the deleter is run before the exception leaves.
-    m_self = std::shared_ptr<LogicBase>(this, [](LogicBase* logic) { logic->ReleaseInternal(); });
+    // First, as a token that nobody takes back would keep the object for ever.
     m_events.push_back({NextCookie(), 0,
                         [this] {
                           std::shared_ptr<LogicBase> self;
@@ -222,6 +220,9 @@ std::weak_ptr<LogicBase> LogicBase::GetTrackingPtr() {
                           return qon::sOk;
                         },
                         0});
+    AddRefInternal();
+    // When the control block cannot be allocated, the deleter is run before the exception leaves.
+    m_self = std::shared_ptr<LogicBase>(this, [](LogicBase* logic) { logic->ReleaseInternal(); });
   }
   return m_self;
 }

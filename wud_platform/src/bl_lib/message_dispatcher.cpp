@@ -46,18 +46,17 @@ class MessageReceiver final : public tessel::IMessageReceiver {
   Connection AddHandler(std::uint32_t messageClass, IMessageDispatcher::Handler handler,
                         const std::optional<std::weak_ptr<void>>& tracked) {
     std::unique_lock lock(m_lock);
-    auto& list = m_lists[messageClass];
     // A list whose handlers have all gone still stands with the host, until it is dropped.
-    if (!list) {
-      list = std::make_shared<HandlerList>();
+    if (!m_lists.contains(messageClass)) {
+      m_lists.emplace(messageClass, std::make_shared<HandlerList>());
       Register(messageClass);
     }
+    HandlerList& list = *m_lists[messageClass];
     const auto connect = [&](auto& signal, auto call) {
       return tracked ? signal.Connect(*tracked, std::move(call)) : signal.Connect(std::move(call));
     };
-    if (m_kind == tessel::ReceiverKind::kDecider)
-      return connect(list->deciders, std::move(handler));
-    return connect(list->ordinary,
+    if (m_kind == tessel::ReceiverKind::kDecider) return connect(list.deciders, std::move(handler));
+    return connect(list.ordinary,
                    [handler = std::move(handler)](const Message& message) { handler(message); });
   }
 
@@ -71,13 +70,19 @@ class MessageReceiver final : public tessel::IMessageReceiver {
   }
 
   result_t OnMessage(const Message& message) override {
-    // This one must pass after the stop, too: it is what ends the module.
-    if (message.messageClass == tessel::kLifeCycleClass &&
-        message.messageId == tessel::kDeinitialise) {
-      return Deliver(message);
+    try {
+      // This one must pass after the stop, too: it is what ends the module.
+      if (message.messageClass == tessel::kLifeCycleClass &&
+          message.messageId == tessel::kDeinitialise) {
+        return Deliver(message);
+      }
+      InFlightGate::Pass pass(*m_gate);
+      return pass ? Deliver(message) : 0;
+    } catch (...) {
+      // What handlers throw ends with them, but to call them takes memory.
+      ManageHandlerException();
+      return 0;
     }
-    InFlightGate::Pass pass(*m_gate);
-    return pass ? Deliver(message) : 0;
   }
 
  private:

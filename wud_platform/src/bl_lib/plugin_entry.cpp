@@ -1,6 +1,7 @@
 #include "plugin_entry.h"
 
 #include "installer_access.h"
+#include "qon/exception.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/tessel_imports.h"
 
@@ -8,15 +9,20 @@ namespace bl {
 namespace {
 
 std::unique_ptr<tessel::Object> CreateObject(std::uint32_t classId) {
-  switch (classId) {
-    case BlCore::kClassId:
-      return CreateProductCore();
-    case InstallerAccess::kClassId:
-      return std::make_unique<InstallerAccess>();
-    case InstallerSession::kClassId:
-      return std::make_unique<InstallerSession>();
-    default:
-      return nullptr;
+  try {
+    switch (classId) {
+      case BlCore::kClassId:
+        return CreateProductCore();
+      case InstallerAccess::kClassId:
+        return std::make_unique<InstallerAccess>();
+      case InstallerSession::kClassId:
+        return std::make_unique<InstallerSession>();
+      default:
+        return nullptr;
+    }
+  } catch (...) {
+    qon::ManageException();
+    return nullptr;
   }
 }
 

@@ -61,7 +61,13 @@ Connection HandlerList::Connect(Handler handler, const std::weak_ptr<void>* trac
 }
 
 void HandlerList::Fire(void* firing) const { m_impl->OfThisThread()(firing); }
-bool HandlerList::IsEmpty() const { return m_impl->OfThisThread().empty(); }
+bool HandlerList::IsEmpty() const {
+  try {
+    return m_impl->OfThisThread().empty();
+  } catch (const std::bad_alloc&) {
+    return false;  // the library needs memory to look, and this is asked on the way out, too
+  }
+}
 
 void Connection::disconnect() const {
   if (!m_parts) return;

@@ -1,0 +1,70 @@
+// Memory can end at any allocation. Whatever fails then must not take the host with it.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/src/bl_lib/testing/test_environment.h"
+
+namespace {
+// How many allocations of this thread succeed before one fails. None does while it is negative.
+thread_local int g_untilFailure = -1;
+}  // namespace
+
+void* operator new(std::size_t size) {
+  if (g_untilFailure >= 0 && g_untilFailure-- == 0) throw std::bad_alloc();
+  if (void* memory = std::malloc(size + !size)) return memory;
+  throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kSessionClass = 0x5E550001;
+
+class Listener final : public Logic<> {
+ public:
+  explicit Listener(LogicEnvironment& environment) : Logic(environment, "Listener") {
+    Connect(Signals().OnGuiReady, &Listener::OnGuiReady);
+    SubscribeMessage(kSessionClass, 7, &Listener::OnSessionChanged);
+    SubscribeMessage(kSessionClass + 1, 7, &Listener::OnSessionChanged);
+  }
+  int messages = 0;
+
+ private:
+  void OnGuiReady(std::uint32_t) {}
+  void OnSessionChanged() {
+    ++messages;
+    g_untilFailure = 0;
+  }
+};
+
+TEST(OutOfMemory, AComponentThatCannotBeMadeLeavesNothing) {
+  for (int successes = 0, isMade = false; !isMade; ++successes) {
+    TestEnvironment host;
+    const int before = qon::g_objectCount;
+    try {
+      g_untilFailure = successes;
+      MakeLogic<Listener>(host.Environment());
+      isMade = true;
+    } catch (const std::bad_alloc&) {
+    }
+    g_untilFailure = -1;
+    EXPECT_EQ(qon::g_objectCount, before) << successes;
+  }
+}
+
+TEST(OutOfMemory, AMessageThatCannotBeHandedOnDoesNotReachTheHostAsAnException) {
+  TestEnvironment host;
+  const auto first = MakeLogic<Listener>(host.Environment());
+  const auto second = MakeLogic<Listener>(host.Environment());
+  EXPECT_NO_THROW(host.tessel.Send(kSessionClass, 7));
+  g_untilFailure = -1;
+  EXPECT_EQ(first->messages + second->messages, 1);
+}
+
+}  // namespace
+}  // namespace bl
