@@ -18,6 +18,7 @@
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -230,6 +231,17 @@ TEST_F(LifeCycle, AnswersComponentsThatAskAfterTheEnd) {
   EXPECT_TRUE(service->IsInstallMode());
   product.Unload();
   EXPECT_FALSE(service->IsInstallMode());
+}
+
+// It would call what has gone with the component, once that is released.
+TEST_F(LifeCycle, TheHostTellsNothingToComponentsThatAreKeptLonger) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  const auto kept = product.Core().GetService<IUiLoadControl>();
+  product.Unload();
+  ASSERT_TRUE(kept);
+  for (const std::uint32_t heard : {tessel::kLifeCycleClass, tessel::kMachineEventsClass}) {
+    EXPECT_EQ(product.tessel.CountReceivers(heard), 0u);
+  }
 }
 
 TEST_F(LifeCycle, EndsWhileThreadsStillCall) {

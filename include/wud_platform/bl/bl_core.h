@@ -28,7 +28,6 @@ class LogicFactory;
 class ProductSyncData;
 class TestFacadeLoader;
 struct IMessageDispatcher;
-struct ISubscriptionHolder;
 struct SignalHub;
 
 // The object that runs the life cycle on the host's messages, as the core sees it.
@@ -109,7 +108,6 @@ class BlCore : public tessel::Object {
 
   // Made by the initialisation and kept to the end.
   std::shared_ptr<IMessageDispatcher> m_dispatcher;
-  std::shared_ptr<ISubscriptionHolder> m_lifeCycleMessages;
   qon::objptr_t<LogicEnvironment> m_environment;
 
   std::shared_mutex m_lock;  // guards the next two; every call of the host reads them

@@ -20,6 +20,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "qon/object.h"
@@ -62,11 +63,11 @@ class EventsSubscriptionImpl : public Subscription {
     return qon::sOk;
   }
   qon::result_t Unsubscribe(Sink* sink) override {
-    std::vector<Subscriber> ended;  // let go outside the lock
+    std::optional<Subscriber> ended;  // let go outside the lock
     std::scoped_lock lock(m_sinksLock);
     const auto found = Find(sink);
     if (found == m_subscribers.end()) return unknownSink;
-    ended.push_back(std::move(*found));
+    ended = std::move(*found);
     m_subscribers.erase(found);
     return qon::sOk;
   }

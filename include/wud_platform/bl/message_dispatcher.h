@@ -12,8 +12,8 @@ namespace bl {
 
 using qon::result_t;
 
-// On whom a handler listens. The host tells both of every message, so that a handler that listens on
-// both hears each of them twice.
+// On whom a handler listens. The host tells both of every message, so that a handler that listens
+// on both hears each of them twice.
 enum class MessageTarget { kRoot = 0, kMessageSource = 1, kBoth = 2 };
 
 struct ISubscriptionHolder {
@@ -35,6 +35,9 @@ struct IMessageDispatcher {
       std::optional<std::weak_ptr<void>> tracked) = 0;
   // Returns when no delivery is in flight; afterwards only the host's "de-initialise" is delivered.
   virtual result_t Stop() = 0;
+  // Takes everything back from the host, before the module is gone from there: components that
+  // others keep hold the dispatcher and their handlers for longer.
+  virtual void Withdraw() = 0;
 };
 
 std::shared_ptr<IMessageDispatcher> CreateMessageDispatcher(tessel::Object* messageSource);

@@ -67,8 +67,7 @@ BlCore::~BlCore() {
     m_environment->ForgetCore();
     m_environment->WaitForUsersOfCore();
   }
-  // The dispatcher lives as long as a component that somebody has kept.
-  if (m_lifeCycleMessages) m_lifeCycleMessages->UnsubscribeAll();
+  if (m_dispatcher) m_dispatcher->Withdraw();
   SetModuleTracer(nullptr);
 }
 
@@ -92,7 +91,7 @@ qon::result_t BlCore::Init() {
 qon::result_t BlCore::InitCore() {
   try {
     m_dispatcher = CreateMessageDispatcher(m_messageSource);
-    m_lifeCycleMessages = m_dispatcher->Subscribe(
+    m_dispatcher->Subscribe(
         tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, tessel::kLifeCycleClass,
         [this](const tessel::Message& message) {
           if (message.messageId == tessel::kDeinitialise) Deinit();

@@ -39,9 +39,7 @@ class MessageReceiver final : public tessel::IMessageReceiver {
                   std::shared_ptr<InFlightGate> gate)
       : m_target(target), m_kind(kind), m_gate(std::move(gate)) {}
 
-  ~MessageReceiver() {
-    for (const auto& [messageClass, list] : m_lists) Unregister(messageClass);
-  }
+  ~MessageReceiver() { Withdraw(); }
 
   Connection AddHandler(std::uint32_t messageClass, IMessageDispatcher::Handler handler,
                         const std::optional<std::weak_ptr<void>>& tracked) {
@@ -60,6 +58,13 @@ class MessageReceiver final : public tessel::IMessageReceiver {
                    [handler = std::move(handler)](const Message& message) { handler(message); });
   }
 
+  void Withdraw() {
+    std::unordered_map<std::uint32_t, std::shared_ptr<HandlerList>> ended;  // outlives the lock
+    std::unique_lock lock(m_lock);
+    ended.swap(m_lists);
+    for (const auto& [messageClass, list] : ended) Unregister(messageClass);
+  }
+
   void DropEmptyClasses() {
     std::unique_lock lock(m_lock);
     std::erase_if(m_lists, [this](const auto& entry) {
@@ -70,19 +75,13 @@ class MessageReceiver final : public tessel::IMessageReceiver {
   }
 
   result_t OnMessage(const Message& message) override {
-    try {
-      // This one must pass after the stop, too: it is what ends the module.
-      if (message.messageClass == tessel::kLifeCycleClass &&
-          message.messageId == tessel::kDeinitialise) {
-        return Deliver(message);
-      }
-      InFlightGate::Pass pass(*m_gate);
-      return pass ? Deliver(message) : 0;
-    } catch (...) {
-      // What handlers throw ends with them, but to call them takes memory.
-      ManageHandlerException();
-      return 0;
+    // This one must pass after the stop, too: it is what ends the module.
+    if (message.messageClass == tessel::kLifeCycleClass &&
+        message.messageId == tessel::kDeinitialise) {
+      return Deliver(message);
     }
+    InFlightGate::Pass pass(*m_gate);
+    return pass ? Deliver(message) : 0;
   }
 
  private:
@@ -181,6 +180,11 @@ class MessageDispatcher final : public IMessageDispatcher {
   result_t Stop() override {
     m_gate->StopAndDrain();
     return 0;
+  }
+
+  void Withdraw() override {
+    std::scoped_lock lock(m_lock);
+    for (const auto& [target, receiver] : m_receivers) receiver->Withdraw();
   }
 
  private:

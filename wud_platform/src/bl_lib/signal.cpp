@@ -60,7 +60,14 @@ Connection HandlerList::Connect(Handler handler, const std::weak_ptr<void>* trac
   return connection;
 }
 
-void HandlerList::Fire(void* firing) const { m_impl->OfThisThread()(firing); }
+void HandlerList::Fire(void* firing) const {
+  try {
+    m_impl->OfThisThread()(firing);
+  } catch (...) {
+    // What handlers throw ends with them, but the library needs memory to call them.
+    ManageHandlerException();
+  }
+}
 bool HandlerList::IsEmpty() const {
   try {
     return m_impl->OfThisThread().empty();
