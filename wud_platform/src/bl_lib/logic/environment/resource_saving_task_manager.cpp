@@ -190,8 +190,8 @@ ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
   return {qon::ToUtf8(profile.type), qon::ToUtf8(profile.name)};
 }
 
-// Whoever listens hears of a task that is held back each time it is judged: why he kept silent before
-// may have changed.
+// Whoever listens hears of a task that is held back each time it is judged: why he kept silent
+// before may have changed.
 result_t ResourceSavingTaskManager::CheckStart(const Task& task, bool isManual) {
   const result_t byType = CheckType(task.type, isManual);
   const result_t byName = isManual ? qon::sOk : CheckName(task.name);
