@@ -67,7 +67,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void WriteBatch(const Batch& batch, bool onItsOwn);
   // Opens the file if that has failed before. Why nothing can be written; 0 if it can.
   result_t MakeReady();
-  // User interfaces that hang hold up neither the writing nor the stop.
+  // A user interface that hangs does not hold up the writing.
   void Tell(result_t (IReportsWriterEventsSink::*event)());
   void TraceIoError(const sqlite_wrappers::SqliteError& error) const;
   void EndWriting();
@@ -79,10 +79,11 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
 
   qon::Event m_stopEvent;
-  qon::Event m_queueEvent;                                   // there is something to write
-  qon::Event m_forceEvent;                                   // it has to be written now
-  std::atomic<bool> m_isStopped{false};                      // no event is taken any more
-  std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};  // nothing is written from then on
+  qon::Event m_queueEvent;  // there is something to write
+  qon::Event m_forceEvent;  // it has to be written now
+  // Events are taken until the stop, and written until this tick.
+  std::atomic<bool> m_isStopped{false};
+  std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
 
   std::mutex m_queueLock;

@@ -335,7 +335,7 @@ TEST_F(ReportsWriterThreadsTest, StopWritesAllThatWasTakenAndEndsTheReporting) {
   EXPECT_EQ(listener->reports, 1);
 }
 
-TEST_F(ReportsWriterThreadsTest, AReaderThatHangsHoldsUpNeitherTheWritingNorTheStop) {
+TEST_F(ReportsWriterThreadsTest, AReaderThatHangsDoesNotHoldUpTheWriting) {
   std::promise<void> goesOn;
   const auto hanging = qon::MakeObject<Listener>([&] { goesOn.get_future().wait(); });
   writer->Subscribe(hanging.Get());
