@@ -83,6 +83,7 @@ class ReportsWriterThreadsTest : public testing::Test {
   result_t Publish(qon::RecordRef event) { return writer->Publish(task, event); }
   // Returns when all that is published so far is written, or lost.
   void Flush() {
+    core.WaitForTasks();  // they tell of what was written before
     const int before = listener->statistics;
     Publish(FirewallStartupActivityNotControlledEvent());
     listener->AwaitStatistics(clock, before + 1);
@@ -272,6 +273,7 @@ TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
   Publish(Attack(u"first"));
   Flush();
   core.Signals().OnStop();
+  core.WaitForTasks();
 
   TestCore next;
   const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
