@@ -44,6 +44,7 @@ result_t IdleDetector::FinalConstruct() {
   Connect(Signals().OnStartupDelayed, &IdleDetector::OnStartupDelayed);
   Connect(Signals().OnScheduledEvent, &IdleDetector::OnScheduledEvent);
   Connect(Signals().OnProfileSettingsChanging, &IdleDetector::OnProfileSettingsChanging);
+  Connect(Signals().OnProfileModified, &IdleDetector::OnProfileModified);
   AddConnection(
       m_station->SubscribeLockStateChanged(MakeTrackedHandler(&IdleDetector::OnInputChanged)));
   AddConnection(
@@ -188,17 +189,27 @@ void IdleDetector::UpdateChangedProfiles() {
     std::scoped_lock lock(Lock());
     std::swap(profiles, m_changedProfiles);
   }
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return;
   for (const std::string& profile : profiles) {
-    tessel::cTaskSchedule schedule;
-    const result_t result = tasks->GetProfileInfo(profile, schedule);
-    if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
-      return;
-    }
-    m_flaggedTasks.Update(profile, schedule);
+    if (!UpdateProfile(profile)) return;
   }
+}
+
+// A schedule that is stored alone is no change of the settings.
+void IdleDetector::OnProfileModified(const tessel::cProfileBase& profile) {
+  UpdateProfile(qon::ToUtf8(profile.name));
+}
+
+bool IdleDetector::UpdateProfile(const std::string& profile) {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  if (!tasks) return false;
+  tessel::cTaskSchedule schedule;
+  const result_t result = tasks->GetProfileInfo(profile, schedule);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
+    return false;
+  }
+  m_flaggedTasks.Update(profile, schedule);
+  return true;
 }
 
 }  // namespace bl

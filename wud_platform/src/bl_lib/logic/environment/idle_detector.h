@@ -34,6 +34,7 @@ class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
   void OnScheduledEvent(std::uint32_t id);
   void OnProfileSettingsChanging(const std::string& profile, qon::RecordRef before,
                                  qon::RecordRef now);
+  void OnProfileModified(const tessel::cProfileBase& profile);
 
   // All decisions are made one after another, each from what holds at that moment.
   void Queue(void (IdleDetector::*step)());
@@ -49,6 +50,7 @@ class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
   void NotifyIdleTasks(bool mayRun);
   std::uint32_t GetIdleTasksDelay() const;
   void UpdateChangedProfiles();
+  bool UpdateProfile(const std::string& profile);
 
   const qon::objptr_t<IStationLocked> m_station;
   const qon::objptr_t<IPowerSavingMode> m_powerSaving;

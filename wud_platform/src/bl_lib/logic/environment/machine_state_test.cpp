@@ -286,6 +286,10 @@ TEST_F(MachineStateTest, AChangedScheduleCountsWhenItIsStored) {
   EXPECT_EQ(MayRun(), "scan update cloud engine");
   Pass(11 * kSecond);
   EXPECT_EQ(MayRun(), "update cloud engine");
+
+  core.tasks.SetProfileInfo("Scan_My_Computer", before.schedule);
+  core.Signals().OnProfileModified(core.tasks.Profile("Scan_My_Computer"));
+  EXPECT_EQ(MayRun(), "scan update cloud engine");
 }
 
 TEST_F(MachineStateTest, TheSettingForTheBatteryFlagsTasks) {
