@@ -58,9 +58,14 @@ void IpmNewsNotificationLogic::OnGuiReady(std::uint32_t processId) {
   if (m_isStarted) RequestUpdate();
 }
 
+// Comes again whenever the host asks for it.
 void IpmNewsNotificationLogic::OnStartupDelayed() {
-  qon::CheckResult(SubscribeContent(), kSource, 71);
-  qon::CheckResult(SubscribePreferences(), kSource, 73);
+  if (!IsSubscribed(ipm::IContentUpdatesSubscriber::iid)) {
+    qon::CheckResult(SubscribeContent(), kSource, 71);
+  }
+  if (!IsSubscribed(ipm::IIpmPreferencesEventsSubscription::iid)) {
+    qon::CheckResult(SubscribePreferences(), kSource, 73);
+  }
   std::scoped_lock lock(Lock());
   RequestUpdate();
   m_isStarted = true;

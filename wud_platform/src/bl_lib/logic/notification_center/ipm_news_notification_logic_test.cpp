@@ -18,6 +18,7 @@ struct FakeContent final : qon::Object<ipm::IContentService> {
   }
   result_t SubscribeToContentArrayUpdates(qon::SerialId, const ipm::ContentLocale*,
                                           ipm::IContentUpdatesSubscriber* sink) override {
+    EXPECT_FALSE(subscriber);
     return subscriber = qon::objptr_t<ipm::IContentUpdatesSubscriber>(sink), qon::sOk;
   }
   result_t UnsubscribeFromContentUpdates(ipm::IContentUpdatesSubscriber*) override {
@@ -73,6 +74,7 @@ TEST(IpmNewsNotification, CountsWhatTheUserHasNotRead) {
   core.Signals().OnStartupDelayed();
   EXPECT_EQ(shown(), Counts());
   EXPECT_EQ(core.calls->Take().size(), 1u);
+  core.Signals().OnStartupDelayed();
 
   content->news = {qon::anyptr_t(ipm::NewsItem{.contentId = "1"}),
                    qon::anyptr_t(ipm::NewsItem{.contentId = "2", .countsForEveryone = true})};

@@ -89,12 +89,15 @@ result_t AutoUpdate::FinalConstruct() {
   return qon::sOk;
 }
 
+// Comes again whenever the host asks for it.
 void AutoUpdate::OnStartupDelayed() {
   m_isStarted = true;
   // Without these events the time of the next update still follows from that of the last one.
-  qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
-                         SubscribeEvents<product::IUpdateProcessEventsSource>(this),
-                         "Can't subscribe to updater::IUpdateProcessEventsSubscription");
+  if (!IsSubscribed(product::IUpdateProcessEventsSource::iid)) {
+    qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
+                           SubscribeEvents<product::IUpdateProcessEventsSource>(this),
+                           "Can't subscribe to updater::IUpdateProcessEventsSubscription");
+  }
   RefreshAutoUpdateState();
   OnLastUpdateTimeChanged();
 }

@@ -145,6 +145,11 @@ TEST_F(AutoUpdateTest, TriesAgainWhatWasRefused) {
   EXPECT_EQ(NextUpdate(), 120 * kMinute);
 }
 
+TEST_F(AutoUpdateTest, HearsOfEachUpdateOnceHoweverOftenTheStartIsTold) {
+  for (int i = 0; i < 2; ++i) core.Signals().OnStartupDelayed();
+  EXPECT_EQ(core.Get<fake::UpdateEvents>().CountSinks(), 1u);
+}
+
 TEST_F(AutoUpdateTest, GivesTheNetworkTimeAfterAPause) {
   core.Signals().OnStartupDelayed();
   SetLastUpdate(kNow - 24 * 3600 * kSecond);
