@@ -16,6 +16,7 @@
 #include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "platform/windows/security.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
@@ -388,6 +389,28 @@ TEST_F(LifeCycle, LetsComponentsStopScheduledTasks) {
   EXPECT_THAT(product.tracer->Text(), HasSubstr("Task type ods, name Scan_Quick cancelled by BL"));
   EXPECT_EQ(Legacy().AskAction(&task, 0x160D01, {}, nullptr, nullptr), eNotHandled);
   EXPECT_THAT(product.tracer->Text(), HasSubstr("UNKNOWN for Scan_Quick received"));
+}
+
+TEST_F(LifeCycle, MakesUpForScansThatWereMissedWhileItWasOff) {
+  fake::StoppedClock clock;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  tessel::cTaskSchedule weekly;
+  weekly.mode = tessel::ScheduleMode::kTimetable;
+  weekly.days = 7;
+  weekly.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()) + 60;
+  product.tasks.SetProfileInfo("Scan_My_Computer", weekly);
+  weekly.runMissed = 1;
+  product.tasks.SetProfileInfo("Scan_Critical_Areas", weekly);
+  product.Unload();
+  clock.Advance(3'600'000);
+  ASSERT_EQ(product.Load(), qon::sOk);
+  clock.Advance(1000);  // they are due before the start
+  EXPECT_EQ(product.tasks.Start(), qon::sOk);
+  EXPECT_EQ(product.tasks.State("Scan_Critical_Areas"), tessel::kTaskNeverRan);
+  Service().OnStartupDelayedEvent();
+  product.WaitForTasks();
+  EXPECT_EQ(product.tasks.State("Scan_Critical_Areas"), tessel::kTaskRunning);
+  EXPECT_EQ(product.tasks.State("Scan_My_Computer"), tessel::kTaskNeverRan);
 }
 
 TEST_F(LifeCycle, DecidesOnTasksForTheProductAndNotForItsUser) {

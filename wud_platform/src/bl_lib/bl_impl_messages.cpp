@@ -273,6 +273,7 @@ result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
 result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) {
   if (!m_startedUp) {
     QON_TRACE(Tracer(), 700) << "Not started up yet. Cancel task " << profile.name;
+    if (m_resourceSaving) m_resourceSaving->KeepEarlyRun(profile, schedule);
     return qon::eCancelled;
   }
   const bool allowed = Signals().OnScheduledTaskStart(profile, schedule);

@@ -9,7 +9,12 @@
 #include <vector>
 
 #include "qon/object.h"
+#include "qon/record.h"
 #include "wud_platform/bl/signal.h"
+
+namespace tessel {
+struct cProfileBase;
+}
 
 namespace bl {
 
@@ -83,6 +88,12 @@ struct IResourceSavingTaskManager : qon::IObject {
   virtual qon::result_t GetSuppressingModes(const std::string& taskType,
                                             const std::string& taskName, bool isManual,
                                             std::set<std::string>& modes) {
+    return qon::eNotImplemented;
+  }
+
+  // A run whose time came before the product had started. If its schedule makes up for missed runs,
+  // it begins when the start is over.
+  virtual qon::result_t KeepEarlyRun(const tessel::cProfileBase& task, qon::RecordRef schedule) {
     return qon::eNotImplemented;
   }
 };

@@ -40,6 +40,7 @@ ResourceSavingTaskManager::ResourceSavingTaskManager(LogicEnvironment& environme
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
   Connect(Signals().OnTaskStateChanged, &ResourceSavingTaskManager::OnTaskStateChanged);
+  Connect(Signals().OnStartupDelayed, &ResourceSavingTaskManager::OnStartupDelayed);
 }
 
 result_t ResourceSavingTaskManager::SetSuppressState(const std::string& taskType,
@@ -185,6 +186,23 @@ result_t ResourceSavingTaskManager::GetSuppressingModes(const std::string& taskT
   });
 }
 
+// The automatic updater finds its next time itself.
+result_t ResourceSavingTaskManager::KeepEarlyRun(const tessel::cProfileBase& task,
+                                                 qon::RecordRef schedule) {
+  return Guard([&] {
+    const auto* missed = schedule.As<tessel::cTaskSchedule>();
+    if (!missed || !missed->runMissed || missed->mode == tessel::ScheduleMode::kAutomatic) return;
+    std::scoped_lock lock(m_decisions);
+    m_earlyRuns[TaskOf(task)] = *missed;
+  });
+}
+
+void ResourceSavingTaskManager::OnStartupDelayed() {
+  std::scoped_lock lock(m_decisions);
+  m_pendingStarts.merge(std::exchange(m_earlyRuns, {}));
+  for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
+}
+
 ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
     const tessel::cProfileBase& profile) {
   return {qon::ToUtf8(profile.type), qon::ToUtf8(profile.name)};
@@ -276,6 +294,7 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   if (IsRunning(profile.state)) {
     m_runs[task] = {.isScheduled = isScheduled};
     m_pendingStarts.erase(task);
+    m_earlyRuns.erase(task);
     ApplyModes(TaskLaunch::kBoth);
   } else if (HasEnded(profile.state)) {
     const auto run = m_runs.find(task);

@@ -38,6 +38,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t GetManualTaskTypes(const std::string& mode, std::vector<std::string>& types) override;
   result_t GetSuppressingModes(const std::string& taskType, const std::string& taskName,
                                bool isManual, std::set<std::string>& modes) override;
+  result_t KeepEarlyRun(const tessel::cProfileBase& task, qon::RecordRef schedule) override;
 
  private:
   using Names = std::set<std::string>;
@@ -62,6 +63,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t OnTaskStart(const tessel::cProfileBase& profile, qon::RecordRef parameters);
   bool OnScheduledTaskStart(const tessel::cProfileBase& profile, qon::RecordRef schedule);
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
+  void OnStartupDelayed();
 
   static Task TaskOf(const tessel::cProfileBase& profile);
   result_t CheckStart(const Task& task, bool isManual);
@@ -92,6 +94,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   std::map<std::string, std::uint32_t> m_suppressStates;  // by task type
   std::map<Task, Run> m_runs;
   std::map<Task, Schedule> m_pendingStarts;
+  std::map<Task, Schedule> m_earlyRuns;  // they become pending with the delayed start
   Names m_scheduledRuns;
   Names m_scheduledRestarts;  // scheduled runs that are being started here
 
