@@ -80,6 +80,7 @@ result_t ProductUpdate::FinalConstruct() {
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
   Connect(Signals().OnStartupDelayed, &ProductUpdate::OnStartupDelayed);
+  Connect(Signals().OnScheduledEvent, &ProductUpdate::OnScheduledEvent);
   Connect(Signals().OnStop, &ProductUpdate::OnStop);
   Connect(Signals().OnTaskStart, &ProductUpdate::OnTaskStart);
   Connect(Signals().OnTaskFinished, &ProductUpdate::OnTaskFinished);
@@ -142,10 +143,22 @@ void ProductUpdate::Initialize() {
   m_mainMachine->Post(Event::SettingsChanged{});
 
   Run([this] { SubscribeToVersionContent(); });
-  Connect(Signals().OnScheduledEvent, &ProductUpdate::OnScheduledEvent);
+  TakeEarlySchedules();
   Connect(Signals().OnSettingsChanged, &ProductUpdate::OnSettingsChanged);
   ReadVersionContent();
   QON_TRACE(Tracer(), 700) << "Initialize done";
+}
+
+// A user whose machine is off at the time of his reminder would be put off again and again.
+void ProductUpdate::TakeEarlySchedules() {
+  std::set<std::uint32_t> early;
+  {
+    std::scoped_lock lock(Lock());
+    std::swap(early, m_earlySchedules);
+  }
+  // An installation leaves a machine that has just been started in peace for a while.
+  if (IsFirstStart()) early.erase(kStartInstall);
+  for (const std::uint32_t id : early) OnScheduledEvent(id);
 }
 
 // A state that nothing leads out of begins anew. An installation is one of these as soon as the new
@@ -256,6 +269,13 @@ void ProductUpdate::OnSilentModeOff() { m_initMachine.Post(Event::SilentBalloonM
 void ProductUpdate::OnScheduledEvent(std::uint32_t id) {
   const auto schedule = std::find(std::begin(kSchedules), std::end(kSchedules), id);
   if (schedule == std::end(kSchedules)) return;
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_isMainMachineBuilt) {
+      m_earlySchedules.insert(id);
+      return;
+    }
+  }
   if (id != kUpdateSystemState) m_schedules.DeleteSchedule(*schedule);
   PostEvent(Event::NtfSchedule{id});
 }

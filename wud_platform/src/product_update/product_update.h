@@ -9,6 +9,7 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "platform/windows/child_process.h"
@@ -152,6 +153,7 @@ class ProductUpdate final
 
   void RecordFirstStartup();
   void Initialize();
+  void TakeEarlySchedules();
   State GetStoredState();
   void DeleteForeignSchedules(State state);
   void DecideUpgradeScreen();
@@ -239,7 +241,8 @@ class ProductUpdate final
   std::promise<bool> m_importResult;  // false when the product stops before
   const std::shared_future<bool> m_isImported = m_importResult.get_future().share();
 
-  // The component's lock guards the next four.
+  // The component's lock guards the next five.
+  std::set<std::uint32_t> m_earlySchedules;  // what came due before the main machine was there
   std::shared_ptr<ProductUpdateTask> m_downloader;
   qon::objptr_t<qon::IStream> m_setupForUser;  // keeps the program as it was verified
   std::vector<std::shared_ptr<windows::ProcessEndWatch>> m_setupWatches;

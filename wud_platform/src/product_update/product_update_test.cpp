@@ -131,12 +131,18 @@ class ProductUpdateThreads : public ::testing::Test {
 
   // A start of the product, with a user interface.
   void StartProduct(StartKind kind = StartKind::kOrdinary) {
+    LoadProduct(kind);
+    ShowUserInterface(kind);
+  }
+  void LoadProduct(StartKind kind) {
     core.lifeCycle->startKind = kind;
     storage = MakeLogic<PersistentStorage>(core.Environment());
     update = MakeLogic<ProductUpdate>(core.Environment(), content, storage, build, networking,
                                       balloons, silentMode, machineId, agreements, machinery,
                                       machinery, machinery, localization, reboots);
     if (!isAutoInstallAllowed) update->DisableAutoInstall();
+  }
+  void ShowUserInterface(StartKind kind) {
     if (kind == StartKind::kFirstSinceInstall) {
       core.Signals().OnPostInstall(PostInstallReason::kUpgrade);
     }
@@ -617,6 +623,31 @@ TEST_F(ProductUpdateThreads, InstallsOnlyWhenTheMachineCanTakeIt) {
   machine->Part<fake::PowerStatus>().batteryFlag = windows::kBatteryUnknown;
   clock.Advance(60 * kMinute);
   EXPECT_TRUE(Reaches(State::Stage1Failed));
+}
+
+TEST_F(ProductUpdateThreads, KeepsItsTimesWhenNobodyIsThereYet) {
+  using enum State;
+  const struct {
+    State before;
+    StartKind kind;
+    State after;
+  } cases[] = {{WaitFirstNtfSchedule, StartKind::kOrdinary, WaitStartDownload},
+               {WaitRemindLaterSchedule, StartKind::kAfterReboot, ShowNewVersion},
+               {WaitReloadDistrSchedule, StartKind::kOrdinary, WaitStartDownload},
+               {WaitStartInstall, StartKind::kOrdinary, WaitConflictTasks},
+               {WaitStartInstall, StartKind::kAfterReboot, WaitStartInstall}};
+  drives.SetFreeSpace(0);
+  reboots->isScheduled = true;
+  for (const auto& c : cases) {
+    StoreState(c.before);
+    StartProduct(StartKind::kAfterReboot);  // which sets the schedule
+    StopProduct();
+    LoadProduct(c.kind);
+    clock.Advance(7 * kDay);
+    ShowUserInterface(c.kind);
+    EXPECT_EQ(GetState(), c.after) << qon::NameOf(c.before) << ' ' << static_cast<int>(c.kind);
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, KeepsQuietWhileBalloonsAreSilent) {
