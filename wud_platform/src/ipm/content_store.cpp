@@ -180,7 +180,7 @@ result_t ContentStore::ChangeLocale() {
     m_place = place;
     std::swap(custom, m_custom);
     std::swap(standard, m_default);
-    m_isBetweenLocales = m_isLoaded;
+    m_isBetweenLocales = m_isLocaleNew = m_isLoaded;
   });
 }
 
@@ -206,6 +206,11 @@ bool ContentStore::IsStopped() const {
 bool ContentStore::IsThere() const {
   std::scoped_lock lock(m_lock);
   return !m_isStopped && !m_isBetweenLocales;
+}
+
+bool ContentStore::TakeNewLocale() {
+  std::scoped_lock lock(m_lock);
+  return !m_isBetweenLocales && std::exchange(m_isLocaleNew, false);
 }
 
 }  // namespace bl::ipm

@@ -43,6 +43,8 @@ class ContentStore {
   bool IsStopped() const;
   // Not between two locales, nor after the stop. There may be no content all the same.
   bool IsThere() const;
+  // Once after each change of the locale, as soon as the content of the new one is there.
+  bool TakeNewLocale();
 
  private:
   using Provider = qon::objptr_t<IContentProvider>;
@@ -73,6 +75,7 @@ class ContentStore {
   Provider m_default;
   bool m_isLoaded = false;  // or was tried to
   bool m_isBetweenLocales = false;
+  bool m_isLocaleNew = false;
   bool m_isStopped = false;
 };
 

@@ -52,7 +52,7 @@ result_t ContentTracker::Unsubscribe(IContentUpdatesSubscriber* subscriber) {
   return result;
 }
 
-void ContentTracker::CheckForUpdates(IContentService& source) {
+void ContentTracker::CheckForUpdates(IContentService& source, bool isOther) {
   QON_TRACE(ModuleTracer(), 700) << kTag << "Check for updates ...";
   std::scoped_lock checking(m_checking);
   if (m_subscribers.IsEmpty()) {
@@ -61,16 +61,17 @@ void ContentTracker::CheckForUpdates(IContentService& source) {
     std::unique_lock lock(m_lock);
     const std::map<ContentKey, Snapshot> snapshots = m_snapshots;
     lock.unlock();
-    for (const auto& [key, snapshot] : snapshots) CheckKey(key, snapshot, source);
+    for (const auto& [key, snapshot] : snapshots) CheckKey(key, snapshot, source, isOther);
   }
   QON_TRACE(ModuleTracer(), 700) << kTag << "Check for updates completed";
 }
 
-void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source) {
+void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source,
+                              bool isOther) {
   const bool wasThere = m_isThere();
   const Content content = Look(key, source);
   if (!wasThere || !m_isThere()) return;
-  if (content.snapshot == old) {
+  if (content.snapshot == old && !(isOther && content.snapshot)) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "Not changed serid " << qon::Hex(key.type) << " (id "
                                    << Text(old) << "; locale " << key.locale.Text() << ")";
     return;

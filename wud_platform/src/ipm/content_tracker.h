@@ -28,7 +28,8 @@ class ContentTracker {
                           IContentService& source);
   // From all that it watches. "Not found" for a stranger.
   qon::result_t Unsubscribe(IContentUpdatesSubscriber* subscriber);
-  void CheckForUpdates(IContentService& source);
+  // With `isOther` everybody hears of the content that there is, though its ids are the same.
+  void CheckForUpdates(IContentService& source, bool isOther = false);
   // The next check tells of the item, though its id stays the same.
   void MarkStale(const std::string& contentId);
   void ClearSubscribers();
@@ -44,7 +45,7 @@ class ContentTracker {
 
   Content Look(const ContentKey& key, IContentService& source) const;
   qon::result_t Fetch(const ContentKey& key, IContentService& source, Content& content) const;
-  void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source);
+  void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source, bool isOther);
   std::vector<ContentSubscriber> Store(const ContentKey& key, const Snapshot& old,
                                        const Snapshot& present);
   void Notify(const ContentSubscriber& subscriber, const Content& content) const;

@@ -183,8 +183,10 @@ result_t IPMService::UnsubscribeFromContentUpdates(IContentUpdatesSubscriber* su
 
 result_t IPMService::CheckContentUpdates() {
   return Guard([this] {
-    m_singleTracker.CheckForUpdates(*this);
-    m_arrayTracker.CheckForUpdates(*this);
+    // Under the same ids it is in another language now, and who has asked meanwhile found nothing.
+    const bool isOther = m_content.TakeNewLocale();
+    m_singleTracker.CheckForUpdates(*this, isOther);
+    m_arrayTracker.CheckForUpdates(*this, isOther);
     for (const ContentSubscriber& subscriber : m_everyCheck.All()) {
       subscriber.Tell(&IContentUpdatesSubscriber::OnContentUpdated, qon::anyptr_t(), false);
     }

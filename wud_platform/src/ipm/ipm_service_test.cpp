@@ -306,7 +306,7 @@ TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
   core.environment->Set(u"Localization", u"de");
   service->Poke(PokeReason::kLocaleChanged);
   updates.Finish(qon::eNotReady);
-  EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2"));
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2", "updated 1"));
 }
 
 // A withdrawal has consequences: the product lets go of the new version that it has downloaded.
@@ -317,8 +317,11 @@ TEST_F(IpmServiceTest, TellsOfNoWithdrawalWhileContentIsGoneForAMoment) {
   core.environment->Set(u"Localization", u"de");
   service->Poke(PokeReason::kLocaleChanged);
   service->CheckContentUpdates();
-  updates.Finish(qon::eNotReady);
   EXPECT_THAT(Take(), ElementsAre("Start "));
+  // It may be in another language now.
+  updates.Finish(qon::eNotReady);
+  service->CheckContentUpdates();
+  EXPECT_THAT(Take(), ElementsAre("updated 1", "updated array 1"));
 
   service->Poke(PokeReason::kScheduled);
   updates.onStop = [this] { service->CheckContentUpdates(); };
