@@ -97,6 +97,9 @@ TEST_F(SettingsUpgraderTest, TheRunningProductGetsWhatTheUserHadSet) {
   } kCases[] = {
       {"product settings", [&] { return product().BackupDays; }, {41, 41, 41, 41}},
       {"what is younger than they", [&] { return product().HypervisorAllowed; }, {1, 1, 1, 1}},
+      {"a right that version 13 gave with the self-defence off",
+       [&] { return product().AllowServiceStop; },
+       {1, 0, 0, 0}},
       {"the password of the running product", [&] { return product().EnablePswrdProtect; }, {}},
       {"protection", [&] { return tasks.Profile("Protection").m_cfg.enabled; }, {}},
       {"a guard in it", [&] { return tasks.Profile("HipsTask").m_cfg.enabled; }, {}},

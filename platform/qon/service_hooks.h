@@ -71,8 +71,8 @@ struct ISecureStorageSession : IObject {
 struct IServiceControl : IObject {
   static constexpr InterfaceId iid = 0x25AD8470;
   virtual result_t SetAutostart(bool on) { return eNotImplemented; }
-  // Is told of the product's setting of that name.
-  virtual result_t SetValue56(bool on) { return eNotImplemented; }
+  // Whether users may stop it.
+  virtual result_t AllowStop(bool allow) { return eNotImplemented; }
   virtual result_t OnStopBegins() { return eNotImplemented; }
 };
 // Told when the module's components are gone.

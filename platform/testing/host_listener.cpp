@@ -11,7 +11,7 @@ class HostListener final
   explicit HostListener(std::shared_ptr<CallLog> calls) : m_calls(std::move(calls)) {}
 
   qon::result_t SetAutostart(bool on) override { return Log("SetAutostart", on); }
-  qon::result_t SetValue56(bool on) override { return Log("SetValue56", on); }
+  qon::result_t AllowStop(bool allow) override { return Log("AllowStop", allow); }
   qon::result_t OnStopBegins() override { return Log("OnStopBegins"); }
   qon::result_t OnComponentsReleased() override { return Log("OnComponentsReleased"); }
   qon::result_t RegisterCatalogs(const std::u16string& location) override {

@@ -320,10 +320,10 @@ TEST_F(LifeCycle, LeavesTheStartOfTheServiceToItsOwnSetting) {
   product.calls->Take();
   tessel::cProductSettings settings;
   for (const std::uint32_t value : {1, 0}) {
-    settings.value56 = value;
+    settings.AllowServiceStop = value;
     EXPECT_EQ(Legacy().SetSettings(settings), qon::sOk);
   }
-  EXPECT_THAT(product.calls->Take(), AllOf(Contains("SetValue56 1"), Contains("SetValue56 0"),
+  EXPECT_THAT(product.calls->Take(), AllOf(Contains("AllowStop 1"), Contains("AllowStop 0"),
                                            Not(Contains(StartsWith("SetAutostart")))));
 }
 

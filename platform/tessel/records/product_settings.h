@@ -41,7 +41,7 @@ struct cBLBaseSettings : cTaskSettings {
 
   std::uint32_t InitMode = 0;
   std::uint32_t EnableSelfProtection = 1;  // 52
-  std::uint32_t value56 = 0;               // the host is told when it changes
+  std::uint32_t AllowServiceStop = 0;      // 56; the host is told when it changes
   std::uint32_t EnableAutostart = 1;
   std::uint32_t HypervisorAllowed = 1;
   std::uint32_t EnableQscan = 1;
@@ -90,7 +90,7 @@ struct cBLBaseSettings : cTaskSettings {
   std::u16string text736;
   std::u16string text748;
 
-  QON_FIELDS(cBLBaseSettings, InitMode, EnableSelfProtection, value56, EnableAutostart,
+  QON_FIELDS(cBLBaseSettings, InitMode, EnableSelfProtection, AllowServiceStop, EnableAutostart,
              HypervisorAllowed, EnableQscan, EnableThreatSettings, SaveBattery, LimitBackupTime,
              BackupDays, LimitQuarantineTime, QuarantineDays, LimitReportsSize, ReportsMegabytes,
              LimitReportsTime, ReportsDays, NonCriticalReports, GiveWayToPrograms, BasesVeryOldDays,

@@ -174,10 +174,10 @@ void BlImpl::TellSettingsChange(const SettingsChange& change) {
     return;
   }
   Signals().OnSettingsChanged(change.old, change.now);
-  const std::uint32_t value = change.now.As<tessel::cProductSettings>()->value56;
-  if (change.old.As<tessel::cProductSettings>()->value56 != value) {
+  const std::uint32_t isStopAllowed = change.now.As<tessel::cProductSettings>()->AllowServiceStop;
+  if (change.old.As<tessel::cProductSettings>()->AllowServiceStop != isStopAllowed) {
     if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
-      control->SetValue56(value != 0);
+      control->AllowStop(isStopAllowed != 0);
     }
   }
   QON_TRACE(Tracer(), 700) << "Settings were set successfully";
