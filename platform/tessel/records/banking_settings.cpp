@@ -2,8 +2,8 @@
 
 QON_RECORD(tessel::HttpScanAntiPhishingSettings)
 QON_RECORD(tessel::HttpScanTaskSettings)
-QON_RECORD(tessel::OrvikSiteValue)
 QON_RECORD(tessel::OrvikSite)
+QON_RECORD(tessel::OrvikUserSettings)
 QON_RECORD(tessel::OrvikTaskSettings)
 QON_RECORD(tessel::cPluginActivatorEntry)
 QON_RECORD(tessel::cPluginActivatorSettings)

@@ -42,33 +42,35 @@ struct HttpScanTaskSettings : cTaskSettings {
              value8, value9)
 };
 
-struct OrvikSiteValue {
+struct OrvikSite {
   static constexpr qon::SerialId serid = 0x7C4F0200;
   std::uint32_t value1 = 0;
   std::uint32_t value2 = 0;
   std::u16string text1;
   std::u16string text2;
   std::uint32_t value5 = 0;
-  QON_FIELDS(OrvikSiteValue, value1, value2, text1, text2, value5)
+  QON_FIELDS(OrvikSite, value1, value2, text1, text2, value5)
 };
-struct OrvikSite {
+// What a user has set for himself.
+struct OrvikUserSettings {
   static constexpr qon::SerialId serid = 0x7C4F0300;
   std::uint32_t value1 = 0;
   std::uint32_t value2 = 0;
   std::uint32_t value3 = 0;
   std::uint32_t value4 = 0;
   std::uint32_t value5 = 0;
-  std::vector<OrvikSiteValue> values;
-  std::u16string text;
+  std::vector<OrvikSite> sites;
+  std::u16string userId;
   std::uint32_t value8 = 0;
   std::uint32_t value9 = 0;
-  QON_FIELDS(OrvikSite, value1, value2, value3, value4, value5, values, text, value8, value9)
+  QON_FIELDS(OrvikUserSettings, value1, value2, value3, value4, value5, sites, userId, value8,
+             value9)
 };
 // Of the profile "Orvik".
 struct OrvikTaskSettings : cTaskSettings {
   using Base = cTaskSettings;
   static constexpr qon::SerialId serid = 0xA7E7886D;
-  std::vector<OrvikSite> sites;
+  std::vector<OrvikUserSettings> users;
   std::uint32_t value2 = 1;
   std::uint32_t value3 = 1;
   std::uint32_t value4 = 1;
@@ -76,7 +78,7 @@ struct OrvikTaskSettings : cTaskSettings {
   std::uint32_t value6 = 0;
   std::uint32_t value7 = 0;
   std::uint32_t value8 = 1;
-  QON_FIELDS(OrvikTaskSettings, sites, value2, value3, value4, isAntiPhishingOn, value6, value7,
+  QON_FIELDS(OrvikTaskSettings, users, value2, value3, value4, isAntiPhishingOn, value6, value7,
              value8)
 };
 

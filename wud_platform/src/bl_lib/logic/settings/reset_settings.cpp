@@ -4,6 +4,7 @@
 
 #include "platform/product/tasks.h"
 #include "platform/qon/settings_manager.h"
+#include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
@@ -38,9 +39,10 @@ void Require(result_t result, std::uint32_t line, const char16_t* failure) {
   }
 }
 
-void ReplaceOrAdd(std::vector<tessel::cUserSettings>& users, const tessel::cUserSettings& user) {
+void ReplaceOrAdd(std::vector<tessel::OrvikUserSettings>& users,
+                  const tessel::OrvikUserSettings& user) {
   const auto found = std::find_if(users.begin(), users.end(), [&](const auto& other) {
-    return windows::EqualNoCase(other.sid, user.sid);
+    return windows::EqualNoCase(other.userId, user.userId);
   });
   if (found == users.end()) {
     users.push_back(user);
@@ -107,12 +109,12 @@ void ResetSettings::ResetSecureBanking(const std::u16string& userId) const {
   Require(task->GetDefaultSettings(defaults), 96, u"Can't get default config");
   Require(task->GetSettings(running), 99, u"Can't get settings");
   const qon::anyptr_t settings = qon::RecordRef(defaults).Copy();
-  auto* const target = settings.As<tessel::cPerUserSettings>();
-  const auto* const source = running.As<tessel::cPerUserSettings>();
+  auto* const target = settings.As<tessel::OrvikTaskSettings>();
+  const auto* const source = running.As<tessel::OrvikTaskSettings>();
   Require(target ? qon::sOk : qon::eInvalidType, 96, u"Can't get default config");
   Require(source ? qon::sOk : qon::eInvalidType, 99, u"Can't get settings");
-  for (const tessel::cUserSettings& user : source->users) {
-    if (!windows::EqualNoCase(user.sid, userId)) ReplaceOrAdd(target->users, user);
+  for (const tessel::OrvikUserSettings& user : source->users) {
+    if (!windows::EqualNoCase(user.userId, userId)) ReplaceOrAdd(target->users, user);
   }
   Require(task->SetSettings(settings), 121, u"Can't set settings");
 }

@@ -5,6 +5,7 @@
 
 #include "persistent_storage.h"
 #include "platform/product/keyboard_settings.h"
+#include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
@@ -95,12 +96,6 @@ struct ResetSettingsTest : KeyboardTest {
       MakeLogic<ResetSettings>(core.Environment(), keyboard, preferences);
 };
 
-tessel::cUserSettings User(const char16_t* sid, std::uint32_t version) {
-  tessel::cTaskSettings settings;
-  settings.version = version;
-  return {sid, qon::anyptr_t(settings)};
-}
-
 TEST_F(ResetSettingsTest, ForgetsThePasswordButNotWhatOutlivesAReset) {
   tessel::cProductSettings settings;
   settings.m_PrtctPassword = u"hash";
@@ -118,20 +113,20 @@ TEST_F(ResetSettingsTest, ForgetsThePasswordButNotWhatOutlivesAReset) {
 }
 
 TEST_F(ResetSettingsTest, OtherUsersKeepTheirSecureBanking) {
-  tessel::cPerUserSettings banking;
-  banking.users = {User(u".DEFAULT", 1)};
+  tessel::OrvikTaskSettings banking;
+  banking.users = {{.userId = u".DEFAULT"}};
   tessel::cProfileTree task;
   task.name = u"Orvik";
   task.m_cfg.m_settings = qon::anyptr_t(banking);
   core.tasks.AddProfile("Protection", task);
-  banking.users = {User(u".DEFAULT", 1), User(u"A", 7), User(u"B", 8)};
+  banking.users = {{.userId = u".DEFAULT"}, {.userId = u"A"}, {.value1 = 8, .userId = u"B"}};
   core.tasks.SetProfileInfo("Orvik", banking);
   reset->Reset(u"a");
   EXPECT_EQ(core.tasks.GetProfileInfo("Orvik", banking), 0);
   std::vector<std::u16string> users;
-  for (const auto& user : banking.users) users.push_back(user.sid);
+  for (const auto& user : banking.users) users.push_back(user.userId);
   EXPECT_THAT(users, ElementsAre(u".DEFAULT", u"B"));
-  EXPECT_EQ(banking.users.back().settings.As<tessel::cTaskSettings>()->version, 8u);
+  EXPECT_EQ(banking.users.back().value1, 8u);
 }
 
 TEST_F(ResetSettingsTest, OneFailureDoesNotKeepTheRest) {
