@@ -4,6 +4,7 @@
 
 #include "platform/qon/document.h"
 #include "platform/qon/record_content.h"
+#include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
@@ -56,6 +57,8 @@ const std::vector<Installed>& InstalledProfiles() {
   static cScanSettings monitor;
   static cMailMonitoringSettings mail;
   static cAntiSpamSettings antiSpam;
+  static HttpScanTaskSettings httpScan;
+  static OrvikTaskSettings banking;
   static cODSSettings scan;
   static cVulnerabilitiesScanSettings vulnerabilities;
   static cUpdaterTaskSettings updater;
@@ -72,6 +75,8 @@ const std::vector<Installed>& InstalledProfiles() {
       {profile::kMailMonitoring, task_type::kMc, profile::kProtection, kGuard, mail},
       {profile::kImMonitoring, task_type::kImc, profile::kProtection, kGuard, monitor},
       {profile::kAntiSpam, task_type::kAntiSpam, profile::kProtection, kGuard, antiSpam},
+      {task_type::kHttpScan, task_type::kHttpScan, profile::kProtection, kGuard, httpScan},
+      {task_type::kSecureBanking, task_type::kSecureBanking, profile::kProtection, kGuard, banking},
       {profile::kFirewallGroup, task_type::kGroup, profile::kProtection, kGuard},
       {profile::kFirewall, task_type::kFirewall, profile::kFirewallGroup, kGuard},
       {profile::kHipsTask, task_type::kHipsTask, profile::kProtection, kGuard},
@@ -169,6 +174,13 @@ ProfileTree::ProfileTree() {
     data.m_cfg.m_settings = installed.settings.Copy();
     Add(installed.parent, data);
   }
+}
+
+RecordRef ProfileTree::GetInstalledSettings(const ProfileEntry& profile) {
+  for (const Installed& installed : InstalledProfiles()) {
+    if (installed.name == profile.data.name) return installed.settings;
+  }
+  return {};
 }
 
 ProfileEntry* ProfileTree::Find(std::string_view name) const {

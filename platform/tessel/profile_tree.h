@@ -62,6 +62,8 @@ class ProfileTree {
  public:
   // The profiles of the product as it is installed.
   ProfileTree();
+  // What such a profile begins with; nothing for one that is no part of the installed product.
+  static qon::RecordRef GetInstalledSettings(const ProfileEntry& profile);
 
   ProfileEntry* Find(std::string_view name) const;
   ProfileEntry* FindTask(std::uint32_t taskId) const;

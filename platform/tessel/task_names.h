@@ -92,15 +92,16 @@ inline constexpr TaskName kPlugins("plugins");
 inline constexpr TaskName kUpdater("updater");
 inline constexpr TaskName kRollbackUpdate("rollbackupdate");
 inline constexpr TaskName kOhv("ohv");  // system check
+// These two are the names of their profiles as well.
+inline constexpr TaskName kHttpScan("httpscan");
+inline constexpr TaskName kSecureBanking("Orvik");
 
 // They come with events; no profile of the installed product has them.
 inline constexpr TaskName kNetworkAttackBlocker("ids");
 inline constexpr TaskName kAdBlocker("adblocker");
-inline constexpr TaskName kHttpScan("httpscan");
 inline constexpr TaskName kScriptScan("sc");
 inline constexpr TaskName kProactiveDefence("pdm");
 inline constexpr TaskName kHipsGroup("hips_group");
-inline constexpr TaskName kSecureBanking("Orvik");
 inline constexpr TaskName kAntimalwareService("avs");  // no task, but the service behind them
 }  // namespace task_type
 

@@ -44,7 +44,8 @@ void InstallProduct(DriveRoot& drives) {
 std::string ProductHost::SaveMemory() const {
   StoredMemory memory{.tasks = tasks.Save()};
   for (const auto& [service, settings] : Get<Settings>().All()) {
-    memory.settings.push_back({service, settings});
+    // The network's services get passwords in the clear, which no disk is to see.
+    if (!service.starts_with(u"network_services.")) memory.settings.push_back({service, settings});
   }
   for (const auto& [id, data] : Get<SecureStorage>().All()) memory.items.push_back({id, data});
   qon::StorageContent content;

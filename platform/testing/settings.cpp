@@ -69,14 +69,9 @@ std::map<std::u16string, anyptr_t> Settings::All() const {
   return m_settings;
 }
 
-void Settings::SetDefaults(qon::ClassId component, anyptr_t settings) {
+void Settings::AddComponent(qon::ClassId component, std::u16string service, anyptr_t defaults) {
   std::scoped_lock lock(m_lock);
-  m_defaults[component] = std::move(settings);
-}
-
-anyptr_t Settings::GetOfComponent(qon::ClassId component) const {
-  std::scoped_lock lock(m_lock);
-  return Find(m_components, component);
+  m_components[component] = {std::move(service), std::move(defaults)};
 }
 
 void Settings::Refuse(const std::u16string& service, result_t result) {
@@ -110,16 +105,19 @@ result_t Settings::GetDefaultSettings(qon::ClassId component, std::uint32_t,
   anyptr_t defaults;
   {
     std::scoped_lock lock(m_lock);
-    defaults = Find(m_defaults, component);
+    defaults = Find(m_components, component).defaults;
   }
   if (!defaults) return eSettingsNotFound;
   return receiver->OnDefaultSettings(qon::RecordRef(defaults).Copy());
 }
 
 result_t Settings::SetComponentSettings(qon::ClassId component, const anyptr_t& settings) {
-  std::scoped_lock lock(m_lock);
-  m_components[component] = qon::RecordRef(settings).Copy();
-  return qon::sOk;
+  std::u16string service;
+  {
+    std::scoped_lock lock(m_lock);
+    service = Find(m_components, component).service;
+  }
+  return service.empty() ? eSettingsNotFound : SetServiceSettings(service, settings);
 }
 
 result_t Settings::Register(qon::IServiceSettingsSink* sink) {

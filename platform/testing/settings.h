@@ -26,8 +26,8 @@ class Settings final
   void Set(const std::u16string& service, qon::anyptr_t settings);
   qon::anyptr_t Get(const std::u16string& service) const;
   std::map<std::u16string, qon::anyptr_t> All() const;
-  void SetDefaults(qon::ClassId component, qon::anyptr_t settings);
-  qon::anyptr_t GetOfComponent(qon::ClassId component) const;
+  // A component that runs as a service: its settings are the service's, and begin with these.
+  void AddComponent(qon::ClassId component, std::u16string service, qon::anyptr_t defaults);
   // Every operation on these settings fails with this, until it is 0.
   void Refuse(const std::u16string& service, qon::result_t result);
 
@@ -44,6 +44,10 @@ class Settings final
   qon::result_t Unsubscribe(qon::ISettingsEventsSink* sink) override;
 
  private:
+  struct Component {
+    std::u16string service;
+    qon::anyptr_t defaults;
+  };
   struct Subscription {
     std::string service;
     qon::ISettingsEventsSink* sink;  // held only while it is told
@@ -55,8 +59,7 @@ class Settings final
   mutable std::mutex m_lock;
   std::map<std::u16string, qon::anyptr_t> m_settings;
   std::map<std::u16string, qon::result_t> m_refusals;
-  std::map<qon::ClassId, qon::anyptr_t> m_defaults;
-  std::map<qon::ClassId, qon::anyptr_t> m_components;
+  std::map<qon::ClassId, Component> m_components;
   std::vector<qon::IServiceSettingsSink*> m_hooks;
   std::vector<Subscription> m_subscriptions;
 };

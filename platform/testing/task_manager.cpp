@@ -783,7 +783,10 @@ result_t TaskManager::GetSettingsByLevel(const ProfileName& name, std::int32_t l
     if (stored != found->levels.end()) {
       profile.m_cfg.m_settings = RecordRef(stored->second.Get()).Copy();
     } else if (const anyptr_t present = found->settings.Get()) {
-      profile.m_cfg.m_settings = anyptr_t(*present.Type(), present.Type()->create());
+      const RecordRef installed = ProfileTree::GetInstalledSettings(*found);
+      profile.m_cfg.m_settings = installed && installed.Type() == present.Type()
+                                     ? installed.Copy()
+                                     : anyptr_t(*present.Type(), present.Type()->create());
     }
   }
   profile.m_cfg.level = level;

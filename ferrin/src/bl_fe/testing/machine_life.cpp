@@ -409,7 +409,7 @@ void MachineLife::TakeFirstSteps() {
   product.tasks.GetProfileInfo("Product", settings);
   settings.EnableSelfProtection = 1;
   product.tasks.SetProfileInfo("Product", settings);
-  for (const char* name : {"Protection", "HipsTask"}) {
+  for (const char* name : {"Protection", "HipsTask", "Orvik"}) {
     product.tasks.EnableProfile(name, true, true);
   }
   product.WaitForTasks();

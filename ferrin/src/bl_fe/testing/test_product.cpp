@@ -2,8 +2,34 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
+#include "platform/testing/settings.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
 
 namespace bl {
+namespace {
+
+constexpr const char16_t* kProxySettings = u"bl.ProxySettingsProvider";
+constexpr qon::ClassId kProxyProvider = 0xF54C7DA0;
+
+// The host's part in the settings of a service that the module provides: it keeps them, and hands
+// them over when the service is made and whenever they change.
+class ProxyService final : public qon::Object<qon::ISettingsEventsSink> {
+ public:
+  explicit ProxyService(fake::Host& host) : m_locator(host.Locator()) {
+    const qon::anyptr_t stored = host.Get<fake::Settings>().Get(kProxySettings);
+    const auto service = qon::TryGetInterface<IProxyInfoSetter>(m_locator);
+    if (service) service->SetProxyInfo(stored.As<ProxySettings>());
+  }
+  qon::result_t OnSettingsChanged(const std::string&, const qon::anyptr_t& settings) override {
+    const auto service = qon::TryGetInterface<IProxySettings>(m_locator);
+    return service ? service->SetProxySettings(settings.As<ProxySettings>()) : qon::eNotReady;
+  }
+
+ private:
+  qon::IServiceLocator* const m_locator;
+};
+
+}  // namespace
 
 TestProduct::~TestProduct() { Unload(); }
 
@@ -16,18 +42,22 @@ qon::result_t TestProduct::Load() {
   tessel::SetValue(*m_core, BlCore::kProductStates, &m_messageSource);
   const qon::result_t result = m_core->Init();
   tasks.SetCore(m_core.get());
+  m_proxyService = qon::MakeObject<ProxyService>(*this);
+  auto& settings = Get<fake::Settings>();
+  settings.AddComponent(kProxyProvider, kProxySettings, qon::anyptr_t(ProxySettings()));
+  settings.Subscribe(qon::ToUtf8(kProxySettings), m_proxyService.Get());
   return result;
 }
 
 qon::result_t TestProduct::SendStartup() {
   return tessel.Send(tessel::kLifeCycleClass, tessel::kStartUp);
 }
-qon::result_t TestProduct::SendPrepareToStop() {
-  return tasks.PrepareToStop();
-}
+qon::result_t TestProduct::SendPrepareToStop() { return tasks.PrepareToStop(); }
 
 void TestProduct::Unload() {
   if (!m_core) return;
+  Get<fake::Settings>().Unsubscribe(m_proxyService.Get());
+  m_proxyService = nullptr;
   tasks.SetCore(nullptr);
   tessel.Destroy(std::move(m_core));
   tessel.Detach(module.entry);

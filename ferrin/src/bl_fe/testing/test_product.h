@@ -10,6 +10,7 @@
 
 #include <memory>
 
+#include "platform/qon/service_hooks.h"
 #include "platform/testing/product_host.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/src/bl_lib/exports.h"
@@ -39,6 +40,7 @@ class TestProduct : public fake::ProductHost {
  private:
   tessel::Object m_messageSource;
   std::unique_ptr<tessel::Object> m_core;
+  qon::objptr_t<qon::ISettingsEventsSink> m_proxyService;
 };
 
 }  // namespace bl

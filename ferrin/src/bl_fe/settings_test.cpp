@@ -1,0 +1,70 @@
+// What the user sets, beyond the component that it is for: over a restart of the product, and when
+// he takes everything back.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/records/banking_settings.h"
+#include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/structure.h"
+#include "platform/testing/settings.h"
+#include "wud_platform/bl/interfaces/password_handler.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "wud_platform/bl/interfaces/reset_settings.h"
+
+namespace bl {
+namespace {
+
+class UserSettings : public ::testing::Test {
+ protected:
+  UserSettings() { Start(); }
+  void Start() {
+    EXPECT_EQ(product.Load(), qon::sOk);
+    EXPECT_EQ(product.tasks.Start(), 0);
+  }
+  void Restart() {
+    product.SendPrepareToStop();
+    product.Unload();
+    Start();
+  }
+  template <class I>
+  qon::objptr_t<I> Get() {
+    return qon::GetInterface<I>(product.Locator());
+  }
+  std::u16string Proxy() {
+    ProxySettings settings;
+    Get<IProxySettings>()->GetProxySettings(&settings);
+    return settings.host;
+  }
+  template <class Settings>
+  Settings SettingsOf(const char* profile) {
+    Settings settings;
+    EXPECT_EQ(product.tasks.GetProfileInfo(profile, settings), 0);
+    return settings;
+  }
+
+  TestProduct product;
+};
+
+TEST_F(UserSettings, OutliveARestartAndEndWithAReset) {
+  const auto installed = SettingsOf<tessel::cProductSettings>("Product");
+  product.Get<fake::Settings>().Set(u"bl.ProxySettingsProvider",
+                                    qon::anyptr_t(ProxySettings{.host = u"proxy"}));
+  product.tasks.SetProfileInfo(
+      "Orvik", tessel::OrvikTaskSettings{.users = {{.userId = u"S-1"}, {.userId = u"S-2"}}});
+  Get<IPasswordHandler>()->UpdatePasswordSettings({.enabled = true, .password = u"open"});
+  Restart();
+  EXPECT_EQ(Proxy(), u"proxy");
+  EXPECT_EQ(Get<IPasswordHandler>()->CheckPassword(u"open"), qon::sOk);
+
+  Get<IResetSettings>()->Reset(u"S-1");
+  EXPECT_EQ(Proxy(), u"");
+  EXPECT_EQ(Get<IPasswordHandler>()->CheckPassword(u"wrong"), IPasswordHandler::kProtectionOff);
+  const auto banking = SettingsOf<tessel::OrvikTaskSettings>("Orvik");
+  ASSERT_EQ(banking.users.size(), 1u);
+  EXPECT_EQ(banking.users[0].userId, u"S-2");
+  EXPECT_TRUE(tessel::IsEqual(SettingsOf<tessel::cProductSettings>("Product"), installed));
+}
+
+}  // namespace
+}  // namespace bl
