@@ -172,12 +172,10 @@ std::u16string RegistryLocation::KeyPath() const { return qon::filesystem::Join(
 qon::result_t RegistryLocation::ReadDwordValue(qon::IServiceLocator* locator, const char* name,
                                                std::uint32_t& value) const {
   qon::objptr_t<qon::IStorage> storage;
-  if (!Check(132, "GetRegStorage(KeyPath(), storage, false)",
-             GetRegStorage(locator, KeyPath(), storage))) {
-    return qon::eNotFound;
-  }
+  qon::result_t result = GetRegStorage(locator, KeyPath(), storage);
+  if (!Check(132, "GetRegStorage(KeyPath(), storage, false)", result)) return result;
   qon::variant_t stored;
-  const qon::result_t result = storage->GetValue(name, stored);
+  result = storage->GetValue(name, stored);
   if (!Check(135, "storage->GetValue(valueName, var, 0)", result)) return result;
   const auto* number = stored.GetIf<std::uint32_t>();
   if (!number) return qon::eInvalidType;

@@ -25,7 +25,7 @@ qon::result_t ApplyPatchPackage(const std::u16string& package, const std::u16str
   const std::uint32_t previous = windows::MsiSetInternalUI(windows::INSTALLUILEVEL_NONE);
   if (previous == 0) {
     QON_TRACE(ModuleTracer(), 300) << "Failed to change UILevel";
-    return qon::eUnexpected;
+    return qon::eUnspecified;
   }
   const qon::result_t result = MapMsiError(windows::MsiApplyPatch(package, commandLine));
   windows::MsiSetInternalUI(previous);
