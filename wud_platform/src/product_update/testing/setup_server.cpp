@@ -1,5 +1,6 @@
 #include "wud_platform/src/product_update/testing/setup_server.h"
 
+#include <semaphore.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -43,6 +44,8 @@ SetupServer::SetupServer(fake::Host& host, fake::DriveRoot& drives)
   // Other tests run beside this one.
   const std::string event = "ToySetup" + std::to_string(::getpid());
   ::setenv("TOY_SETUP_EVENT", event.c_str(), 1);
+  // One that was killed leaves its event behind, and its process id comes again.
+  ::sem_unlink(('/' + event).c_str());
   m_go.Create(qon::FromUtf8(event));
 }
 
@@ -51,7 +54,8 @@ SetupServer::~SetupServer() { ::unsetenv("TOY_SETUP"); }
 void SetupServer::SetScript(const std::string& script) { std::ofstream(m_script) << script; }
 
 const std::string& SetupServer::Program() const {
-  static const std::string program = signing::SignForTests(ReadProgram(), u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe");
+  static const std::string program =
+      signing::SignForTests(ReadProgram(), u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe");
   return program;
 }
 
