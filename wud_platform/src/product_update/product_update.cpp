@@ -19,7 +19,6 @@ namespace {
 constexpr const char* kSource = "product_update";
 constexpr std::uint32_t kUnknownCategory = 9;
 constexpr std::uint32_t kLastCategory = 12;
-constexpr std::uint32_t kInstallationBlocks = 1, kNothingBlocks = 0;
 
 // For the user, who knows only the declared ones.
 std::uint32_t ErrorCategoryFromValue(qon::ITracer* tracer, std::uint32_t value) {
@@ -124,6 +123,12 @@ result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
   QON_TRACE(Tracer(), 700) << "On new subscriber, has subscr: " << m_subscriberSeen.load();
   const result_t result = UpdateEvents::Subscribe(sink);
   if (qon::QON_SUCCEEDED(result)) m_initMachine.Post(Event::OnNewSubscriber{});
+  return result;
+}
+
+result_t ProductUpdate::Subscribe(IProductUpdateBlockEvents* sink) {
+  const result_t result = BlockEvents::Subscribe(sink);
+  if (qon::QON_SUCCEEDED(result)) PostEvent(Event::OnNewBlockSubscriber{});
   return result;
 }
 
@@ -297,7 +302,9 @@ void ProductUpdate::SubscribeToVersionContent() {
       SubscribeEvents(subscribe, unsubscribe, ipm::IContentUpdatesSubscriber::iid));
 }
 
+// The stop takes the content away, which withdraws nothing.
 void ProductUpdate::ReadVersionContent() {
+  if (IsStopping()) return;
   qon::anyptr_t content;
   const result_t result = m_content->GetContent(ipm::VerCheck::serid, nullptr, content);
   if (result == qon::sFalse) {

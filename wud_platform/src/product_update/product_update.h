@@ -83,7 +83,7 @@ class ProductUpdate final
 
   // A user interface that listens makes the product begin to look for new versions.
   result_t Subscribe(IProductUpdateEvents* sink) override;
-  using BlockEvents::Subscribe;
+  result_t Subscribe(IProductUpdateBlockEvents* sink) override;
 
   result_t OnContentUpdated(const qon::anyptr_t& content, bool isDefault) override;
   result_t OnContentArrayUpdated(const std::vector<qon::anyptr_t>& items) override;
@@ -96,6 +96,7 @@ class ProductUpdate final
       bool flag;  // the first start after a reboot or an installation
     };
     struct OnNewSubscriber {};
+    struct OnNewBlockSubscriber {};
     struct OnGoingToStop {};
     struct SettingsChanged {};
     struct PaidNetwork {
@@ -204,6 +205,7 @@ class ProductUpdate final
   void SetNewVersionAvailable(bool available);
   void SetNeedReboot();
   void SendGuiNotification();
+  static constexpr std::uint32_t kNothingBlocks = 0, kInstallationBlocks = 1;
   void SendGuiBlockReason(std::uint32_t reason);
   void ShowInstallResultBalloon(std::uint32_t category);
 

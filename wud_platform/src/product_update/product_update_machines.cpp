@@ -13,6 +13,7 @@ void ProductUpdate::BuildInitMachine() {
       // from              when                           does                                                 to
       {{NotInitialized},   On<Event::OnStartup>(),        [this] { m_startupSeen = true; },                    {}},
       {{NotInitialized},   On<Event::OnNewSubscriber>(),  [this] { m_subscriberSeen = true; },                 {}},
+      {{Initialized},      On<Event::OnNewSubscriber>(),  [this](const Event::OnNewSubscriber& e) { PostEvent(e); }, {}},
       {{Initialized},      On<Event::PaidNetwork>(),      [this](const Event::PaidNetwork& e) { PostEvent(e); },    {}},
       {{Initialized},      On<Event::SilentBalloonMode>(),[this](const Event::SilentBalloonMode& e) { PostEvent(e); }, {}},
       {{Initialized},      On<Updater>(),                 [this](const Updater& e) { PostEvent(e); },               {}},
@@ -110,6 +111,10 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{WaitRemindLaterSchedule,
         Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
 
+      // A user interface that comes only now hears where things stand.
+      {{ShowNewVersion},           On<Event::OnNewSubscriber>(),       [this] { SendGuiNotification(); },                   {}},
+      {{WaitSilentInstRes},        On<Event::OnNewBlockSubscriber>(),  [this] { SendGuiBlockReason(kInstallationBlocks); }, {}},
+
       {{WaitSilentInstRes},        On<InstallFinished>(installed),     [this] { FinishInstall(); },                         {Stage1Finished}},
       {{WaitSilentInstRes},        On<InstallFinished>(retriable),     [this] { AbortInstall(false); },                     {WaitStartInstall}},
       {{WaitSilentInstRes},        On<InstallFinished>(),              [this] { AbortInstall(true); },                      {Stage1Failed}},
@@ -174,7 +179,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
   m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
   m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { CancelDownloading(); });
-  m_mainMachine->SetExitHook(WaitSilentInstRes, [this] { SendGuiBlockReason(0); });
+  m_mainMachine->SetExitHook(WaitSilentInstRes, [this] { SendGuiBlockReason(kNothingBlocks); });
 
   m_mainMachine->OnTransition = [this](State from, State to) {
     QON_TRACE(Tracer(), 700) << "Main state machine transition " << qon::NameOf(from) << " -> "

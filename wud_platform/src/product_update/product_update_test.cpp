@@ -380,6 +380,34 @@ TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
   }
 }
 
+TEST_F(ProductUpdateThreads, TellsAUserInterfaceThatComesLaterWhereThingsStand) {
+  const auto seenBy = [this](auto* subscribeAs) {
+    const auto late = qon::MakeObject<Gui>(std::make_shared<fake::CallLog>());
+    EXPECT_EQ(update->Subscribe(static_cast<decltype(subscribeAs)>(late.Get())), qon::sOk);
+    core.WaitForTasks();
+    return late->calls->Take();
+  };
+  StoreState(State::WaitSilentInstRes);
+  StartProduct();
+  EXPECT_THAT(seenBy(static_cast<IProductUpdateBlockEvents*>(nullptr)), ElementsAre("Block 1"));
+  StopProduct();
+
+  StoreState(State::WaitRemindLaterSchedule);
+  StartProduct();
+  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+  EXPECT_THAT(seenBy(static_cast<IProductUpdateEvents*>(nullptr)), ElementsAre("Gui 1"));
+}
+
+TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
+  StoreState(State::WaitRemindLaterSchedule);
+  StartProduct();
+  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+  core.lifeCycle->isStopping = true;
+  content->offer.reset();
+  EXPECT_EQ(Say(ProductUpdateCommand::kRemindLater), State::WaitRemindLaterSchedule);
+  core.lifeCycle->isStopping = false;
+}
+
 TEST_F(ProductUpdateThreads, NoInstallationOutlivesARebootOrTheOldVersion) {
   isAutoInstallAllowed = false;
   StoreState(State::WaitInteractInstRes);
