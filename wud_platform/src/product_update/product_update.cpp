@@ -347,6 +347,8 @@ bool ProductUpdate::IsNewVersionAcceptable(const ipm::VerCheck& content) const {
 void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {
   QON_TRACE(Tracer(), 700) << "Content added/replaced";
   RemoveOffer("content replaced");
+  // The setup of the version that runs may still lie there, and would count as the new one's.
+  RemoveDistributive();
   const std::u16string contentId = qon::FromUtf8(content.contentId);
   QON_TRACE(Tracer(), 700) << "Content id: " << contentId;
   try {

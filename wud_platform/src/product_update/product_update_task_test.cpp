@@ -274,6 +274,11 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   EXPECT_EQ(qon::filesystem::CheckExists(planted), qon::sOk) << "nobody else can have put it there";
 
   AccessList list;
+  GetFileAccessList(Path(), list);
+  std::uint32_t forUsers = 0;
+  for (const AccessEntry& entry : list) forUsers |= entry.user == others.user ? entry.mask : 0;
+  EXPECT_EQ(forUsers, GENERIC_READ | GENERIC_EXECUTE) << "to read agreements and to install";
+
   GetFileAccessList(folder, list);
   list.push_back(others);
   SetFileAccessList(folder, list, true);

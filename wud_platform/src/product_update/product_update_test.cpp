@@ -549,6 +549,14 @@ TEST_F(ProductUpdateThreads, LooksAtWhatContentOffers) {
   EXPECT_EQ(After(10 * kDay), State::WaitForNewVersion);
 }
 
+TEST_F(ProductUpdateThreads, TakesNoOldSetupForThatOfANewVersion) {
+  StartProduct();
+  const std::u16string setup = GetSetupPath(core.Locator());
+  drives.Write(setup, "of the version that was installed last");
+  Publish(Offer("a"));
+  EXPECT_EQ(qon::filesystem::CheckExists(setup), qon::sFalse);
+}
+
 TEST_F(ProductUpdateThreads, OffersAVersionAgainThatCouldNotBeScheduled) {
   StartProduct();
   core.environment->Set(u"PCID", u"none");

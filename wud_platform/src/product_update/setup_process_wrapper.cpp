@@ -108,10 +108,13 @@ void SetupProcessWrapper::PrepareDownload(const std::u16string& url,
 }
 
 // What lies there may have been planted: the folder is made anew unless it is the service's own.
+// Users read the agreements in it, and may start the program themselves.
 void SetupProcessWrapper::PrepareFolder() const {
-  const windows::AccessList own{{*windows::ConvertStringSidToSid(windows::kLocalSystem),
-                                 windows::GENERIC_ALL,
-                                 windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE}};
+  using namespace windows;
+  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
+  const AccessList own{
+      {*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
+      {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
   const std::u16string folder = GetSetupFolder(m_locator);
   windows::AccessList present;
   const bool isFolder = qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
