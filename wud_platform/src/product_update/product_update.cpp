@@ -484,7 +484,10 @@ void ProductUpdate::StartInstall() {
   m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
   ReleaseDownloader();
   m_settingsExporter->RequestExport();
-  if (Guard([this] { return StartSetup(); }) != qon::sOk) {
+  const result_t started = Guard([this] { return StartSetup(); });
+  if (started == qon::eInvalidSignature) {
+    PostEvent(Event::SetupLost{});
+  } else if (started != qon::sOk) {
     PostEvent(Event::InstallFinished{kUnknownCategory, false});
   }
 }
@@ -504,10 +507,14 @@ result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& pa
   const result_t result = Guard([&] { return MakeSetupCommand(path, parameters); });
   if (result == qon::sOk) return result;
   // In the order of the user's steps: the one before may still be on its way.
-  Run([this] {
+  Run([this, result] {
     const auto state = static_cast<State>(m_record.state.Get());
     if (state != State::WaitInteractInstRes) return;
-    m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
+    if (result == qon::eAccessDenied) {
+      m_mainMachine->Post(Event::SetupLost{});
+    } else {
+      m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
+    }
   });
   return result;
 }
@@ -640,6 +647,13 @@ void ProductUpdate::FinishInstall() {
   const result_t result = catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound;
   QON_TRACE(Tracer(), 700) << "Unregister cats res: " << std::hex << result;
   SetNeedReboot();
+}
+
+// The setup lies among temporary files, which others clean up.
+void ProductUpdate::DownloadAgain() {
+  SetNewVersionAvailable(false);
+  ReleaseDownloader();
+  m_schedules.ScheduleReloadDistributive();
 }
 
 void ProductUpdate::RemindLater() {

@@ -115,6 +115,7 @@ class ProductUpdate final
       std::uint32_t category;
       bool retriable;
     };
+    struct SetupLost {};  // the downloaded program is gone, or is not what it was
     struct NtfSchedule {
       std::uint32_t id;
     };
@@ -198,6 +199,7 @@ class ProductUpdate final
   void TakeResultAfterReboot();
   void AbortInstall(bool showAsAvailable);
   void FinishInstall();
+  void DownloadAgain();
   void RemindLater();
   void PrepareInteractiveInstall();
 

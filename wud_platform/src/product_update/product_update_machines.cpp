@@ -118,6 +118,8 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{WaitSilentInstRes},        On<InstallFinished>(installed),     [this] { FinishInstall(); },                         {Stage1Finished}},
       {{WaitSilentInstRes},        On<InstallFinished>(retriable),     [this] { AbortInstall(false); },                     {WaitStartInstall}},
       {{WaitSilentInstRes},        On<InstallFinished>(),              [this] { AbortInstall(true); },                      {Stage1Failed}},
+      {{WaitSilentInstRes},        On<Event::SetupLost>(),             [this] { AbortInstall(false); DownloadAgain(); },    {WaitReloadDistrSchedule}},
+      {{WaitInteractInstRes},      On<Event::SetupLost>(),             [this] { DownloadAgain(); },                         {WaitReloadDistrSchedule}},
       {{WaitInteractInstRes},      On<InstallFinished>(failedOnItsWay),[this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
       {{WaitInteractInstRes},      On<InstallFinished>(failed),        {},                                                  {Stage1Failed}},
 

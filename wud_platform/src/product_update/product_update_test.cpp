@@ -501,15 +501,20 @@ TEST_F(ProductUpdateThreads, RunsNothingThatWasChanged) {
   EXPECT_THAT(path, IsEmpty());
   EXPECT_EQ(GetState(), State::WaitConflictTasks);
 
+  // What is refused is fetched again.
   replaceSetup();
   reboots->isScheduled = false;
-  EXPECT_EQ(After(60 * kMinute), State::Stage1Failed);
+  EXPECT_EQ(After(60 * kMinute), State::WaitReloadDistrSchedule);
+  clock.Advance(180 * kMinute);
+  EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
 
   // The user's own attempt ends, too, and does not keep the databases from their updates.
+  replaceSetup();
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
   EXPECT_FALSE(AskForUpdater());
   EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::eAccessDenied);
-  EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
+  EXPECT_EQ(GetState(), State::WaitReloadDistrSchedule);
+  EXPECT_FALSE(IsTold("NewVersionAvailable"));
   EXPECT_TRUE(AskForUpdater());
 }
 
