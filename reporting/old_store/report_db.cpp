@@ -16,6 +16,7 @@ using tessel::IReportDatabase;
 using tessel::ReportLimit;
 
 constexpr const char* kGlobalObjects = "GlobalObjects";
+constexpr const char* kStatistics = "AppStatistic";
 constexpr std::uint64_t kMegabyte = 1 << 20;
 constexpr std::uint64_t kDay = 86400;  // in seconds
 
@@ -80,10 +81,20 @@ std::uint32_t FindFixedPart(std::string_view name) {
              : static_cast<std::uint32_t>(found - std::begin(kPartNames)) + 1;
 }
 
-template <class Read>
-auto WithSettings(BlCore* core, const Read& read) {
+// How much the store may keep; 0 for no limit.
+struct Limits {
+  explicit Limits(const tessel::cBLBaseSettings& settings)
+      : days(settings.LimitReportsTime ? settings.ReportsDays : 0),
+        megabytes(settings.LimitReportsSize ? settings.ReportsMegabytes : 0) {}
+  friend bool operator==(const Limits&, const Limits&) = default;
+
+  std::uint32_t days;
+  std::uint32_t megabytes;
+};
+
+Limits GetLimits(BlCore* core) {
   ProductSyncDataAccessor data(core, false);
-  return read(data.GetData().GetStateData().Settings());
+  return Limits(data.GetData().GetStateData().Settings());
 }
 
 }  // namespace
@@ -95,6 +106,8 @@ ReportDb::ReportDb(LogicEnvironment& environment, const qon::objptr_t<IPersisten
       m_isDamaged(OpenPersistentValue<bool>(storage, "ReportDb", "IsDataCorrupted", false)) {
   Connect(Signals().OnObjectInitDone, &ReportDb::OnObjectInitDone);
   Connect(Signals().OnNamedObject, &ReportDb::OnNamedObject);
+  Connect(Signals().OnSettingsApplied, &ReportDb::OnSettingsApplied);
+  Connect(Signals().OnSettingsChanged, &ReportDb::OnSettingsChanged);
 }
 
 // Without its store the product starts all the same, and the next demand tries again.
@@ -184,20 +197,34 @@ bool ReportDb::IsCrcCheckEnabled() const {
 }
 
 void ReportDb::InitParts() {
-  const std::uint32_t statisticDays = GetAppStatisticDays();
+  const Limits limits = GetLimits(Environment().Core().get());
   InitPart("Processes", 100, 365);
-  InitPart("AppStatistic", 24, statisticDays);
-  const std::uint32_t megabytes =
-      WithSettings(Environment().Core().get(), [](const tessel::cBLBaseSettings& settings) {
-        return settings.LimitReportsSize ? settings.ReportsMegabytes : 0;
-      });
-  if (megabytes != 0) {
-    const result_t result = GetDatabase()->SetTableLimit(
-        IReportDatabase::kAllParts, ReportLimit::kWholeSize, megabytes * kMegabyte);
-    if (result < 0) QON_TRACE(Tracer(), 300) << "Failed to set max size " << qon::Hex(result);
-  }
+  InitPart(kStatistics, 24, limits.days);
+  LimitWholeSize(limits.megabytes);
   std::scoped_lock lock(Lock());
   m_parts[kGlobalObjects] = 0;
+}
+
+void ReportDb::LimitWholeSize(std::uint32_t megabytes) {
+  if (megabytes == 0) return;
+  const result_t result = GetDatabase()->SetTableLimit(
+      IReportDatabase::kAllParts, ReportLimit::kWholeSize, megabytes * kMegabyte);
+  if (result < 0) QON_TRACE(Tracer(), 300) << "Failed to set max size " << qon::Hex(result);
+}
+
+// The store is opened before the product has its settings.
+void ReportDb::OnSettingsApplied(qon::RecordRef settings) {
+  const auto* product = settings.As<tessel::cBLBaseSettings>();
+  if (!product || !GetDatabase()) return;
+  const Limits limits(*product);
+  SetAgeLimit(kStatistics, limits.days);
+  LimitWholeSize(limits.megabytes);
+}
+
+void ReportDb::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
+  const auto* before = old.As<tessel::cBLBaseSettings>();
+  const auto* after = now.As<tessel::cBLBaseSettings>();
+  if (before && after && Limits(*before) != Limits(*after)) OnSettingsApplied(now);
 }
 
 result_t ReportDb::InitPart(const char* name, std::uint32_t parameter, std::uint32_t days) {
@@ -279,11 +306,7 @@ result_t ReportDb::GetObjectData(std::uint64_t objectId, std::span<std::uint8_t>
 }
 
 std::uint32_t ReportDb::GetProductLimit() { return GetAppStatisticDays(); }
-std::uint32_t ReportDb::GetAppStatisticDays() {
-  return WithSettings(Environment().Core().get(), [](const tessel::cBLBaseSettings& settings) {
-    return settings.LimitReportsTime ? settings.ReportsDays : 0;
-  });
-}
+std::uint32_t ReportDb::GetAppStatisticDays() { return GetLimits(Environment().Core().get()).days; }
 
 result_t ReportDb::FindObject(const char* part, Bytes key, bool create, std::uint64_t& objectId) {
   return CallWithPart(part, [&](IReportDatabase& database, std::uint32_t id) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/tessel/messages.h"
+#include "platform/tessel/records/product_settings.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/report_database.h"
@@ -69,6 +70,19 @@ TEST_F(ReportDbTest, OpensTheStoreOnceAndLimitsIt) {
                           "SetTableLimit 6 5 2592000", "SetTableLimit 255 7 1073741824"));
   EXPECT_EQ(created, 1);
   core.Signals().OnObjectInitDone();
+  EXPECT_THAT(calls->Take(), IsEmpty());
+
+  // Only now does the product have its settings.
+  tessel::cProductSettings settings, changed;
+  settings.ReportsDays = 10;
+  settings.ReportsMegabytes = 50;
+  core.Signals().OnSettingsApplied(settings);
+  EXPECT_THAT(calls->Take(),
+              ElementsAre("SetTableLimit 6 2 864000", "SetTableLimit 255 7 52428800"));
+  changed.LimitReportsSize = 0;
+  core.Signals().OnSettingsChanged(settings, changed);
+  EXPECT_THAT(calls->Take(), ElementsAre("SetTableLimit 6 2 2592000"));
+  core.Signals().OnSettingsChanged(changed, changed);
   EXPECT_THAT(calls->Take(), IsEmpty());
 
   std::uint32_t id = 7;

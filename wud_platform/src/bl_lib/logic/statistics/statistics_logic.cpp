@@ -123,10 +123,13 @@ result_t StatisticsLogic::OnParticipationChanged(bool) {
 
 // Settings.
 
-void StatisticsLogic::OnSettingsLoaded(qon::RecordRef settings) { TakeSettings(settings); }
+// The statistics begin before the product has its settings.
+void StatisticsLogic::OnSettingsLoaded(qon::RecordRef settings) {
+  if (TakeSettings(settings)) ApplySettings();
+}
 
 void StatisticsLogic::OnSettingsChanged(qon::RecordRef, qon::RecordRef settings) {
-  if (TakeSettings(settings)) ApplySettings();
+  OnSettingsLoaded(settings);
 }
 
 bool StatisticsLogic::TakeSettings(qon::RecordRef settings) {

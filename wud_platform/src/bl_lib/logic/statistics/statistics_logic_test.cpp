@@ -91,8 +91,8 @@ class StatisticsLogicTest : public ::testing::Test {
     core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
     tessel::cProductSettings settings;
     settings.UIStatCacheAmount = cacheAmount;
-    core.Signals().OnSettingsApplied(settings);
     core.Signals().OnObjectInitDone();
+    core.Signals().OnSettingsApplied(settings);
     core.Signals().OnStartup(true);
     core.calls->Take();
     core.tracer->Clear();
