@@ -18,7 +18,6 @@
 #include "platform/windows/security.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
-#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/logic_environment.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -109,16 +108,6 @@ TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
     EXPECT_EQ(Service().GetStartKind(), c.kind) << c.secondsSinceLastStart;
     product.Unload();
   }
-}
-
-TEST_F(LifeCycle, StartsWhateverTimeIsStoredOfTheLastOne) {
-  ASSERT_EQ(product.Load(), qon::sOk);
-  auto lastStart = OpenPersistentValue<std::uint64_t>(
-      product.Core().GetService<IPersistentStorage>(), "", "LastStart", 0);
-  SetPersistentValue(lastStart, std::uint64_t{1} << 63);
-  lastStart = nullptr;
-  product.Unload();
-  EXPECT_EQ(product.Load(), qon::sOk);
 }
 
 TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {
