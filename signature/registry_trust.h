@@ -19,8 +19,8 @@ void CollectKeys(const Node& registry, std::uint32_t target, const Node* paramet
 bool IsVerified(const Context& context, std::string_view digest, std::uint32_t id,
                 const Node* parameters);
 
-// The object registries that the context's index names, `wanted` first when it is not 0; then no
-// others. An index is read from the list when the context has none.
+// The object registries that the context's index names, or `wanted` alone when it is not 0. An
+// index is read from the list when the context has none.
 Vector<std::uint32_t> FindNeededRegistries(Context& context, const Node& list,
                                            std::uint32_t wanted);
 
