@@ -5,6 +5,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -38,7 +39,8 @@ ForceUpdateSettingsExporter::ForceUpdateSettingsExporter(
 }
 
 void ForceUpdateSettingsExporter::OnProductStateChange(const ProductStateChange& change) {
-  if (ShouldSaveSettings() || !change.current.contains("ProductForceUpdateNeedReboot")) return;
+  const bool isDue = change.current.contains(state_item::kProductForceUpdateNeedReboot);
+  if (!isDue || ShouldSaveSettings()) return;
   SetPersistentValue(m_shouldSaveSettings, true);
   AddSchedule();
   RequestExport();

@@ -9,6 +9,7 @@
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -646,6 +647,7 @@ void ProductUpdate::FinishInstall() {
   const auto catalogs = qon::TryGetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
   const result_t result = catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound;
   QON_TRACE(Tracer(), 700) << "Unregister cats res: " << std::hex << result;
+  SetNewVersionAvailable(false);  // else the user is asked to install it, not to restart
   SetNeedReboot();
 }
 
@@ -672,13 +674,12 @@ void ProductUpdate::PrepareInteractiveInstall() {
 // --- What the user sees and says ---
 
 void ProductUpdate::SetNewVersionAvailable(bool available) {
-  constexpr const char* kItem = "NewVersionAvailable";
   {
     ProductSyncDataAccessor data(Environment().Core(), true);
     if (available) {
-      data.GetData().items.Add(kItem, NotifyNone);
+      data.GetData().items.Add(state_item::kNewVersionAvailable, NotifyNone);
     } else {
-      data.GetData().items.Remove(kItem);
+      data.GetData().items.Remove(state_item::kNewVersionAvailable);
     }
   }
   m_record.isNewVersionAvailable.Set(available);
@@ -686,7 +687,7 @@ void ProductUpdate::SetNewVersionAvailable(bool available) {
 
 void ProductUpdate::SetNeedReboot() {
   ProductSyncDataAccessor data(Environment().Core(), true);
-  data.GetData().items.Add("ProductForceUpdateNeedReboot", NotifyNone);
+  data.GetData().items.Add(state_item::kProductForceUpdateNeedReboot, NotifyNone);
 }
 
 // These two reach whoever subscribes before their turn comes. A user interface that hangs holds up

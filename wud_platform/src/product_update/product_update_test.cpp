@@ -408,6 +408,15 @@ TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
   core.lifeCycle->isStopping = false;
 }
 
+TEST_F(ProductUpdateThreads, AsksForARestartOnceTheInstallationIsKnownToHaveSucceeded) {
+  StoreState(State::WaitSilentInstRes);
+  WriteResult(u"", 0, /*wasSilent=*/true, /*isRetriable=*/false);
+  StartProduct(StartKind::kAfterReboot);
+  EXPECT_EQ(GetState(), State::Stage1Finished);
+  EXPECT_TRUE(IsTold("ProductForceUpdateNeedReboot"));
+  EXPECT_FALSE(IsTold("NewVersionAvailable"));
+}
+
 TEST_F(ProductUpdateThreads, NoInstallationOutlivesARebootOrTheOldVersion) {
   isAutoInstallAllowed = false;
   StoreState(State::WaitInteractInstRes);
