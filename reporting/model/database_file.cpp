@@ -98,8 +98,8 @@ void AddVersion(SqliteDb& db, const std::u16string& productVersion) {
 // and have NULL there.
 struct SchemaChange {
   std::u16string_view version;
-  std::vector<std::string> drop;
-  std::vector<std::string> rewrite;
+  std::vector<std::string_view> droppedTables;
+  std::vector<std::string> rewrittenTables;
 };
 
 std::vector<SchemaChange> SchemaChanges(const ReportsDbModel& model) {
@@ -110,16 +110,12 @@ std::vector<SchemaChange> SchemaChanges(const ReportsDbModel& model) {
   }
   return {
       {u"18",
-       {"table if exists ParentalControlComputerControlSessionStartEvent",
-        "table if exists ParentalControlComputerControlSessionEndEvent",
-        "table if exists ParentalControlApplicationControlAppStartEvent",
-        "table if exists ParentalControlApplicationControlAppFinishEvent",
-        "table if exists ParentalControlInternetSessionStartedEvent",
-        "table if exists ParentalControlInternetSessionEndEvent",
-        "table if exists ParentalControlApplicationUsageStatistics",
-        "table if exists ParentalControlInstantMessageEvent",
-        "index if exists ParentalControlWebSiteEventDomainIndex",
-        "index if exists ParentalControlWebSiteEventUserIndex"},
+       {"ParentalControlComputerControlSessionStartEvent",
+        "ParentalControlComputerControlSessionEndEvent",
+        "ParentalControlApplicationControlAppStartEvent",
+        "ParentalControlApplicationControlAppFinishEvent",
+        "ParentalControlInternetSessionStartedEvent", "ParentalControlInternetSessionEndEvent",
+        "ParentalControlApplicationUsageStatistics", "ParentalControlInstantMessageEvent"},
        oldestTables},
       {u"22", {}, {"AggregatedDailyProtectionStatistics", "DailyProtectionStatistics"}},
       {u"24", {}, {"DoNotTrackTrackingBlockEvent"}},
@@ -127,12 +123,21 @@ std::vector<SchemaChange> SchemaChanges(const ReportsDbModel& model) {
       // Version 33 changed tables that version 43 drops.
       {u"36", {}, {"ODSTaskStatisticsEvent"}},
       {u"43",
-       {"table if exists PupwareBrowserSettingsChangedEvent",
-        "table if exists PupwareSystemSettingsChangedEvent",
-        "table if exists PupwareInstallationStartedEvent",
-        "table if exists PupwareActionTrackedByOtherProgramEvent"},
+       {"PupwareBrowserSettingsChangedEvent", "PupwareSystemSettingsChangedEvent",
+        "PupwareInstallationStartedEvent", "PupwareActionTrackedByOtherProgramEvent"},
        {}},
   };
+}
+
+// With what the base table has of its events: readers would find events that say nothing.
+void DropTable(SqliteDb& db, const ReportsDbModel& model, std::string_view name) {
+  db.Exec("drop table if exists " + std::string(name) + ";");
+  const auto& events = model.EventTables();
+  const bool hasEvents =
+      std::any_of(events.begin(), events.end(), [&](const auto& t) { return t->Name() == name; });
+  if (hasEvents) {
+    db.Prepare("delete from TaskEvent where tableId=?;").Bind(GetTableId(name)).StepDone();
+  }
 }
 
 // SQLite itself keeps the text in this form, and a vacuum only re-creates tables that have it.
@@ -178,10 +183,15 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
   db.Exec("pragma foreign_keys=OFF;");
   Savepoint changes(db);
   db.Exec("pragma writable_schema=ON;");
+  if (version < u"18") {
+    db.Exec(
+        "drop index if exists ParentalControlWebSiteEventDomainIndex;"
+        "drop index if exists ParentalControlWebSiteEventUserIndex;");
+  }
   for (const SchemaChange& change : SchemaChanges(*this)) {
     if (version >= change.version) continue;
-    for (const std::string& object : change.drop) db.Exec("drop " + object + ";");
-    for (const std::string& table : change.rewrite) {
+    for (const std::string_view table : change.droppedTables) DropTable(db, *this, table);
+    for (const std::string& table : change.rewrittenTables) {
       RewriteTableSchema(
           db, table == m_dailyStatisticsTable->Name() ? *m_dailyStatisticsTable : FindTable(table));
     }

@@ -87,7 +87,8 @@ TEST_F(DatabaseFileTest, UpgradesKeepEveryReport) {
             "vulnerabilities, cured, deleted, quarantined, untreated, totalScanned);");
       }
       db->Exec(
-          "insert into TaskEvent values (1, 48, 2, 10), (2, 1, 2, 20);"
+          "insert into TaskEvent values (1, 48, 2, 10), (2, 1, 2, 20), (3, 127, 2, 30);"
+          "insert into PupwareInstallationStartedEvent values (3, 'p', 7, 'p');"
           "insert into ODSTaskStatisticsEvent select 1,5,'scan',NULL,3,3,0,4,0,0,0,0,0,9" +
           std::string(version < "36" ? ";" : ",0;") +
           "insert into NetworkAttackEvent values (2, '1.2.3.4', NULL, '', 6, 0);"
@@ -117,6 +118,8 @@ TEST_F(DatabaseFileTest, UpgradesKeepEveryReport) {
     EXPECT_EQ(Text(*db, "select taskName||totalScanned||basesType from ODSTaskStatisticsEvent"),
               "scan90");
     EXPECT_EQ(Text(*db, "select group_concat(schemaVersion) from Version"), version + ",49");
+    // Version 43 has dropped what it knew of pupware.
+    EXPECT_EQ(Text(*db, "select count(*) from TaskEvent"), version < "43" ? "2" : "3");
   }
 }
 
