@@ -34,8 +34,8 @@ struct HexDigits {
 
 void AgreementComparer::AddKnownAgreements(const std::vector<AgreementInfo>& agreements) {
   for (const AgreementInfo& agreement : agreements) {
-    m_digests.insert(ComputeFileMd5(agreement.path));
     m_locales.insert(ToLower(agreement.locale));
+    m_digests.insert(ComputeFileMd5(agreement.path));
   }
 }
 

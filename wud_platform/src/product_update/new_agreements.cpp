@@ -47,7 +47,10 @@ std::vector<AgreementInfo> NewAgreements::GetInstalled(GetFiles getFiles,
 std::vector<AgreementInfo> NewAgreements::FindNew(
     const std::vector<AgreementInfo>& offered, const std::vector<AgreementInfo>& installed) const {
   AgreementComparer comparer(m_tracer, m_installed->HasLicenceInformation() == qon::sOk);
-  comparer.AddKnownAgreements(installed);
+  // One that is lost is no reason to stay with the old version: the user is asked once more.
+  for (const AgreementInfo& known : installed) {
+    qon::Guard(m_tracer.Get(), [&] { comparer.AddKnownAgreements({known}); });
+  }
   return comparer.GetChangedAgreements(offered);
 }
 

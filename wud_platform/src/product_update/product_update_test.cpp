@@ -598,6 +598,15 @@ TEST_F(ProductUpdateThreads, OffersNothingToAUserWhoWantsNoNewVersions) {
   EXPECT_EQ(setNotifications(0), State::WaitFirstNtfSchedule);
 }
 
+TEST_F(ProductUpdateThreads, AsksAgainWhenTheInstalledAgreementIsLost) {
+  drives.Write(u"C:\\new.txt", "new");
+  agreements->eula = {{u"de", u"C:\\lost.txt", u""}};
+  server.SetScript("1 agreement 1 de C:\\new.txt, result 0\n3 result 0\n");
+  StartProduct();
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::ShowNewVersion);
+}
+
 TEST_F(ProductUpdateThreads, DownloadsOnlyWhereThatCostsNobodyAnything) {
   StartProduct();
   Publish(Offer("a"));
