@@ -31,11 +31,17 @@ result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetu
 
 void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded,
                                  const Observer& observer) {
-  const auto setup = GetWrapper();
-  setup->PrepareDownload(url, [this, number] { return number == m_download; });
-  const DownloadOutcome outcome = DownloadItems(number, *setup, isSetupDownloaded, observer);
+  DownloadOutcome outcome = DownloadOutcome::kNone;
+  SetupInfo info;
+  const result_t result = qon::Guard(m_tracer.Get(), [&] {
+    const auto setup = GetWrapper();
+    setup->PrepareDownload(url, [this, number] { return number == m_download; });
+    outcome = DownloadItems(number, *setup, isSetupDownloaded, observer);
+    info = setup->GetSetupInfo();
+  });
   if (number != m_download) return;
-  observer.OnDownloadFinished(outcome, setup->GetSetupInfo());
+  if (!qon::QON_SUCCEEDED(result)) outcome = DownloadOutcome::kNone;
+  observer.OnDownloadFinished(outcome, info);
   if (outcome == DownloadOutcome::kDone) detail::CreateUnprotectedKey(m_locator);
 }
 

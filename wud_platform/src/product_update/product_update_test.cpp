@@ -655,6 +655,8 @@ TEST_F(ProductUpdateThreads, TriesADownloadAgainThatCouldNotBegin) {
   core.Remove<qon::IThreadPoolFactory>();
   EXPECT_EQ(After(kDay), State::WaitReloadDistrSchedule);
   core.Register<qon::IThreadPoolFactory>(threads);
+  core.Remove<IParamResolver>();
+  EXPECT_EQ(After(180 * kMinute), State::WaitReloadDistrSchedule);
 }
 
 TEST_F(ProductUpdateThreads, InstallsOnceEvenIfNothingCanBeStored) {
