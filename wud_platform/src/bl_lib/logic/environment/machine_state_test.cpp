@@ -298,6 +298,7 @@ TEST_F(MachineStateTest, TheSettingForTheBatteryFlagsTasks) {
   };
   EXPECT_TRUE(isFlagged("Scan_My_Computer"));
   EXPECT_FALSE(isFlagged("Updater"));
+  power->SetSuppressedTaskTypes({});  // scans count in any case
   tessel::cBLBaseSettings before, now;
   now.SaveBattery = 0;
   core.Signals().OnSettingsChanged(before, now);

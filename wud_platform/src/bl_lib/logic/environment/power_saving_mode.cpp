@@ -65,7 +65,8 @@ void PowerSavingMode::OnSettingsChanged(qon::RecordRef before, qon::RecordRef no
   const auto* old = before.As<tessel::cBLBaseSettings>();
   const auto* changed = now.As<tessel::cBLBaseSettings>();
   if (old && changed && old->SaveBattery != changed->SaveBattery) {
-    ApplySetting(changed->SaveBattery);
+    // Scans have had the flag since their schedules were stored, whatever types are configured.
+    ApplySetting(changed->SaveBattery, {{tessel::task_type::kOds, TaskLaunch::kScheduled}});
   }
 }
 
@@ -73,14 +74,15 @@ void PowerSavingMode::OnSettingsApplied(qon::RecordRef settings) {
   if (const auto* first = settings.As<tessel::cBLBaseSettings>()) ApplySetting(first->SaveBattery);
 }
 
-void PowerSavingMode::ApplySetting(bool savesBattery) {
+void PowerSavingMode::ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged) {
   m_savesBattery = savesBattery;
   std::vector<SuppressedTaskType> types;
   {
     std::scoped_lock lock(Lock());
     types = m_suppressedTypes;
   }
-  FlagTasks(types);
+  flagged.insert(flagged.end(), types.begin(), types.end());
+  FlagTasks(flagged);
   if (!m_taskManager) return;
   if (!savesBattery) types.clear();
   m_taskManager->SetModeTaskTypes(kMode, types, kOnBattery);

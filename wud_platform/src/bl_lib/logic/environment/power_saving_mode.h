@@ -34,7 +34,7 @@ class PowerSavingMode final : public Logic<IPowerSavingMode> {
                            std::uint32_t direction, std::uint32_t* extra);
 
   void CheckPower();
-  void ApplySetting(bool savesBattery);
+  void ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged = {});
   void FlagTasks(const std::vector<SuppressedTaskType>& types);
   void SetFlag(tessel::cTaskSchedule& schedule) const;
   bool Read(const tessel::ProfileName& profile, qon::RecordRef record) const;
