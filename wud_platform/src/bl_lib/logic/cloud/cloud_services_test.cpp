@@ -16,6 +16,7 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 using ::testing::Not;
 
 struct CloudServicesTest : ::testing::Test {
@@ -76,10 +77,18 @@ TEST_F(CloudServicesTest, TheWebConsoleHearsOfUpdatesThatSucceed) {
   const auto updates = qon::MakeObject<Updates>();
   const auto logic = MakeLogic<WebConsoleEventPublishingLogic>(core.Environment(), updates);
   core.calls->Take();
-  core.Signals().OnUpdaterTaskFinished();
+  const auto end = [this](const char16_t* task, tessel::TaskState state) {
+    tessel::cProfileBase profile;
+    profile.name = task;
+    profile.state = state;
+    core.Signals().OnTaskFinished(profile);
+    return core.calls->Take();
+  };
+  EXPECT_THAT(end(u"Updater", tessel::kTaskFailed), IsEmpty());
   updates->hasFailed = false;
-  core.Signals().OnUpdaterTaskFinished();
-  EXPECT_THAT(core.calls->Take(), ElementsAre("PublishUpdateSucceeded"));
+  EXPECT_THAT(end(u"Updater", tessel::kTaskCompleted), ElementsAre("PublishUpdateSucceeded"));
+  EXPECT_THAT(end(u"Updater", tessel::kTaskStopped), IsEmpty());
+  EXPECT_THAT(end(u"RollbackUpdate", tessel::kTaskCompleted), IsEmpty());
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "web_console_event_publishing_logic.h"
 
 #include "platform/product/cloud_services.h"
+#include "platform/tessel/task_names.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -18,7 +19,13 @@ WebConsoleEventPublishingLogic::WebConsoleEventPublishingLogic(
     LogicEnvironment& environment, qon::objptr_t<IUpdateState> updateState)
     : Logic(environment, "WebConsoleEventsLogic"), m_updateState(std::move(updateState)) {
   // Not when the updater itself says so: how it ended is not stored then.
-  Connect(Signals().OnUpdaterTaskFinished, &WebConsoleEventPublishingLogic::OnUpdaterFinished);
+  Connect(Signals().OnTaskFinished, &WebConsoleEventPublishingLogic::OnTaskFinished);
+}
+
+// A run that was stopped has brought nothing.
+void WebConsoleEventPublishingLogic::OnTaskFinished(const tessel::cProfileBase& task) {
+  const bool isUpdate = task.name == tessel::profile::kUpdater;
+  if (isUpdate && task.state != tessel::kTaskStopped) OnUpdaterFinished();
 }
 
 void WebConsoleEventPublishingLogic::OnUpdaterFinished() {

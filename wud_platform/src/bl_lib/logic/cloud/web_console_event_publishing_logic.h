@@ -1,6 +1,7 @@
 // Tells the web console of each update that has succeeded.
 #pragma once
 
+#include "platform/tessel/records/profile.h"
 #include "wud_platform/bl/interfaces/update_state.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -12,6 +13,7 @@ class WebConsoleEventPublishingLogic final : public Logic<> {
                                  qon::objptr_t<IUpdateState> updateState);
 
  private:
+  void OnTaskFinished(const tessel::cProfileBase& task);
   void OnUpdaterFinished();
 
   const qon::objptr_t<IUpdateState> m_updateState;
