@@ -114,11 +114,21 @@ OxrInstallerService::OxrInstallerService(LogicEnvironment& environment,
                                          qon::objptr_t<ISelfProtectedProcesses> selfProtection)
     : Logic(environment, "OxrInstallerService"), m_selfProtection(std::move(selfProtection)) {
   Connect(Signals().OnObjectInitDone, &OxrInstallerService::OnObjectInitDone);
+  Connect(Signals().OnStop, &OxrInstallerService::ReleaseProductServices);
 }
 
-OxrInstallerService::~OxrInstallerService() {
+OxrInstallerService::~OxrInstallerService() { ReleaseProductServices(); }
+
+// They end with the product, while installers may still hold this service.
+void OxrInstallerService::ReleaseProductServices() {
+  tessel::IProductServices* services;
+  {
+    std::scoped_lock lock(Lock());
+    services = std::exchange(m_productServices, nullptr);
+    m_isInitDone = false;
+  }
   tessel::ITaskManager* tasks = Environment().GetTM();
-  if (tasks && m_productServices) tasks->ReleaseService(m_productServices);
+  if (tasks && services) tasks->ReleaseService(services);
 }
 
 result_t OxrInstallerService::OnObjectInitDone() {

@@ -19,6 +19,7 @@ class OxrInstallerService final : public Logic<IOxrInstallerService> {
  private:
   result_t OnObjectInitDone();
   tessel::IProductServices* GetProductServices();
+  void ReleaseProductServices();
 
   const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
   std::atomic<bool> m_isInitDone{false};

@@ -154,5 +154,13 @@ TEST_F(OxrInstallerServiceTest, HandsOutServicesByName) {
   EXPECT_EQ(service->GetItems(0, items), qon::eInvalidState);
 }
 
+TEST_F(OxrInstallerServiceTest, HandsOutNothingOnceTheProductStops) {
+  core.Signals().OnObjectInitDone();
+  EXPECT_TRUE(Find(u"Cleaner"));
+  core.Signals().OnStop();
+  EXPECT_FALSE(Find(u"Cleaner"));
+  EXPECT_EQ(result, qon::eInvalidState);
+}
+
 }  // namespace
 }  // namespace bl
