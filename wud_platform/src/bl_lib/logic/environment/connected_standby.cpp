@@ -28,7 +28,7 @@ ConnectedStandby::ConnectedStandby(
       m_antiMalwareHold(std::move(antiMalwareActivity)),
       m_checkInterval(kSlowCheckInterval) {
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
-                   &ConnectedStandby::OnPowerEvent);
+                   &ConnectedStandby::OnPowerEvent, MessageTarget::kMessageSource);
 }
 
 result_t ConnectedStandby::SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) {

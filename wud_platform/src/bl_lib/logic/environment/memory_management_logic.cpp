@@ -38,7 +38,7 @@ MemoryManagementLogic::MemoryManagementLogic(LogicEnvironment& environment)
   Connect(Signals().OnStop, &MemoryManagementLogic::OnStop);
   Connect(Signals().OnTaskStateChanged, &MemoryManagementLogic::OnTaskStateChanged);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
-                   &MemoryManagementLogic::OnPowerEvent);
+                   &MemoryManagementLogic::OnPowerEvent, MessageTarget::kMessageSource);
 }
 
 void MemoryManagementLogic::OnStartupDelayed() { StartTimer(m_afterStart, kAfterStart); }

@@ -10,7 +10,7 @@ const LogicConstructor kConstructor = Constructs<ProductStateWatcher>(0x08641892
 ProductStateWatcher::ProductStateWatcher(LogicEnvironment& environment)
     : Logic(environment, "ProductStateWatcher") {
   SubscribeMessage(tessel::kTaskMessageClass, tessel::kTaskStateChanged,
-                   &ProductStateWatcher::OnTaskStateMessage);
+                   &ProductStateWatcher::OnTaskStateMessage, MessageTarget::kMessageSource);
 }
 
 result_t ProductStateWatcher::GetState(ProtectionStartupState& state) {
