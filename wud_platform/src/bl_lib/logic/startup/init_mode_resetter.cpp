@@ -20,6 +20,8 @@ InitModeResetter::InitModeResetter(LogicEnvironment& environment)
   qon::CheckResult(m_initModeResetEvent.Create(false), kSource, 33);
   Connect(Signals().OnCustomizeSettings, &InitModeResetter::OnCustomizeSettings);
   Connect(Signals().OnStop, &InitModeResetter::OnStop);
+  Connect(Signals().OnGuiReady, &InitModeResetter::OnGuiReady);
+  Connect(Signals().OnGuiDisconnected, &InitModeResetter::OnGuiDisconnected);
 }
 
 result_t InitModeResetter::WaitForInitModeEnd() {
@@ -70,6 +72,19 @@ result_t InitModeResetter::ResetInitMode() {
 }
 
 void InitModeResetter::OnStop() { m_initModeResetEvent.Set(); }
+
+void InitModeResetter::OnGuiReady(std::uint32_t processId) {
+  std::scoped_lock lock(Lock());
+  m_userInterfaces.insert(processId);
+}
+
+// The one that did the first steps may have been closed or have failed. Protection would wait for
+// it until the service starts again.
+void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {
+  std::scoped_lock lock(Lock());
+  m_userInterfaces.erase(processId);
+  if (m_userInterfaces.empty()) m_isFirstCaller = true;
+}
 
 // Settings that were read before the reset must not bring the mode back.
 void InitModeResetter::OnCustomizeSettings(const std::string&, qon::RecordRef settings,

@@ -1,8 +1,10 @@
 // Ends the mode in which the product waits, after its installation, for the first steps with the
-// user. The first user interface that asks does them; the others wait until they are done.
+// user. The first user interface that asks does them; the others wait until they are done. Once all
+// have ended without that, the next one begins anew.
 #pragma once
 
 #include <atomic>
+#include <set>
 
 #include "qon/sync.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
@@ -20,6 +22,8 @@ class InitModeResetter final
 
  private:
   void OnStop();
+  void OnGuiReady(std::uint32_t processId);
+  void OnGuiDisconnected(std::uint32_t processId);
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);
   bool IsRestartAwaited() const;
@@ -28,6 +32,7 @@ class InitModeResetter final
 
   qon::Event m_initModeResetEvent;  // set for good by the reset or the product's end
   std::atomic<bool> m_isFirstCaller{true};
+  std::set<std::uint32_t> m_userInterfaces;  // guarded by the component's lock
 };
 
 }  // namespace bl

@@ -82,6 +82,17 @@ TEST_F(InitModeResetterThreads, LeavesNobodyWaitingWhenTheProductStops) {
   EXPECT_EQ(listener->resets, 0);
 }
 
+TEST_F(InitModeResetterTest, LeavesTheFirstStepsToTheNextWhenAllUserInterfacesHaveEnded) {
+  core.Signals().OnGuiReady(7);
+  core.Signals().OnGuiReady(8);
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  core.Signals().OnGuiDisconnected(7);
+  core.Signals().OnGuiDisconnected(8);
+  core.Signals().OnStop();  // nobody waits any more
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
+}
+
 TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {
   core.lifeCycle->isInstallMode = false;
   EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
