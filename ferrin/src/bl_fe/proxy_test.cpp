@@ -2,15 +2,22 @@
 // to the user who knows its password.
 #include <gtest/gtest.h>
 
+#include <latch>
+#include <semaphore>
+#include <thread>
+
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/network_requests.h"
 #include "platform/testing/accounts.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/interfaces/ui_service_locator.h"
+#include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
 namespace {
+
+const ProxySettings kProxy{.useIEProxySettings = false, .host = u"proxy", .port = 3128};
 
 // The services of the user's interface.
 struct UserInterface final : qon::Object<qon::IServiceLocator, IAskProxyCredentials> {
@@ -30,8 +37,7 @@ TEST(ProxyThreads, LeadsTheHostToTheSettingsAndToTheUser) {
   product.Core().GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
       product.machine->sessions.at(0).id, qon::MakeObject<UserInterface>().Get());
 
-  const ProxySettings settings{.useIEProxySettings = false, .host = u"proxy", .port = 3128};
-  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&settings);
+  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&kProxy);
   tessel::cProxyAddressRequest request{.address = u"far.example"};
   EXPECT_EQ(product.tessel.Send(tessel::kNetDetectClass, tessel::kNetDetectProxyAddress,
                                 qon::RecordRef(request)),
@@ -46,6 +52,46 @@ TEST(ProxyThreads, LeadsTheHostToTheSettingsAndToTheUser) {
   EXPECT_EQ(proxy.credentials.password, u"secret");
   product.Unload();
   EXPECT_FALSE(qon::TryGetInterface<qon::IProxyCredentialsProvider>(product.Locator()));
+}
+
+// Shows the question until it is taken back, or the user gives up.
+struct AbsentUser final : qon::Object<qon::IServiceLocator, IAskProxyCredentials> {
+  qon::result_t GetService(qon::InterfaceId id, qon::ClassId, void** out) override {
+    return QueryInterface(id, out);
+  }
+  qon::result_t Ask(const ProxyQuestion&, qon::anyptr_t&) override {
+    isAsked.count_down();
+    isOver.acquire();
+    return qon::eCancelled;
+  }
+  qon::result_t Cancel() override {
+    isTakenBack = true;
+    isOver.release();
+    return qon::sOk;
+  }
+  std::latch isAsked{1};
+  std::counting_semaphore<> isOver{0};
+  std::atomic<bool> isTakenBack{false};
+};
+
+// The stop would wait for the user.
+TEST(ProxyThreads, TakesTheQuestionBackWhenTheProductStops) {
+  TestProduct product;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  const auto user = qon::MakeObject<AbsentUser>();
+  product.Core().GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
+      product.machine->sessions.at(0).id, user.Get());
+  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&kProxy);
+  std::jthread network(
+      [credentials = qon::GetInterface<qon::IProxyCredentialsProvider>(product.Locator())] {
+        qon::Proxy proxy{.address = u"proxy", .port = 3128};
+        EXPECT_EQ(credentials->RequestProxyCredentials(0, proxy), qon::eCancelled);
+      });
+  user->isAsked.wait();
+  product.Core().Signals().OnStop.Connect([&] { user->isOver.release(); });
+  product.SendPrepareToStop();
+  EXPECT_TRUE(user->isTakenBack);
 }
 
 }  // namespace

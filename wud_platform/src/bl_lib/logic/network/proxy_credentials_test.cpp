@@ -46,7 +46,7 @@ class ProxyCredentialsThreads : public ::testing::Test, protected ProxyTestHost 
  protected:
   // Whoever asks the user still uses what is below.
   ~ProxyCredentialsThreads() {
-    core.Signals().OnStop();
+    core.Signals().OnAnnounceStop();
     core.WaitForTasks();
   }
 
@@ -193,7 +193,7 @@ TEST_F(ProxyCredentialsThreads, NobodyWaitsForAProductThatStops) {
   auto sync = std::async(std::launch::async, [this] { return Request(); });
   asked.acquire();
   const auto async = RequestAsync();
-  core.Signals().OnStop();
+  core.Signals().OnAnnounceStop();
   EXPECT_EQ(Wait(async), (Outcome{qon::eCancelled}));
   user->withdrawn.acquire();
   answers.release();
@@ -317,7 +317,7 @@ TEST_F(ProxyNetworkThreads, RequestsEndWhenTheProductStopsInTheMiddle) {
   HoldQuestion();
   auto requests = Send(kRequests);
   asked.acquire();
-  core.Signals().OnStop();
+  core.Signals().OnAnnounceStop();
   EXPECT_THAT(Collect(std::move(requests)), Each(qon::eCancelled));
   answers.release();
 }

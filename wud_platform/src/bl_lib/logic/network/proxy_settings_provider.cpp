@@ -42,7 +42,7 @@ ProxySettingsProvider::ProxySettingsProvider(LogicEnvironment& environment,
       m_threadLauncher(FindThreadLauncher(environment.Core())),
       m_proxyDispatcherQueue(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())) {
   Connect(Signals().AlertCustomization, &ProxySettingsProvider::OnAlertCustomization);
-  Connect(Signals().OnStop, &ProxySettingsProvider::OnStop);
+  Connect(Signals().OnAnnounceStop, &ProxySettingsProvider::OnAnnounceStop);
   Connect(Signals().AutomaticAnswer, &ProxySettingsProvider::AnswersAction);
   for (const std::uint32_t message : {tessel::kProxyChanged2, tessel::kProxyChanged1}) {
     SubscribeMessage(tessel::kNetDetectClass, message,
@@ -56,8 +56,9 @@ ProxySettingsProvider::~ProxySettingsProvider() {
   m_proxyDispatcherQueue->CompleteError(m_proxyDispatcherQueue->TakeAll(), qon::eCancelled);
 }
 
-// From here on every request is refused, so that nobody waits for a user whom nobody asks.
-void ProxySettingsProvider::OnStop() {
+// From here on every request is refused, so that nobody waits for a user whom nobody asks. An open
+// question is taken back while the user interfaces can still be found.
+void ProxySettingsProvider::OnAnnounceStop() {
   m_prompt.Stop();
   if (m_sessionEvents != -1) UnsubscribeEvents(m_sessionEvents);
   ProxyDispatcherQueue::Entries waiting;

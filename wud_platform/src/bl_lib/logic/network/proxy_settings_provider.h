@@ -46,7 +46,7 @@ class ProxySettingsProvider final
   result_t OnSessionChange(qon::SessionChange change) override;
 
  private:
-  void OnStop();
+  void OnAnnounceStop();
   void OnInvalidateDetectorCache();
   bool AnswersAction(std::uint32_t action, qon::RecordRef info);
   void OnAlertCustomization(qon::RecordRef info, std::uint32_t action, std::uint64_t* userInterface,

@@ -173,7 +173,7 @@ TEST_F(ProxySettingsProviderTest, ForgetsProxiesWhenTheNetworkOrTheUserChanges) 
       {send(tessel::kProxyChanged1), true},         {send(tessel::kProxyChanged2), true},
       {send(tessel::kNetDetectImpersonate), false}, {fire(qon::SessionChange::kLogon), true},
       {fire(qon::SessionChange::kLogoff), false},   {fire(qon::SessionChange::kUnlock), false},
-      {[this] { core.Signals().OnStop(); }, false}, {send(tessel::kProxyChanged1), false}};
+      {[this] { core.Signals().OnAnnounceStop(); }, false}, {send(tessel::kProxyChanged1), false}};
   for (const auto& c : cases) {
     detector.InvalidateCache();
     detector.SetSystemProxies({{}});
