@@ -1,10 +1,9 @@
 #include "nyq_need_update.h"
 
+#include "common/schedule_at.h"
 #include "platform/product/cloud_services.h"
-#include "platform/tessel/records/schedule.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
-#include "qon/datetime.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -15,7 +14,7 @@ namespace {
 
 constexpr const char* kSource = "logic\\nyq_need_update";
 constexpr std::uint32_t kUpdateSchedule = 0x5D39D9AD;
-constexpr std::uint32_t kDelaySeconds = 20;
+constexpr std::int64_t kDelay = qon::MakeTimeSpan(0, 0, 0, 20);
 
 }  // namespace
 
@@ -36,11 +35,7 @@ void NyqNeedUpdate::CheckKeys() {
       QON_TRACE(Tracer(), 700) << "nyq not need update";
       return;
     }
-    tessel::cTaskSchedule schedule;
-    schedule.mode = tessel::ScheduleMode::kTimetable;
-    schedule.type = tessel::ScheduleType::kOnce;
-    schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()) + kDelaySeconds;
-    schedule.runMissed = 1;
+    tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kDelay);
     qon::CheckResult(Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
                                                                "update after NYQ keys overdue"),
                      kSource, 51);

@@ -1,7 +1,9 @@
 #include "idle_detector.h"
 
+#include "common/schedule_at.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 
@@ -12,8 +14,8 @@ constexpr const char* kMode = resource_saving_mode::kSystemBusy;
 constexpr std::uint32_t kIdleSchedule = 0x6B1953BD;
 constexpr std::uint32_t kIdleTasksSchedule = 0xC762603C;
 constexpr std::uint32_t kProfilesSchedule = 0xF7036460;
-constexpr std::uint32_t kIdleAfter = 60;        // seconds
-constexpr std::uint32_t kSettingsApplyIn = 10;  // seconds
+constexpr std::uint32_t kIdleAfter = 60;  // seconds
+constexpr std::int64_t kSettingsApplyIn = qon::MakeTimeSpan(0, 0, 0, 10);
 
 bool IsScheduled(IScheduler& scheduler, std::uint32_t id) {
   return scheduler.GetSchedule(id) != qon::eNotFound;
@@ -169,11 +171,7 @@ void IdleDetector::OnProfileSettingsChanging(const std::string& profile, qon::Re
   }
   QON_TRACE(Tracer(), 700) << "cStationLocked flag changed for " << profile
                            << ", schedule mode change after settings applied";
-  tessel::cTaskSchedule schedule;
-  schedule.mode = tessel::ScheduleMode::kTimetable;
-  schedule.type = tessel::ScheduleType::kOnce;
-  schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime()) + kSettingsApplyIn;
-  schedule.runMissed = 1;
+  tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kSettingsApplyIn);
   const std::string name = "Update cStationLocked mode for profile " + profile;
   const result_t result =
       Environment().GetScheduler()->SetSchedule(kProfilesSchedule, schedule, name.c_str());

@@ -9,7 +9,6 @@
 #include "flagged_tasks.h"
 #include "wud_platform/bl/interfaces/idle_detector.h"
 #include "wud_platform/bl/interfaces/power_saving_mode.h"
-#include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/interfaces/station_locked.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
@@ -28,7 +27,7 @@ class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
   result_t SetScreenSaverState(bool isRunning) override;
 
  private:
-  void OnStartup(bool isFirstStart) { QueueUpdate(); }
+  void OnStartup(bool) { QueueUpdate(); }
   void OnInputChanged(bool) { QueueUpdate(); }
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);

@@ -1,9 +1,10 @@
 #include "reboot_manager.h"
 
+#include "common/schedule_at.h"
 #include "platform/qon/host_control.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
-#include "platform/tessel/records/schedule.h"
+#include "platform/tessel/records/statistics.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -16,15 +17,6 @@ namespace {
 constexpr std::uint64_t kNoTime = ~std::uint64_t{0};
 constexpr std::uint32_t kServiceRestartSchedule = 0x7E2954AD;
 constexpr std::uint32_t kOsRebootSchedule = 0x67F01BAA;
-
-tessel::cTaskSchedule ScheduleAt(std::uint64_t time, tessel::ScheduleType type) {
-  tessel::cTaskSchedule schedule;
-  schedule.mode = tessel::ScheduleMode::kTimetable;
-  schedule.type = type;
-  schedule.firstRun = qon::FileTimeToUnixSeconds(time);
-  schedule.runMissed = 1;
-  return schedule;
-}
 
 // Whoever answers knows the task by the first of its texts.
 tessel::cServiceRestartQuestion MakeQuestion() {
@@ -153,7 +145,7 @@ result_t RebootManager::SetOsRebootTime(std::uint64_t time) {
       return;
     }
     const auto scheduler = Environment().GetScheduler();
-    const tessel::cTaskSchedule requested = ScheduleAt(time, tessel::ScheduleType::kOnce);
+    const tessel::cTaskSchedule requested = ScheduleAt(time);
     tessel::cTaskSchedule present;
     const bool isScheduled = qon::QON_SUCCEEDED(scheduler->GetSchedule(kOsRebootSchedule, present));
     if (isScheduled && present.firstRun <= requested.firstRun) return;

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "platform/product/user_notification.h"
-#include "platform/tessel/records/statistics.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/product_states.h"

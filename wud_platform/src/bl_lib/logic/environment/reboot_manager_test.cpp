@@ -7,6 +7,7 @@
 #include "platform/qon/host_control.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
+#include "platform/tessel/records/statistics.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/bl/product_sync_data.h"

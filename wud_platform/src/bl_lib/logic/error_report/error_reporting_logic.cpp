@@ -5,10 +5,10 @@
 
 #include "clr_information.h"
 #include "common/product_version_info.h"
+#include "common/schedule_at.h"
 #include "common/support_environment.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
-#include "platform/tessel/records/schedule.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
 #include "report_cleanup.h"
@@ -86,11 +86,7 @@ result_t ErrorReportingLogic::ScheduleNewDumpsCheck() {
       return qon::sFalse;
     }
     QON_TRACE(Tracer(), 700) << "Waiting for internet available...";
-    tessel::cTaskSchedule schedule;
-    schedule.mode = tessel::ScheduleMode::kTimetable;
-    schedule.type = tessel::ScheduleType::kOnce;
-    schedule.firstRun = qon::FileTimeToUnixSeconds(qon::GetCurrentUtcTime());
-    schedule.runMissed = 1;
+    tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime());
     schedule.needsInternet = 1;
     return Environment().GetScheduler()->SetSchedule(kCheckSchedule, schedule, "CheckNewDumps");
   });
