@@ -65,21 +65,21 @@ AlertLogic::AlertLogic(LogicEnvironment& environment)
       m_hips(qon::TryGetInterface<product::IHipsServiceStateController>(GetServiceLocator())),
       m_routing(GetServiceLocator(), Tracer()) {
   if (!m_hips) QON_TRACE(Tracer(), 500) << "Can't get app_ctrl::IHipsServiceStateController";
-  Connect(Signals().OnSettingsApplied, &AlertLogic::OnSettingsLoaded);
+  Connect(Signals().OnSettingsApplied, &AlertLogic::ApplyInteractiveMode);
   Connect(Signals().OnSettingsChanged, &AlertLogic::OnSettingsChanged);
   Connect(Signals().AutomaticAnswer, &AlertLogic::SetAutomaticAnswer);
   Connect(Signals().AlertCustomization, &AlertLogic::CustomizeAlert);
 }
 
-void AlertLogic::OnSettingsLoaded(qon::RecordRef settings) {
-  const auto* now = settings.As<cBLBaseSettings>();
-  if (m_hips && now) m_hips->SetInteractiveMode(now->m_bInteractive != 0);
+void AlertLogic::ApplyInteractiveMode(qon::RecordRef settings) {
+  const auto* own = settings.As<cBLBaseSettings>();
+  if (m_hips && own) m_hips->SetInteractiveMode(own->m_bInteractive != 0);
 }
 
 void AlertLogic::OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) {
   const auto* old = before.As<cBLBaseSettings>();
   const auto* changed = now.As<cBLBaseSettings>();
-  if (old && changed && old->m_bInteractive != changed->m_bInteractive) OnSettingsLoaded(now);
+  if (old && changed && old->m_bInteractive != changed->m_bInteractive) ApplyInteractiveMode(now);
 }
 
 template <class T>
@@ -176,27 +176,33 @@ bool AlertLogic::IsBrowserInstalled(const cPupwareBrowserSettingsChangeAskAction
   QON_TRACE(Tracer(), 700) << "Checking if browser " << browser << " is installed";
   auto processId = static_cast<std::uint32_t>(question.m_nPid);
   std::uint64_t routing = 0;
-  result_t result = m_routing.GetRoutingParams(processId, routing);
+  const result_t result = m_routing.GetRoutingParams(processId, routing);
   if (!qon::QON_SUCCEEDED(result) || processId == AlertRouting::kNoProcess) {
     QON_TRACE(Tracer(), 300) << "Failed to get live pid, will show browser settings changed alert "
                              << qon::Hex(result);
     return true;
   }
+  const auto installed = GetInstalledBrowsers(processId);
+  if (!installed) return true;
+  if (std::find(installed->begin(), installed->end(), browser) != installed->end()) return true;
+  QON_TRACE(Tracer(), 700) << "Browser " << question.m_nBrowser << " not found, no showing alert";
+  return false;
+}
+
+std::optional<std::vector<std::uint32_t>> AlertLogic::GetInstalledBrowsers(
+    std::uint32_t processId) const {
   qon::objptr_t<product::ISafeBrowsersListGetter> getter;
-  result = qon::TraceFailedResult(
+  result_t result = qon::TraceFailedResult(
       Tracer(), kSource, 0, "qon::GetInterface(GetServiceLocator(), browsersGetter.Ref())",
       qon::GetInterface(GetServiceLocator(), getter),
       "Failed to get ISafeBrowsersListGetter, will show browser settings changed alert");
-  if (!qon::QON_SUCCEEDED(result)) return true;
+  if (!qon::QON_SUCCEEDED(result)) return std::nullopt;
   std::vector<std::uint32_t> installed;
   result = qon::TraceFailedResult(
       Tracer(), kSource, 0, "browsersGetter->GetBrowsersList(pid, instralledBrowsers)",
       getter->GetBrowsersList(processId, installed),
       "Failed to get instralledBrowsers, will show browser settings changed alert");
-  if (!qon::QON_SUCCEEDED(result)) return true;
-  if (std::find(installed.begin(), installed.end(), browser) != installed.end()) return true;
-  QON_TRACE(Tracer(), 700) << "Browser " << question.m_nBrowser << " not found, no showing alert";
-  return false;
+  return qon::QON_SUCCEEDED(result) ? std::optional(installed) : std::nullopt;
 }
 
 bool AlertLogic::SetAutomaticAnswer(std::uint32_t, qon::RecordRef alert) {

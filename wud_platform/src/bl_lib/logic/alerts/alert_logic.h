@@ -2,6 +2,9 @@
 // and prepares those that are shown: their sound and the session that they go to.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "alert_routing.h"
 #include "platform/product/application_control.h"
 #include "wud_platform/bl/interfaces/alert_decider.h"
@@ -25,7 +28,7 @@ class AlertLogic final : public Logic<IAlertDecider> {
                        qon::RecordRef alert) override;
 
  private:
-  void OnSettingsLoaded(qon::RecordRef settings);
+  void ApplyInteractiveMode(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef before, qon::RecordRef now);
   bool SetAutomaticAnswer(std::uint32_t actionId, qon::RecordRef alert);
   void CustomizeAlert(qon::RecordRef alert, std::uint32_t actionId, std::uint64_t* routing,
@@ -33,12 +36,14 @@ class AlertLogic final : public Logic<IAlertDecider> {
 
   template <class T>
   T ReadSetting(T tessel::cBLBaseSettings::*setting) const;
-  // Nothing while alerts are decided one by one.
+  // False while alerts are decided one by one.
   bool IsDecidedForAll(AlertDecision& decision) const;
   AlertDecision Decide(qon::RecordRef alert);
   AlertDecision DecideObjectAlert(qon::RecordRef alert, const tessel::cAskObjectAction& question);
   AlertDecision DecidePupwareAlert(qon::RecordRef alert);
   bool IsBrowserInstalled(const tessel::cPupwareBrowserSettingsChangeAskAction& question);
+  // For the user of a process; nothing when nobody can tell.
+  std::optional<std::vector<std::uint32_t>> GetInstalledBrowsers(std::uint32_t processId) const;
   std::uint32_t ChooseAction(qon::RecordRef alert, tessel::cAskObjectAction& question) const;
   bool PlaysSound(std::uint32_t dangerLevel) const;
 

@@ -12,6 +12,11 @@ namespace {
 constexpr std::int64_t kLifeTime = qon::MakeTimeSpan(7, 0, 0, 0);
 constexpr std::size_t kLongestStatistics = 64 << 10;
 
+// What the product itself has written. All else is Windows'.
+constexpr ReportFileScanner::Kinds kKindsOfProduct = {
+    ReportFileKind::kDump,    ReportFileKind::kTrace,           ReportFileKind::kSystemInformation,
+    ReportFileKind::kArchive, ReportFileKind::kCrashStatistics, kUnfinishedArchive};
+
 // The first part of a file, as far as anybody needs it.
 std::optional<std::string> ReadStart(const std::u16string& path) {
   windows::File file;
@@ -56,7 +61,6 @@ std::optional<CrashStatistics> TakeCrashStatistics(const std::u16string& path,
 
 void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
                           qon::ITracer* tracer) {
-  using enum ReportFileKind;
   const auto remove = [&](ReportFileScanner::Kinds kinds) {
     for (const ReportFileRecord& file :
          scanner.FindOld(folders, kinds, qon::GetCurrentUtcTime() - kLifeTime)) {
@@ -65,22 +69,18 @@ void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folde
                              << qon::ResultText{deleted};
     }
   };
-  remove({kDump, kTrace, kSystemInformation, kArchive, kCrashStatistics, kUnfinishedArchive});
+  remove(kKindsOfProduct);
   // Last: when nobody can tell whose a dump of Windows is, the product's own files are gone at
   // least.
-  remove({kBlueScreen});
+  remove({ReportFileKind::kBlueScreen});
 }
 
 std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,
                                             const ReportFolders& folders,
                                             const std::u16string& repairReport) {
-  using enum ReportFileKind;
   constexpr qon::FileTime kAnyTime = ~qon::FileTime{0};
   std::vector<std::u16string> paths;
-  for (ReportFileRecord& file : scanner.FindOld(
-           folders,
-           {kDump, kTrace, kSystemInformation, kArchive, kCrashStatistics, kUnfinishedArchive},
-           kAnyTime)) {
+  for (ReportFileRecord& file : scanner.FindOld(folders, kKindsOfProduct, kAnyTime)) {
     paths.push_back(std::move(file.path));
   }
   const bool isThere =

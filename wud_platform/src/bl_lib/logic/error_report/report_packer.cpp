@@ -72,8 +72,9 @@ ReportFiles ReportPacker::FilesOf(Kinds kinds) const {
 
 ReportArchives ReportPacker::Pack() {
   const TempFile systemInformation{m_environment.MakeTraceFileName(u"sysinfo", u"txt")};
-  if (IsSelected(ReportFileKind::kSystemInformation))
+  if (IsSelected(ReportFileKind::kSystemInformation)) {
     SaveSystemInformation(systemInformation.Path());
+  }
   m_progress(SendingStage::kPacking, 0);
   std::stable_sort(m_settings.files.begin(), m_settings.files.end(),
                    [](const auto& a, const auto& b) { return a.packedSize < b.packedSize; });

@@ -25,6 +25,34 @@ std::u16string GetTempFolder() {
   return folder;
 }
 
+// "Timeout" or "cancelled" for a program that was ended here.
+result_t WaitForEnd(windows::StartedProcess& process, const std::function<bool()>& needToStop,
+                    qon::ITracer* tracer) {
+  std::uint64_t deadline = windows::GetTickCount64() + kTimeout;
+  result_t status = qon::sOk;
+  const auto terminate = [&](result_t reason, const char* text) {
+    QON_TRACE(tracer, 300) << text;
+    process.Terminate();
+    status = reason;
+    deadline = windows::GetTickCount64() + kTerminationTimeout;
+  };
+  result_t waited;
+  while ((waited = qon::WaitForHandle(process, kPollInterval)) == qon::sFalse) {
+    const bool isOverdue = windows::GetTickCount64() > deadline;
+    if (status != qon::sOk) {
+      QON_TRACE(tracer, 500) << "Waiting for ZARN termination";
+      // A driver may hold it for ever.
+      if (isOverdue) return status;
+    } else if (isOverdue) {
+      terminate(qon::eTimeout, "ZARN execution timeout occured");
+    } else if (needToStop && needToStop()) {
+      terminate(qon::eCancelled, "ZARN execution interrupted");
+    }
+  }
+  qon::TraceFailedResult(tracer, kSource, 123, "waitResult", waited);
+  return qon::QON_SUCCEEDED(waited) ? status : waited;
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<SystemInfoSaverLogic>(0xED49340A);
@@ -47,7 +75,8 @@ result_t SystemInfoSaverLogic::SaveSystemInfo(const std::u16string& path, std::u
         Tracer(), kSource, 46,
         "RunZarnAndWaitForCompletion(GetZarnExePath(), zarnArguments, needToStop)",
         RunZarnAndWaitForCompletion(GetZarnExePath(), arguments, needToStop));
-    if (!qon::QON_SUCCEEDED(saved) || windows::CopyFile(result.Path(), path, true)) return saved;
+    if (!qon::QON_SUCCEEDED(saved) || windows::CopyFile(result.Path(), path, /*failIfExists=*/true))
+      return saved;
     const result_t copied = qon::Win32ErrorToResult(windows::GetLastError());
     QON_TRACE(Tracer(), 300) << "Failed to copy ZARN result from " << result.Path() << " to "
                              << path << " : " << qon::ResultText{copied};
@@ -74,32 +103,10 @@ result_t SystemInfoSaverLogic::RunZarnAndWaitForCompletion(
       isStarted ? qon::sOk : qon::Win32ErrorToResult(windows::GetLastError()));
   if (!isStarted) return started;
   QON_TRACE(Tracer(), 700) << "ZARN started successfully";
-
-  std::uint64_t deadline = windows::GetTickCount64() + kTimeout;
-  result_t status = qon::sOk;
-  const auto terminate = [&](result_t reason, const char* text) {
-    QON_TRACE(Tracer(), 300) << text;
-    process.Terminate();
-    status = reason;
-    deadline = windows::GetTickCount64() + kTerminationTimeout;
-  };
-  result_t waited;
-  while ((waited = qon::WaitForHandle(process, kPollInterval)) == qon::sFalse) {
-    const bool isOverdue = windows::GetTickCount64() > deadline;
-    if (status != qon::sOk) {
-      QON_TRACE(Tracer(), 500) << "Waiting for ZARN termination";
-      // A driver may hold it for ever.
-      if (isOverdue) return status;
-    } else if (isOverdue) {
-      terminate(qon::eTimeout, "ZARN execution timeout occured");
-    } else if (needToStop && needToStop()) {
-      terminate(qon::eCancelled, "ZARN execution interrupted");
-    }
-  }
-  qon::TraceFailedResult(Tracer(), kSource, 123, "waitResult", waited);
-  if (!qon::QON_SUCCEEDED(waited)) return waited;
+  const result_t ended = WaitForEnd(process, needToStop, Tracer());
+  // Asked in any case: the system keeps a program that has ended until somebody does.
   const std::optional<std::uint32_t> exitCode = process.GetExitCode();
-  if (status != qon::sOk) return status;
+  if (ended != qon::sOk) return ended;
   if (!qon::TraceFailedCheck(Tracer(), kSource, 131, "::GetExitCodeProcess(process, &exitCode)",
                              exitCode.has_value())) {
     return qon::eUnexpected;
