@@ -80,9 +80,7 @@ class BalloonQueueTest : public ::testing::Test {
     return std::exchange(listener->log, {});
   }
   void Send(tessel::PowerEvent code) {
-    tessel::cPowerEvent event{.code = code};
-    core.Environment().SendMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
-                                   qon::RecordRef(event));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, tessel::cPowerEvent{code});
   }
 
   fake::StoppedClock clock;

@@ -37,9 +37,7 @@ class BalloonSilentModeTest : public ::testing::Test {
     mode = nullptr;
   }
   void Send(tessel::PowerEvent code) {
-    tessel::cPowerEvent event{.code = code};
-    core.Environment().SendMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
-                                   qon::RecordRef(event));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, tessel::cPowerEvent{code});
   }
 
   fake::Machine machine;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "product_state_notifications.h"
-#include "wud_platform/bl/interfaces/product_state_balloon.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"

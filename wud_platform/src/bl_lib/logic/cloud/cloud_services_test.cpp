@@ -47,9 +47,8 @@ TEST_F(CloudServicesTest, TheClientHearsOfNewWaysToItsServers) {
   core.Register<qon::INyqNotification>(client);
   const auto logic = MakeLogic<NyqNetworkSettingsNotification>(core.Environment());
   for (const std::uint32_t code : {1, 2, 3, 4}) {
-    tessel::cPowerEvent event{.code = tessel::PowerEvent{code}};
-    core.Environment().SendMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
-                                   qon::RecordRef(event));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent,
+                     tessel::cPowerEvent{tessel::PowerEvent{code}});
   }
   EXPECT_EQ(client->calls, 1);
   core.Get<fake::Settings>().Set(u"bl.ProxySettingsProvider", qon::anyptr_t(tessel::cPowerEvent()));

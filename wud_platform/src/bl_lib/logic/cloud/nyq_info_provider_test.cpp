@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "platform/product/nyq_client.h"
+#include "platform/testing/event_log.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
-#include "platform/windows/event_log.h"
 #include "platform/windows/last_error.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -44,11 +44,6 @@ class NyqInfoProviderTest : public ::testing::Test {
         core.Environment(), MakeLogic<PersistentStorage>(core.Environment()), agreement, hotfix);
     provider->Subscribe(listener.Get());
   }
-  std::vector<std::u16string> EventTexts() {
-    std::vector<std::u16string> texts;
-    for (const auto& event : windows::ReadEvents()) texts.push_back(event.text);
-    return texts;
-  }
   bool IsTurnedOn() {
     return static_cast<bool>(core.Get<fake::Settings>().Get(u"NyqPermissionSettings"));
   }
@@ -64,12 +59,12 @@ class NyqInfoProviderTest : public ::testing::Test {
 TEST_F(NyqInfoProviderTest, KeepsTheUsersChoiceAndTellsOfEachOne) {
   EXPECT_EQ(provider->CheckMembership(), qon::sOk);
   EXPECT_EQ(provider->SetParticipant(true), qon::sOk);
-  EXPECT_THAT(EventTexts(), IsEmpty());
+  EXPECT_THAT(fake::EventTexts(), IsEmpty());
   core.Signals().OnStartup(true);
   EXPECT_EQ(provider->SetParticipant(false), qon::sOk);
   EXPECT_EQ(provider->SetParticipant(false), qon::sOk);
   EXPECT_THAT(listener->changes, ElementsAre(true, false, false));
-  EXPECT_THAT(EventTexts(),
+  EXPECT_THAT(fake::EventTexts(),
               ElementsAre(u"Current NYQ agreement acceptance parameter: TRUE",
                           u"Change of NYQ agreement acceptance parameter in product: FALSE",
                           u"Change of NYQ agreement acceptance parameter in product: FALSE"));

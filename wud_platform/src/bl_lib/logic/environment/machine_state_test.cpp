@@ -88,9 +88,7 @@ class MachineStateTest : public ::testing::Test {
     core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange, change);
   }
   void Power(PowerEvent code) {
-    tessel::cPowerEvent event;
-    event.code = code;
-    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, qon::RecordRef(event));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, tessel::cPowerEvent{code});
   }
   void SetUptime(std::uint64_t milliseconds) {
     core.Get<fake::SystemUptime>().bootTick = windows::GetTickCount64() - milliseconds;

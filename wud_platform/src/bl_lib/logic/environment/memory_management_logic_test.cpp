@@ -87,9 +87,8 @@ TEST_F(MemoryManagementTest, FetchesTheHelperAfterTheMachineWakesUp) {
   std::u16string path;
   core.environment->Expand(u"%ProductRoot%\\ztdw.exe", path);
   drives.Write(path, "program");
-  tessel::cPowerEvent event;
-  event.code = tessel::PowerEvent::kResume;
-  core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, qon::RecordRef(event));
+  core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent,
+                   tessel::cPowerEvent{tessel::PowerEvent::kResume});
   EXPECT_EQ(CountTrims(29 * kSecond), 0);
   EXPECT_THAT(calls, ::testing::IsEmpty());
   EXPECT_EQ(CountTrims(kSecond), 0);

@@ -6,7 +6,6 @@
 
 #include "platform/tessel/records/schedule.h"
 #include "platform/testing/clock.h"
-#include "platform/testing/scheduling_support.h"
 #include "qon/datetime.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 

@@ -4,8 +4,8 @@
 
 #include "platform/tessel/records/statistics.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/event_log.h"
 #include "platform/testing/machine.h"
-#include "platform/windows/event_log.h"
 #include "platform/windows/last_error.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -36,11 +36,6 @@ class EulaTest : public ::testing::Test {
     eula = MakeLogic<Eula>(core.Environment(), reporter,
                            MakeLogic<PersistentStorage>(core.Environment()), balloons, states);
   }
-  std::vector<std::u16string> EventTexts() {
-    std::vector<std::u16string> texts;
-    for (const auto& event : windows::ReadEvents()) texts.push_back(event.text);
-    return texts;
-  }
 
   fake::Machine machine;
   fake::StoppedClock clock;
@@ -61,7 +56,7 @@ TEST_F(EulaTest, IsAcceptedOnceAndForGood) {
   EXPECT_EQ(eula->AcceptSilently(), qon::sOk);
   EXPECT_EQ(announcements, 1);
   EXPECT_FALSE(balloons->deciders({}, std::nullopt));
-  EXPECT_THAT(EventTexts(),
+  EXPECT_THAT(fake::EventTexts(),
               ElementsAre(u"Current EULA acceptance: NOT ACCEPTED",
                           u"Change of EULA acceptance in product: ACCEPTED",
                           u"Change of EULA acceptance in product (silently): ACCEPTED"));

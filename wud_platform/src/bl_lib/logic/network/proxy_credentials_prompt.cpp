@@ -1,8 +1,10 @@
 #include "proxy_credentials_prompt.h"
 
+#include "platform/qon/accounts.h"
 #include "platform/windows/clock.h"
 #include "qon/anyptr_helpers.h"
 #include "qon/query_interface_cast.h"
+#include "qon/system.h"
 #include "qon/text.h"
 #include "qon/trace.h"
 
@@ -10,8 +12,7 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\proxy_settings_provider";
-constexpr std::uint32_t kFirstPause = 3'000;
-constexpr std::uint32_t kLongestPause = 30'000;
+constexpr std::uint32_t kFirstPause = 3'000, kLongestPause = 30'000;  // milliseconds
 constexpr int kAnnoyingAnswers = 3;
 
 qon::objptr_t<IAskProxyCredentials> FindQuestioner(qon::IObject* session, qon::ITracer* tracer,
@@ -46,7 +47,7 @@ result_t AskSession(qon::IServiceLocator* locator, qon::IObject* session,
 result_t CryptPassword(qon::IServiceLocator* locator, qon::ITracer* tracer, CryptMode mode,
                        std::u16string& password) {
   qon::objptr_t<qon::IPasswordCrypt> crypt;
-  const result_t found = locator->GetService(qon::IPasswordCrypt::iid, 0, crypt.RefVoid());
+  const result_t found = qon::GetInterface(locator, crypt);
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(tracer, 300) << "ProxySettingsProvider: no PasswordCrypt available!, error="
                            << qon::ResultText{found};

@@ -8,7 +8,6 @@
 #include <mutex>
 #include <optional>
 
-#include "platform/qon/accounts.h"
 #include "platform/qon/proxy.h"
 #include "platform/qon/tracer.h"
 #include "wud_platform/bl/interfaces/ask_action_service.h"

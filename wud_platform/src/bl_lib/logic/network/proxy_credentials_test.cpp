@@ -7,11 +7,10 @@
 #include <sstream>
 
 #include "platform/qon/curl_client.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/http_server.h"
-#include "platform/testing/network.h"
 #include "proxy_test_host.h"
-#include "qon/utf.h"
 
 namespace bl {
 namespace {

@@ -6,7 +6,6 @@
 #include <semaphore>
 
 #include "platform/testing/accounts.h"
-#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "proxy_settings_provider.h"

@@ -68,8 +68,7 @@ class AutoUpdateTest : public ::testing::Test {
     core.Signals().OnUpdaterTaskFinished();
   }
   void SendPower(PowerEvent code) {
-    tessel::cPowerEvent event{.code = code};
-    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, qon::RecordRef(event));
+    core.tessel.Send(tessel::kMachineEventsClass, tessel::kPowerEvent, tessel::cPowerEvent{code});
   }
   // Whether the schedule has been written anew since the last time.
   bool IsRescheduled() {
