@@ -5,6 +5,7 @@
 #include "platform/tessel/records/alerts.h"
 #include "platform/windows/registry.h"
 #include "platform/windows/text_case.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -50,8 +51,7 @@ result_t Serve(qon::IUserAccountInfo& accounts, cUserAccountListRequest& request
 template <class Request>
 result_t AskAccounts(qon::IServiceLocator* locator, qon::ITracer* tracer, Request& request) {
   qon::objptr_t<qon::IUserAccountInfo> accounts;
-  const result_t found =
-      locator->GetService(qon::IUserAccountInfo::iid, 0, accounts.RefVoid());
+  const result_t found = qon::GetInterface(locator, accounts);
   if (qon::QON_SUCCEEDED(found)) return ToAnswer(Serve(*accounts, request));
   QON_TRACE(tracer, 300) << "Failed to query UserAccountInfo service";
   return ToAnswer(found);

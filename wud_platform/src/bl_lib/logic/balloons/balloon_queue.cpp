@@ -4,6 +4,7 @@
 
 #include "common/notification_settings.h"
 #include "platform/tessel/messages.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
 
@@ -347,10 +348,10 @@ void BalloonQueue::OnPowerEvent(const tessel::cPowerEvent& event) {
 
 std::optional<std::uint64_t> BalloonQueue::GetUptime(UptimeQuery query, const char* failure) {
   qon::objptr_t<system_services::ISystemUptime> service;
-  const result_t found = qon::TraceFailedResult(
-      Tracer(), kSource, 560, "GetInterface(GetServiceLocator(), uptimeService)",
-      GetServiceLocator()->GetService(system_services::ISystemUptime::iid, 0, service.RefVoid()),
-      "Failed to get system_services::ISystemUptime");
+  const result_t found = qon::TraceFailedResult(Tracer(), kSource, 560,
+                                                "GetInterface(GetServiceLocator(), uptimeService)",
+                                                qon::GetInterface(GetServiceLocator(), service),
+                                                "Failed to get system_services::ISystemUptime");
   if (!qon::QON_SUCCEEDED(found)) return std::nullopt;
   std::uint64_t uptime = 0;
   const result_t answered =

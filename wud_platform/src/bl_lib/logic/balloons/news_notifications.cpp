@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/product/self_defence.h"
+#include "qon/system.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -48,9 +49,7 @@ result_t NewsNotifications::CheckNewsNotification() {
 
 bool NewsNotifications::IsSelfDefenceEnabled() {
   qon::objptr_t<product::ISelfDefenceControl> control;
-  qon::CheckResult(
-      GetServiceLocator()->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid()),
-      kSource, 67);
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), control), kSource, 67);
   bool isEnabled = false;
   qon::CheckResult(control->IsSelfDefenceEnabled(isEnabled), kSource, 68);
   return isEnabled;

@@ -2,6 +2,7 @@
 
 #include "platform/qon/host_control.h"
 #include "qon/exception.h"
+#include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -49,8 +50,7 @@ void NyqExecutionModeHolder::Notify() const {
   const auto tracer = ModuleTracer();
   QON_TRACE(tracer, 700) << "bl\tNyqExecutionModeHolder\tPerform Nyq notification";
   qon::objptr_t<qon::INyqNotification> service;
-  const qon::result_t found =
-      m_locator->GetService(qon::INyqNotification::iid, 0, service.RefVoid());
+  const qon::result_t found = qon::GetInterface(m_locator, service);
   qon::TraceFailedResult(tracer.Get(), kSource, 76, "GetService(INyqNotification)", found);
   if (service) service->Notify();
 }

@@ -76,8 +76,7 @@ void MemoryStatusWatchdog::Confirm() {
 
 void MemoryStatusWatchdog::RestartService() const {
   qon::objptr_t<qon::IProductRestartControl> control;
-  result_t result =
-      GetServiceLocator()->GetService(qon::IProductRestartControl::iid, 0, control.RefVoid());
+  result_t result = qon::GetInterface(GetServiceLocator(), control);
   if (qon::QON_SUCCEEDED(result)) result = control->RestartProduct();
   QON_TRACE(Tracer(), 700) << "Restart service result: " << qon::Hex(result);
 }

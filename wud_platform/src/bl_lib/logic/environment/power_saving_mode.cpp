@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* kMode = resource_saving_mode::kPowerSaving;
 constexpr std::uint32_t kBatterySchedule = 0x1CA979FA;
-constexpr std::uint32_t kCheckPeriod = 10;
+constexpr std::uint32_t kCheckPeriod = 10;  // seconds
 constexpr result_t kOnBattery = qon::Code(0xA191000B);
 
 }  // namespace
@@ -71,7 +71,7 @@ void PowerSavingMode::OnSettingsChanged(qon::RecordRef before, qon::RecordRef no
 }
 
 void PowerSavingMode::OnSettingsApplied(qon::RecordRef settings) {
-  if (const auto* first = settings.As<tessel::cBLBaseSettings>()) ApplySetting(first->SaveBattery);
+  if (const auto* own = settings.As<tessel::cBLBaseSettings>()) ApplySetting(own->SaveBattery);
 }
 
 void PowerSavingMode::ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged) {

@@ -43,7 +43,7 @@ result_t StationLocked::OnSessionChange(qon::SessionChange change) {
 void StationLocked::Follow(qon::SessionChange change) {
   switch (change) {
     case qon::SessionChange::kConsoleConnect:
-      if (MayConsoleBeUsed()) LookAgain();
+      if (ReturnToConsole()) LookAgain();
       break;
     case qon::SessionChange::kRemoteConnect:
       m_remote = Remote::kConnected;
@@ -66,8 +66,8 @@ void StationLocked::Follow(qon::SessionChange change) {
   }
 }
 
-// Not while somebody is connected from afar.
-bool StationLocked::MayConsoleBeUsed() {
+// False while somebody is connected from afar, and once the console is back.
+bool StationLocked::ReturnToConsole() {
   Remote disconnected = Remote::kDisconnected;
   return m_remote.compare_exchange_strong(disconnected, Remote::kConsoleIsBack) ||
          disconnected == Remote::kNone;

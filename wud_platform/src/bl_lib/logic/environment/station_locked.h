@@ -28,7 +28,7 @@ class StationLocked final : public Logic<IStationLocked, qon::ISessionEvents> {
   void OnStartupDelayed();
   void OnStop();
   void Follow(qon::SessionChange change);
-  bool MayConsoleBeUsed();
+  bool ReturnToConsole();
   void LookAgain();
   void SetLocked(bool isLocked);
 

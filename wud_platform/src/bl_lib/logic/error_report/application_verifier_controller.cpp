@@ -4,6 +4,7 @@
 
 #include "platform/qon/host_control.h"
 #include "qon/datetime.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/settings_reader.h"
 
@@ -32,9 +33,7 @@ void ApplicationVerifierController::OnStartup(bool) {
 
 void ApplicationVerifierController::UpdateApplicationVerifier() {
   qon::objptr_t<qon::IDiagnosticsControl> control;
-  qon::CheckResult(
-      GetServiceLocator()->GetService(qon::IDiagnosticsControl::iid, 0, control.RefVoid()), kSource,
-      32);
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), control), kSource, 32);
   AppVerifierParams params;
   SettingsReader reader(GetServiceLocator(), ExpandEnvironmentString(u"%Data%"));
   if (!qon::QON_SUCCEEDED(reader.ParseConfig(params))) return;

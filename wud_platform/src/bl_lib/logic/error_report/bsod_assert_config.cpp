@@ -1,6 +1,7 @@
 #include "bsod_assert_config.h"
 
 #include "platform/qon/host_control.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -24,8 +25,7 @@ void BsodAssertConfig::Apply() {
   }
   if (m_isEnabled) return;
   qon::objptr_t<qon::IBsodAssertConfig> config;
-  const result_t found =
-      GetServiceLocator()->GetService(qon::IBsodAssertConfig::iid, 0, config.RefVoid());
+  const result_t found = qon::GetInterface(GetServiceLocator(), config);
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(Tracer(), 300) << "Failed to get IBsodAssertConfig, err = " << qon::Hex(found);
     return;

@@ -1,6 +1,9 @@
 #include "application_categorizer.h"
 
+#include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -11,15 +14,10 @@ namespace {
 
 constexpr const char* kSource = "logic\\application_control\\application_categorizer";
 
-// Groups of 8, 4, 4, 4 and 12 digits.
-std::string IdText(const IApplicationCategorizer::CategoryId& id) {
-  constexpr char kDigits[] = "0123456789abcdef";
-  std::string text;
-  for (std::size_t i = 0; i < id.size(); ++i) {
-    if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-    text += kDigits[id[i] >> 4];
-    text += kDigits[id[i] & 15];
-  }
+// In lower case.
+std::u16string IdText(const IApplicationCategorizer::CategoryId& id) {
+  std::u16string text = qon::GuidToString(id);
+  for (char16_t& unit : text) unit = windows::ToLower(unit);
   return text;
 }
 
@@ -41,8 +39,7 @@ qon::objptr_t<Service> ApplicationCategorizer::GetKept(qon::objptr_t<Service>& k
     if (kept) return kept;
   }
   qon::objptr_t<Service> service;
-  qon::CheckResult(GetServiceLocator()->GetService(Service::iid, clsid, service.RefVoid()), kSource,
-                   line);
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), service, clsid), kSource, line);
   std::scoped_lock lock(Lock());
   return kept = service;
 }

@@ -5,6 +5,7 @@
 #include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/filesystem.h"
+#include "qon/system.h"
 #include "settings_merge.h"
 #include "upgrade/hips_repair.h"
 #include "wud_platform/bl/interfaces/report_db.h"
@@ -88,7 +89,7 @@ void HipsSettingsCustomizer::RemoveApplications() const {
   qon::objptr_t<product::IApplicationManager> manager;
   const result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 160, "qon::GetInterface(GetServiceLocator(), appManager.Ref())",
-      GetServiceLocator()->GetService(product::IApplicationManager::iid, 0, manager.RefVoid()));
+      qon::GetInterface(GetServiceLocator(), manager));
   if (!QON_SUCCEEDED(found)) return;
   qon::TraceFailedResult(Tracer(), kSource, 161, "appManager->RemoveApplications()",
                          manager->RemoveApplications());
@@ -101,9 +102,7 @@ void HipsSettingsCustomizer::CoordinateHipsSettings() {
   CHipsSettings settings;
   const result_t result = tasks->GetProfileInfo(tessel::profile::kHips, settings);
   if (!QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 500) << "Can't get profile info for '"
-                             << "Hips"
-                             << "': " << qon::Hex(result);
+    QON_TRACE(Tracer(), 500) << "Can't get profile info for 'Hips': " << qon::Hex(result);
     return;
   }
   MergeSettingsWithDatabase(settings);
@@ -128,8 +127,7 @@ void HipsSettingsCustomizer::CoordinateWithProcessMonitor(CHipsSettings& setting
 
 bool HipsSettingsCustomizer::ShouldCoordinate() const {
   qon::objptr_t<IReportDbState> reports;
-  qon::CheckResult(GetServiceLocator()->GetService(IReportDbState::iid, 0, reports.RefVoid()),
-                   kSource, 233);
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), reports), kSource, 233);
   if (reports->IsDataCorrupted()) {
     QON_TRACE(Tracer(), 700)
         << "Report corruption was detected, we need to coordinate hips settings";

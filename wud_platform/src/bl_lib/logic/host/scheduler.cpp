@@ -5,6 +5,7 @@
 #include "platform/tessel/records/schedule.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/text.h"
 #include "wud_platform/bl/bl_core.h"
@@ -17,7 +18,7 @@ constexpr const char* kSource = "logic\\scheduler";
 
 qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
   qon::objptr_t<qon::ISchedulingSupport> support;
-  const result_t result = locator->GetService(qon::ISchedulingSupport::iid, 0, support.RefVoid());
+  const result_t result = qon::GetInterface(locator, support);
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 32, result);
   return support;
 }
@@ -29,7 +30,7 @@ const LogicConstructor kConstructor = Constructs<Scheduler>(0x96227971);
 Scheduler::Scheduler(LogicEnvironment& environment)
     : Logic(environment, "scheduler"), m_support(GetSupport(environment.GetServiceLocator())) {
   Connect(Signals().OnStartup, &Scheduler::OnStartup);
-  Connect(Signals().OnStop, &Scheduler::OnGoingToStop);
+  Connect(Signals().OnStop, &Scheduler::OnStop);
   SubscribeMessages(tessel::kScheduleClass, MessageTarget::kRoot,
                     [this](const tessel::Message& message) { return OnSchedulerMessage(message); });
 }
@@ -45,7 +46,7 @@ void Scheduler::OnStartup(bool) {
   qon::RequireCheck(Tracer(), kSource, 52, "!!GetScheduler()", bool(GetTesselScheduler()));
 }
 
-void Scheduler::OnGoingToStop() {
+void Scheduler::OnStop() {
   if (const auto core = Environment().Core()) {
     const std::uint32_t messages[] = {tessel::kScheduleClass};
     g_root.load()->UnregisterObject(core->TaskManager(), messages, core.get());

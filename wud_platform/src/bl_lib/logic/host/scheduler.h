@@ -30,7 +30,7 @@ class Scheduler final : public Logic<IScheduler> {
   using Service = std::shared_ptr<tessel::IScheduler>;
 
   void OnStartup(bool isFirstStart);
-  void OnGoingToStop();
+  void OnStop();
   result_t OnSchedulerMessage(const tessel::Message& message);
 
   Service GetTesselScheduler();

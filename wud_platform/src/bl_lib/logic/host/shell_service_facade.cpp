@@ -2,6 +2,7 @@
 
 #include "platform/qon/host_control.h"
 #include "platform/tessel/task_manager.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -40,7 +41,7 @@ result_t ShellServiceFacade::StopTask(const std::string& taskName) {
     }
     const std::string name = ProfileToStop(taskName);
     const result_t result = profile.isMonitoring
-                                ? tasks->EnableProfile(name, false, false)
+                                ? tasks->EnableProfile(name, /*enable=*/false, /*store=*/false)
                                 : tasks->SetProfileState(name, tessel::TaskRequest::kStop);
     if (qon::QON_SUCCEEDED(result)) return qon::sOk;
     const bool isTold = result == qon::eNotSupported || result == qon::eLocked;
@@ -51,8 +52,7 @@ result_t ShellServiceFacade::StopTask(const std::string& taskName) {
 result_t ShellServiceFacade::Import(const std::u16string& path) {
   return Guard([&] {
     qon::objptr_t<qon::ISettingsTransfer> transfer;
-    const result_t result =
-        GetServiceLocator()->GetService(qon::ISettingsTransfer::iid, 0, transfer.RefVoid());
+    const result_t result = qon::GetInterface(GetServiceLocator(), transfer);
     return qon::QON_SUCCEEDED(result) ? transfer->Import(path) : result;
   });
 }

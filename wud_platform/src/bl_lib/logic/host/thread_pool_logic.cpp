@@ -1,4 +1,6 @@
 #include "thread_pool_logic.h"
+
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -10,9 +12,7 @@ const LogicConstructor kConstructor = Constructs<ThreadPool>(0x792B8838);
 
 ThreadPool::ThreadPool(LogicEnvironment& environment) : Logic(environment, "ThreadPool") {
   qon::objptr_t<qon::IThreadPoolFactory> factory;
-  qon::CheckResult(
-      GetServiceLocator()->GetService(qon::IThreadPoolFactory::iid, 0, factory.RefVoid()), kSource,
-      19);
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), factory), kSource, 19);
   qon::CheckResult(factory->Create({.workers = 32}, nullptr, m_pool.Ref()), kSource, 20);
 }
 

@@ -11,8 +11,7 @@ namespace {
 constexpr const char* kSource = "logic\\eula";
 constexpr std::uint32_t kAcceptanceEvent = 0x40021235;
 constexpr std::uint32_t kCheckSchedule = 0x84A7B951;
-constexpr std::uint32_t kCheckPeriod = 3600;
-constexpr std::uint32_t kFirstCheck = 3630;
+constexpr std::uint32_t kCheckPeriod = 3600, kFirstCheck = 3630;  // seconds
 
 }  // namespace
 

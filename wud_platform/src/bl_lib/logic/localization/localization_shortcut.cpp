@@ -182,7 +182,7 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, qon::ILocalizer
     const std::u16string oldPath = folder + u'\\' + file;
     const std::u16string newPath = folder + u'\\' + name + u".lnk";
     QON_TRACE(Tracer(), 700) << "Renaming '" << oldPath << "' to '" << newPath << "'";
-    CheckWindows(windows::MoveFile(oldPath, newPath, true));
+    CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
     qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
     UpdateShortcutTarget(newPath, localization);
   }
@@ -211,8 +211,8 @@ qon::objptr_t<qon::IStorage> LocalizationShortcut::OpenNames() const {
   const auto storages = qon::GetInterface<qon::IRegistryStorageFactory>(GetServiceLocator());
   const std::u16string key = LoadProductVersionInfo().GetRegistryRoot() + u"\\Installer\\Shortcuts";
   qon::objptr_t<qon::IStorage> names;
-  qon::CheckResult(storages->OpenStorage("hklm\\" + qon::ToUtf8(key), names.Ref(), true), kSource,
-                   0);
+  qon::CheckResult(storages->OpenStorage("hklm\\" + qon::ToUtf8(key), names.Ref(), /*create=*/true),
+                   kSource, 0);
   return names;
 }
 

@@ -19,7 +19,9 @@ constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
 constexpr result_t kPaidConnection = qon::Code(0xA1910009);
 constexpr std::uint64_t kOldDays = 2;
 constexpr std::uint32_t kYes = 1;
-constexpr std::uint32_t kStopTimeout = 5000;  // milliseconds
+
+// Milliseconds.
+constexpr std::uint32_t kStopTimeout = 5000;
 constexpr std::uint64_t kPauseAfterNo = 24 * 3'600'000;
 
 bool IsWindows8OrLater() {
@@ -71,8 +73,8 @@ void CostAwareNetworking::OnStartupDelayed() {
   if (m_pipeline || !IsVarnAvailable()) return;
   m_pipeline = CreatePipeline();
   m_isWatching = true;
-  PushUpdate(false);
-  if (m_isNotifyForced) PushUpdate(true);
+  PushUpdate(/*forceNotify=*/false);
+  if (m_isNotifyForced) PushUpdate(/*forceNotify=*/true);
   std::scoped_lock lock(Lock());
   m_statusEvents.emplace(MakeTrackedHandler(&CostAwareNetworking::OnNetworkStatusChanged));
 }
@@ -99,7 +101,7 @@ void CostAwareNetworking::OnSettingsApplied(qon::RecordRef settings) {
   if (!own) return;
   const bool limitsTraffic = own->limitTrafficOnMeteredConnections;
   QON_TRACE(Tracer(), 700) << "Use limitTrafficOnMeteredConnections = " << limitsTraffic;
-  if (m_limitsTraffic.exchange(limitsTraffic) != limitsTraffic) PushUpdate(true);
+  if (m_limitsTraffic.exchange(limitsTraffic) != limitsTraffic) PushUpdate(/*forceNotify=*/true);
 }
 
 void CostAwareNetworking::PushUpdate(bool forceNotify) {
@@ -156,8 +158,8 @@ void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const st
 bool CostAwareNetworking::ShouldAskAboutUpdate() {
   if (!IsPaidConnectionCost(m_costType)) return false;
   std::set<std::string> modes;
-  m_taskManager->GetSuppressingModes(tessel::task_type::kUpdater, tessel::profile::kUpdater, true,
-                                     modes);
+  m_taskManager->GetSuppressingModes(tessel::task_type::kUpdater, tessel::profile::kUpdater,
+                                     /*isManual=*/true, modes);
   return modes.empty() && IsAvBasesTooOld();
 }
 

@@ -27,7 +27,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   void OnStop();
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) { OnSettingsApplied(now); }
-  void OnNetworkStatusChanged() { PushUpdate(false); }
+  void OnNetworkStatusChanged() { PushUpdate(/*forceNotify=*/false); }
   void OnTaskSuppressed(const std::string& taskType, const std::string& taskName);
 
   // Readings are taken one after another, in a thread of their own: Windows may need its time. They

@@ -9,6 +9,7 @@
 #include "platform/tessel/property.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -83,7 +84,7 @@ result_t NetDetectLogic::ReadPingFlag(std::uint32_t& flag) {
 
 result_t NetDetectLogic::OnProxyAddressRequest(tessel::cProxyAddressRequest& request) {
   qon::objptr_t<IProxyProvider> provider;
-  result_t result = GetServiceLocator()->GetService(IProxyProvider::iid, 0, provider.RefVoid());
+  result_t result = qon::GetInterface(GetServiceLocator(), provider);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to query proxy settings provider interface! Qon error "
                              << qon::Hex(result);
@@ -145,13 +146,13 @@ bool NetDetectLogic::ImpersonateAccount(tessel::IImpersonation& impersonation) {
   if (!GetAccount(settings)) return false;
   QON_TRACE(Tracer(), 700) << "Impersonating netdetect as " << settings.accountName << "...";
   qon::objptr_t<qon::IPasswordCrypt> crypt;
-  result_t result = GetServiceLocator()->GetService(qon::IPasswordCrypt::iid, 0, crypt.RefVoid());
+  result_t result = qon::GetInterface(GetServiceLocator(), crypt);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Cannot impersonate, err = " << qon::Hex(result);
     return false;
   }
   ClearPassword password{settings.accountPassword};
-  result = crypt->Crypt(password.text, true);
+  result = crypt->Crypt(password.text, /*decrypt=*/true);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Cannot decrypt password, err = " << qon::Hex(result);
     return true;

@@ -3,7 +3,6 @@
 #include "publish_notifications.h"
 #include "qon/anyptr_helpers.h"
 #include "qon/security_token.h"
-#include "qon/text.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
