@@ -40,7 +40,9 @@ class ProxyCredentialsPrompt {
   // What the user has answered, with the password as it is.
   void CountPromptedCredentials(const ProxyCredentials& credentials);
 
-  // Takes back the open question. No other follows.
+  // Ends the open question as if it were cancelled.
+  void TakeQuestionBack();
+  // The same, and no other follows.
   void Stop();
   bool IsStopping() const { return m_isStopping; }
 

@@ -187,6 +187,17 @@ TEST_F(ProxyCredentialsThreads, CallbacksMayAskAgain) {
   EXPECT_EQ(user->questions, 2);
 }
 
+TEST_F(ProxyCredentialsThreads, NobodyWaitsForAUserWhoHasLeft) {
+  HoldQuestion();
+  const auto request = RequestAsync();
+  asked.acquire();
+  core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                       qon::SessionChange::kConsoleDisconnect);
+  EXPECT_EQ(Wait(request), (Outcome{qon::eCancelled}));
+  user->withdrawn.acquire();
+  answers.release();
+}
+
 TEST_F(ProxyCredentialsThreads, NobodyWaitsForAProductThatStops) {
   HoldQuestion();
   auto sync = std::async(std::launch::async, [this] { return Request(); });

@@ -235,9 +235,14 @@ void ProxySettingsProvider::OnInvalidateDetectorCache() {
   });
 }
 
-// Another user may have other proxies.
+// Another user may have other proxies. Whoever leaves with a question on his screen would keep all
+// others waiting until he comes back.
 result_t ProxySettingsProvider::OnSessionChange(qon::SessionChange change) {
-  if (change == qon::SessionChange::kLogon) OnInvalidateDetectorCache();
+  using enum qon::SessionChange;
+  if (change == kLogon) OnInvalidateDetectorCache();
+  if (change == kConsoleDisconnect || change == kRemoteDisconnect) {
+    FireAsync([this] { m_prompt.TakeQuestionBack(); });
+  }
   return qon::sOk;
 }
 

@@ -10,24 +10,30 @@ namespace {
 
 constexpr const char* kSource = "logic\\ask_action_service";
 
-// Takes a question back from the user interfaces. Sessions are looked up anew, so that those that
-// appeared since the question are told as well.
+// Takes a question back from the user interfaces: from those that were asked, whether or not their
+// users are still at the machine, and from those that appeared since.
 class Withdrawal {
  public:
   Withdrawal(qon::objptr_t<IUIServiceLocator> uiServiceLocator, qon::InterfaceId serviceId,
-             IAskActionService::CancelSession cancel, qon::objptr_t<qon::ITracer> tracer)
+             IUIServiceLocator::Interfaces asked, IAskActionService::CancelSession cancel,
+             qon::objptr_t<qon::ITracer> tracer)
       : m_uiServiceLocator(std::move(uiServiceLocator)),
         m_serviceId(serviceId),
+        m_asked(std::move(asked)),
         m_cancel(std::move(cancel)),
         m_tracer(std::move(tracer)) {}
 
   void FromAllBut(const qon::IObject* answering) const {
     IUIServiceLocator::Interfaces services;
-    const result_t result = qon::TraceFailedResult(
+    qon::TraceFailedResult(
         m_tracer.Get(), kSource, 0,
         "m_uiServiceLocator->GetActiveSessionsInterfaces(serviceId, ((clsid_t)0), services)",
         m_uiServiceLocator->GetActiveSessionsInterfaces(m_serviceId, 0, services));
-    if (!qon::QON_SUCCEEDED(result)) return;
+    for (const auto& asked : m_asked) {
+      if (std::find(services.begin(), services.end(), asked) == services.end()) {
+        services.push_back(asked);
+      }
+    }
     for (const auto& service : services) {
       if (service.Get() != answering) {
         qon::Guard(m_tracer.Get(), [&] { m_cancel(service.Get()); });
@@ -38,6 +44,7 @@ class Withdrawal {
  private:
   const qon::objptr_t<IUIServiceLocator> m_uiServiceLocator;
   const qon::InterfaceId m_serviceId;
+  const IUIServiceLocator::Interfaces m_asked;
   const IAskActionService::CancelSession m_cancel;
   const qon::objptr_t<qon::ITracer> m_tracer;
 };
@@ -134,14 +141,13 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
                                      CancelSession cancel, IAskActionFuture** out) {
   return Guard(
       [&] {
-        const auto future = qon::MakeObject<AskActionFuture>(
-            GetServiceLocator(),
-            Withdrawal(m_uiServiceLocator, serviceId, std::move(cancel), Tracer()));
-        *out = qon::objptr_t<IAskActionFuture>(future).Detach();
-
         IUIServiceLocator::Interfaces services;
         const result_t result =
             m_uiServiceLocator->GetActiveSessionsInterfaces(serviceId, 0, services);
+        const auto future = qon::MakeObject<AskActionFuture>(
+            GetServiceLocator(),
+            Withdrawal(m_uiServiceLocator, serviceId, services, std::move(cancel), Tracer()));
+        *out = qon::objptr_t<IAskActionFuture>(future).Detach();
         if (result == qon::eNotFound) {
           QON_TRACE(Tracer(), 700)
               << "Active sessions are not found while asking action for serviceId: "

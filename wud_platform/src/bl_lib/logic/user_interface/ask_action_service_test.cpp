@@ -85,11 +85,12 @@ TEST_F(AskActionServiceThreads, CancelledQuestionIsWithdrawnEverywhere) {
   });
   ASSERT_EQ(Ask(), qon::sOk);
   asked.get_future().wait();
+  sessions->list.clear();  // another user is at the machine now
   EXPECT_EQ(question->CancelWaiting(), qon::sOk);
-  session.withdrawn.get_future().wait();
+  EXPECT_EQ(session.withdrawn.get_future().wait_for(std::chrono::seconds(0)),
+            std::future_status::ready);
   EXPECT_EQ(Wait(), qon::eCancelled);
   // A late answer counts for those who ask later.
-  sessions->list.clear();
   released.set_value();
   core.WaitForTasks();
   EXPECT_EQ(Wait(), qon::sFalse);
