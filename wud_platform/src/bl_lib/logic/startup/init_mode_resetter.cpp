@@ -9,17 +9,13 @@
 #include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
-namespace {
-constexpr const char* kSource = "logic\\init_mode_resetter";
-}  // namespace
 
 const LogicConstructor kConstructor = Constructs<InitModeResetter>(0xF5DE3142);
 
 InitModeResetter::InitModeResetter(LogicEnvironment& environment)
     : Logic(environment, "InitModeResetter") {
-  qon::CheckResult(m_initModeResetEvent.Create(false), kSource, 33);
   Connect(Signals().OnCustomizeSettings, &InitModeResetter::OnCustomizeSettings);
-  Connect(Signals().OnStop, &InitModeResetter::OnStop);
+  Connect(Signals().OnStop, &InitModeResetter::ReleaseAll);
   Connect(Signals().OnGuiReady, &InitModeResetter::OnGuiReady);
   Connect(Signals().OnGuiDisconnected, &InitModeResetter::OnGuiDisconnected);
 }
@@ -34,15 +30,37 @@ result_t InitModeResetter::WaitForInitModeEnd() {
       QON_TRACE(Tracer(), 700) << "Service not restarted after migration";
       return qon::sFalse;
     }
-    if (m_isFirstCaller.exchange(false)) {
-      QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
-      return qon::sOk;
-    }
-    QON_TRACE(Tracer(), 700) << "Init mode, waiting for init mode end";
-    const result_t waited = TraceFailedResult(Tracer(), kSource, 87, "m_initModeResetEvent.Wait()",
-                                              qon::WaitForObject(m_initModeResetEvent));
-    return qon::QON_SUCCEEDED(waited) ? qon::sFalse : waited;
+    return WaitForTurn() ? qon::sOk : qon::sFalse;
   });
+}
+
+// False once nobody has to do the first steps any more.
+bool InitModeResetter::WaitForTurn() {
+  std::unique_lock lock(Lock());
+  ++m_waiting;
+  const auto isOver = [this] { return m_isOver || AreFirstStepsFree(); };
+  if (!isOver()) {
+    QON_TRACE(Tracer(), 700) << "Init mode, waiting for init mode end";
+    m_changed.wait(lock, isOver);
+  }
+  --m_waiting;
+  if (m_isOver && m_isBegun) return false;
+  m_isBegun = true;
+  m_hasAnyEnded = false;
+  QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
+  return true;
+}
+
+// The user interface that did them may have been closed or have failed, and protection would wait
+// for it until the service starts again. It is gone when all that are left are waiting.
+bool InitModeResetter::AreFirstStepsFree() const {
+  return !m_isBegun || (m_hasAnyEnded && m_waiting >= m_userInterfaces.size());
+}
+
+void InitModeResetter::ReleaseAll() {
+  std::scoped_lock lock(Lock());
+  m_isOver = true;
+  m_changed.notify_all();
 }
 
 // After a migration the service starts once more, and the first steps belong to that start.
@@ -65,25 +83,22 @@ result_t InitModeResetter::ResetInitMode() {
     tessel::ITaskManager* tasks = Environment().GetTM();
     const result_t started =
         tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
-    m_initModeResetEvent.Set();
+    ReleaseAll();
     FireAsync([this] { NotifySinks(&IInitModeEvents::OnInitModeReset); });
     return started;
   });
 }
-
-void InitModeResetter::OnStop() { m_initModeResetEvent.Set(); }
 
 void InitModeResetter::OnGuiReady(std::uint32_t processId) {
   std::scoped_lock lock(Lock());
   m_userInterfaces.insert(processId);
 }
 
-// The one that did the first steps may have been closed or have failed. Protection would wait for
-// it until the service starts again.
 void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {
   std::scoped_lock lock(Lock());
   m_userInterfaces.erase(processId);
-  if (m_userInterfaces.empty()) m_isFirstCaller = true;
+  m_hasAnyEnded = true;
+  m_changed.notify_all();
 }
 
 // Settings that were read before the reset must not bring the mode back.

@@ -1,12 +1,11 @@
 // Ends the mode in which the product waits, after its installation, for the first steps with the
-// user. The first user interface that asks does them; the others wait until they are done. Once all
-// have ended without that, the next one begins anew.
+// user. The first user interface that asks does them; the others wait until they are done. If it
+// ends without that, another one begins anew.
 #pragma once
 
-#include <atomic>
+#include <condition_variable>
 #include <set>
 
-#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -21,7 +20,9 @@ class InitModeResetter final
   result_t WaitForInitModeEnd() override;
 
  private:
-  void OnStop();
+  bool WaitForTurn();
+  bool AreFirstStepsFree() const;
+  void ReleaseAll();
   void OnGuiReady(std::uint32_t processId);
   void OnGuiDisconnected(std::uint32_t processId);
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
@@ -30,9 +31,13 @@ class InitModeResetter final
   std::uint32_t GetProductInitMode() const;
   bool ClearProductInitMode();
 
-  qon::Event m_initModeResetEvent;  // set for good by the reset or the product's end
-  std::atomic<bool> m_isFirstCaller{true};
-  std::set<std::uint32_t> m_userInterfaces;  // guarded by the component's lock
+  // Guarded by the component's lock.
+  std::condition_variable_any m_changed;
+  std::set<std::uint32_t> m_userInterfaces;
+  std::size_t m_waiting = 0;
+  bool m_isBegun = false;
+  bool m_hasAnyEnded = false;  // since the first steps were begun
+  bool m_isOver = false;       // by the reset, or by the product's end
 };
 
 }  // namespace bl

@@ -82,15 +82,24 @@ TEST_F(InitModeResetterThreads, LeavesNobodyWaitingWhenTheProductStops) {
   EXPECT_EQ(listener->resets, 0);
 }
 
-TEST_F(InitModeResetterTest, LeavesTheFirstStepsToTheNextWhenAllUserInterfacesHaveEnded) {
-  core.Signals().OnGuiReady(7);
-  core.Signals().OnGuiReady(8);
+TEST_F(InitModeResetterThreads, LeavesTheFirstStepsToWhoeverIsLeft) {
+  for (const std::uint32_t processId : {7, 8, 9}) core.Signals().OnGuiReady(processId);
   EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  const auto takeFirstSteps = [this] {
+    return resetter->WaitForInitModeEnd() == 0 && resetter->ResetInitMode() == qon::sOk;
+  };
+  auto second = std::async(std::launch::async, takeFirstSteps);
+  auto third = std::async(std::launch::async, takeFirstSteps);
   core.Signals().OnGuiDisconnected(7);
-  core.Signals().OnGuiDisconnected(8);
-  core.Signals().OnStop();  // nobody waits any more
-  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
-  EXPECT_EQ(resetter->WaitForInitModeEnd(), 1);
+  EXPECT_NE(second.get(), third.get());
+}
+
+TEST_F(InitModeResetterTest, LeavesTheFirstStepsToTheNextWhenAllUserInterfacesHaveEnded) {
+  for (const std::uint32_t processId : {7, 8, 9}) {
+    core.Signals().OnGuiReady(processId);
+    EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+    core.Signals().OnGuiDisconnected(processId);
+  }
 }
 
 TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {
