@@ -101,7 +101,8 @@ void ErrorReportingLogic::CheckNewDumps() {
     return;
   }
   for (const ReportFileRecord& dump : dumps) TellOfDump(dump);
-  AskUserInterface();
+  // The user may take his time: all other schedules wait for this thread.
+  FireAsync([this] { AskUserInterface(); });
 }
 
 // A time to come was set by a clock that was ahead: no crash would be new until then.

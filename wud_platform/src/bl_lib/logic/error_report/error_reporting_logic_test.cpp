@@ -123,7 +123,10 @@ TEST_F(ErrorReporting, TellsOfNewCrashesOnceThereIsAnInternet) {
 
   silentMode->isOn = false;
   int questions = 0;
-  core.tasks.SetAnswer(tessel::kAskSystemInfo, [&](qon::RecordRef) { return ++questions; });
+  core.tasks.SetAnswer(tessel::kAskSystemInfo, [&, clockThread = std::this_thread::get_id()](auto) {
+    EXPECT_NE(std::this_thread::get_id(), clockThread);  // else no schedule runs meanwhile
+    return ++questions;
+  });
   Write(Trace(kDump), kNow - kMinute);
   WriteText(Trace(kDump) + u".stat", kNow, "oxr.exe\r\nengine.dll");
   Write(Trace(u"silent.dmp"), kNow - kMinute);
@@ -131,6 +134,7 @@ TEST_F(ErrorReporting, TellsOfNewCrashesOnceThereIsAnInternet) {
   EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sOk);
   clock.Advance(60'000);
   EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll", "blue screen"));
+  core.WaitForTasks();
   EXPECT_EQ(questions, 1);
 }
 
