@@ -9,7 +9,6 @@
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/process_messages.h"
 #include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
@@ -161,14 +160,14 @@ void SelfProtectedProcesses::OnSettingsChanged(qon::RecordRef old, qon::RecordRe
 }
 
 void SelfProtectedProcesses::OnUserInterfaceConnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
+  const std::uint32_t processId = m_userInterfaces.OnConnected(message, Tracer());
   if (!processId) return;
   m_processes.Add(processId);
   ProtectProcess(processId, false);
 }
 
 void SelfProtectedProcesses::OnUserInterfaceDisconnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
+  const std::uint32_t processId = m_userInterfaces.OnDisconnected(message, Tracer());
   if (!processId) return;
   m_processes.Remove(processId);
   const result_t result = m_selfDefence->NotifyUiDisconnected(0);

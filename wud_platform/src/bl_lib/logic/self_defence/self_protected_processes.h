@@ -13,6 +13,7 @@
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/process_messages.h"
 #include "wud_platform/common/state_machine.h"
 
 namespace bl {
@@ -61,6 +62,7 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   const qon::objptr_t<IProductStates> m_productStates;
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // empty when there is none
   ProtectedProcessList m_processes;
+  UserInterfaceProcesses m_userInterfaces;
   bool m_isRefused = false;  // the driver did not switch protection on; the machine's own
   StateMachine<SelfProtectionState> m_machine;
 };

@@ -108,6 +108,7 @@ TEST_F(SelfProtectedProcessesTest, GuardsWhoConnects) {
   SendHost(tessel::kHostProcessConnected, 0);
   EXPECT_THAT(core.calls->Take(), IsEmpty());
 
+  gui.processId = 0;  // it has died, and cannot be asked any more
   core.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceDisconnected, &gui);
   EXPECT_THAT(core.calls->Take(), ElementsAre("NotifyUiDisconnected"));
   SendHost(tessel::kHostProcessDisconnected, 80);

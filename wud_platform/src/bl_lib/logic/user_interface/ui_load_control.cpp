@@ -5,7 +5,6 @@
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/bl/process_messages.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -124,7 +123,7 @@ void UiLoadControl::OnLogoff(std::uint32_t session) {
 }
 
 void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
+  const std::uint32_t processId = m_userInterfaces.OnConnected(message, Tracer());
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") connected";
   const bool isHeld = IsBootInProgress();
@@ -141,7 +140,7 @@ void UiLoadControl::OnGuiConnected(const tessel::Message& message) {
 }
 
 void UiLoadControl::OnGuiDisconnected(const tessel::Message& message) {
-  const std::uint32_t processId = GetMessageProcessId(message, Tracer());
+  const std::uint32_t processId = m_userInterfaces.OnDisconnected(message, Tracer());
   if (!processId) return;
   QON_TRACE(Tracer(), 700) << "GUI (" << ProcessText{processId} << ") disconnected";
   {

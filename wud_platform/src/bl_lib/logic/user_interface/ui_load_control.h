@@ -11,6 +11,7 @@
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/process_messages.h"
 
 namespace bl {
 
@@ -46,6 +47,7 @@ class UiLoadControl final
   // end.
   const qon::objptr_t<qon::ITask> m_timerCallback;
   std::atomic<bool> m_isInitialised{false};
+  UserInterfaceProcesses m_userInterfaces;
 
   // The component's lock guards these.
   bool m_isBootCompleted = false;

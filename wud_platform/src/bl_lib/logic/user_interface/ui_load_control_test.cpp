@@ -117,6 +117,7 @@ TEST_F(UiLoadControlTest, NeverAnnouncesWhatLeftWhileItWasHeld) {
   StartSecondsAfterLogon(30);
   Connect(first);
   Connect(unknown);
+  first.processId = 0;  // it has died, and cannot be asked any more
   Disconnect(first);
   clock.Advance(60'000);
   EXPECT_THAT(Take(), ElementsAre("gone 88", "completed"));
