@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/serialize_to_string.h"
+#include "common/split_list.h"
 #include "platform/qon/settings_manager.h"
 #include "qon/anyptr_helpers.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -21,16 +22,6 @@ constexpr char kIdSeparator = ',';
 
 bool CanBeStored(std::string_view id) {
   return !id.empty() && id.find(kUserSeparator) == id.npos && id.find(kIdSeparator) == id.npos;
-}
-
-std::vector<std::string> Split(std::string_view text, char separator) {
-  std::vector<std::string> parts;
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find(separator), text.size());
-    if (end != 0) parts.emplace_back(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return parts;
 }
 
 auto FindUser(auto& users, const std::string& userSid) {
@@ -179,8 +170,8 @@ IpmUserPreferencesPersistentStorageLogic::FindReadNews(const std::string& userSi
     const auto stored = GetPersistentValue<std::string>(m_storedReadNews);
     QON_TRACE(Tracer(), 700) << "Load read ipm news from [" << stored << "]";
     m_readNews.emplace();
-    for (const std::string& entry : Split(stored, kUserSeparator)) {
-      std::vector<std::string> ids = Split(entry, kIdSeparator);
+    for (const std::string& entry : SplitList(stored, kUserSeparator)) {
+      std::vector<std::string> ids = SplitList(entry, kIdSeparator);
       if (ids.empty()) continue;
       std::string user = std::move(ids.front());
       ids.erase(ids.begin());

@@ -4,6 +4,7 @@
 
 #include "common/localized_texts.h"
 #include "common/product_version_info.h"
+#include "common/split_list.h"
 #include "platform/tessel/messages.h"
 #include "platform/windows/registry.h"
 #include "qon/scoped_revert_impersonation.h"
@@ -14,16 +15,6 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\blloc_impl";
-
-std::vector<std::string> SplitList(std::string_view list) {
-  std::vector<std::string> names;
-  while (!list.empty()) {
-    const std::size_t end = std::min(list.find(';'), list.size());
-    if (end != 0) names.emplace_back(list.substr(0, end));
-    list.remove_prefix(std::min(end + 1, list.size()));
-  }
-  return names;
-}
 
 }  // namespace
 
@@ -132,7 +123,7 @@ result_t BlLoc::ChangeLocalization(const std::string& requested) {
 std::optional<std::string> BlLoc::FindLocalization(const std::string& requested) {
   if (requested.empty()) return std::nullopt;  // begins every name
   const auto names =
-      SplitList(qon::string_cast<std::string>(ExpandEnvironmentString(u"%LocalizationList%")));
+      SplitList(qon::string_cast<std::string>(ExpandEnvironmentString(u"%LocalizationList%")), ';');
   if (std::find(names.begin(), names.end(), requested) != names.end()) return requested;
   const auto similar = std::find_if(names.begin(), names.end(), [&](const std::string& name) {
     return name.starts_with(requested) || requested.starts_with(name);

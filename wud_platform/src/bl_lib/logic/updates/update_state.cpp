@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
@@ -18,16 +19,6 @@ constexpr char kSection[] = "UpdateState";
 constexpr std::uint32_t kRunUpdateDelay = 20'000;  // milliseconds
 constexpr std::uint32_t kCheckDelay = 5'000;
 constexpr std::uint32_t kMigrationRuns = 3, kMigrationIsOver = 0;
-
-Ids SplitIds(std::u16string_view text) {
-  Ids ids;
-  while (!text.empty()) {
-    const std::size_t length = std::min(text.find(u';'), text.size());
-    if (length != 0) ids.emplace_back(text.substr(0, length));
-    text.remove_prefix(std::min(length + 1, text.size()));
-  }
-  return ids;
-}
 
 std::u16string JoinIds(const Ids& ids) {
   std::u16string text;
@@ -70,7 +61,8 @@ UpdateState::UpdateState(LogicEnvironment& environment,
       m_componentsUpdater(std::move(componentsUpdater)),
       m_productStates(std::move(productStates)),
       m_updaterControl(std::move(updaterControl)),
-      m_upToDateIds(Sorted(SplitIds(GetPersistentValue<std::u16string>(m_storedUpToDateIds)))),
+      m_upToDateIds(
+          Sorted(SplitList(GetPersistentValue<std::u16string>(m_storedUpToDateIds), u';'))),
       m_runUpdate(GetServiceLocator(), MakeTrackedHandler(&UpdateState::RunUpdate)),
       m_checkComponents(GetServiceLocator(),
                         MakeTrackedHandler(&UpdateState::CheckComponentsUpToDate)) {
