@@ -31,10 +31,7 @@ std::optional<std::u16string> ReadText(const RegistryKey& key, std::u16string_vi
                                        std::size_t maximum) {
   windows::RegistryValue value;
   if (key.GetValue(name, value) != 0 || value.data.size() / 2 > maximum) return {};
-  std::u16string text(value.data.size() / 2, u'\0');
-  std::copy_n(value.data.data(), 2 * text.size(), reinterpret_cast<std::uint8_t*>(text.data()));
-  text.resize(std::min(text.find(u'\0'), text.size()));
-  return text;
+  return value.AsText();
 }
 
 bool CanWriteTo(const std::u16string& folder) {

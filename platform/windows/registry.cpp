@@ -1,5 +1,6 @@
 #include "platform/windows/registry.h"
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -254,6 +255,13 @@ RegistryValue RegistryValue::Text(std::u16string_view text, RegistryType type) {
   RegistryValue value{type, std::vector<std::uint8_t>(text.size() * 2 + 2)};
   std::memcpy(value.data.data(), text.data(), text.size() * 2);
   return value;
+}
+
+std::u16string RegistryValue::AsText() const {
+  std::u16string text(data.size() / 2, u'\0');
+  if (!text.empty()) std::memcpy(text.data(), data.data(), 2 * text.size());
+  text.resize(std::min(text.find(u'\0'), text.size()));
+  return text;
 }
 
 RegistryValue RegistryValue::Dword(std::uint32_t number) {

@@ -45,6 +45,9 @@ struct RegistryValue {
   static RegistryValue Text(std::u16string_view text, RegistryType type = REG_SZ);
   static RegistryValue Dword(std::uint32_t number);
 
+  // The characters before the first zero, if there is one, whatever the type.
+  std::u16string AsText() const;
+
   friend bool operator==(const RegistryValue&, const RegistryValue&) = default;
 };
 

@@ -26,9 +26,7 @@ std::uint32_t ReadProductSetting(const std::u16string& name) {
       key.GetValue(name, value) != 0) {
     return 0;
   }
-  const std::u16string text(reinterpret_cast<const char16_t*>(value.data.data()),
-                            value.data.size() / 2);
-  return ParseUnsigned(text);
+  return ParseUnsigned(value.AsText());
 }
 
 bool IsWanted(qon::IServiceLocator* locator) {

@@ -84,13 +84,11 @@ void ReadValue(windows::RootKey root, std::u16string_view subKey, cRegistryValue
   RegistryKey key;
   windows::RegistryValue value;
   if (key.Open(root, subKey, windows::KEY_READ) != 0 ||
-      key.GetValue(request.valueName, value) != 0 ||
-      (value.type != windows::REG_SZ && value.type != windows::REG_EXPAND_SZ)) {
+      key.GetValue(request.valueName, value) != 0) {
     return;
   }
-  std::u16string text(value.data.size() / sizeof(char16_t), u'\0');
-  if (!text.empty()) std::memcpy(text.data(), value.data.data(), text.size() * sizeof(char16_t));
-  request.value = text.substr(0, text.find(u'\0'));
+  const bool isText = value.type == windows::REG_SZ || value.type == windows::REG_EXPAND_SZ;
+  if (isText) request.value = value.AsText();
 }
 
 result_t UseRegistry(cRegistryValueRequest& request) {

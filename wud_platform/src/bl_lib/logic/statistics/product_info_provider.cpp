@@ -42,9 +42,7 @@ std::u16string ReadLocalizationFromRegistry() {
   error = key.GetValue(u"Localization", value);
   if (error != 0) return DescribeFailure(2, qon::eUnspecified, error);
   if (value.type != windows::REG_SZ) return DescribeFailure(3, qon::eInvalidType, 0);
-  std::u16string text(value.data.size() / 2, u'\0');
-  if (!text.empty()) std::memcpy(text.data(), value.data.data(), 2 * text.size());
-  return text.substr(0, text.find(u'\0'));
+  return value.AsText();
 }
 
 std::uint64_t ReadInstallDate() {
