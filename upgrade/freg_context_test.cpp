@@ -1,6 +1,7 @@
 #include "upgrade/freg_context.h"
 
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/file_names.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
 #include "qon/exception.h"
@@ -16,15 +17,7 @@ constexpr result_t kNoSuchKey = qon::Code(0x8000D002);
 constexpr result_t kKeyExists = qon::Code(0x800000D1);
 
 struct FregContextTest : UpgradeTest {
-  static bool IsTempFolderEmpty() {
-    windows::FileSearch search;
-    windows::FileData file;
-    for (bool found = search.FindFirst(windows::GetTempPath() + u"*", file); found;
-         found = search.FindNext(file)) {
-      if (file.name != u"." && file.name != u"..") return false;
-    }
-    return true;
-  }
+  static bool IsTempFolderEmpty() { return fake::FileNames(windows::GetTempPath() + u"*").empty(); }
 };
 
 TEST_F(FregContextTest, TakesTheFilesOfBothFrameworks) {

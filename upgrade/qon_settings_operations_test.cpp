@@ -2,6 +2,7 @@
 
 #include "common/product_version_info.h"
 #include "platform/product/product_info.h"
+#include "platform/testing/file_names.h"
 #include "platform/testing/full_disk.h"
 #include "platform/windows/file.h"
 #include "platform/windows/registry.h"
@@ -30,16 +31,7 @@ struct QonSettingsOperationsTest : UpgradeTest {
     EXPECT_EQ(persistentData.GetNode(node, entry.Ref()), qon::sOk);
     return entry->GetNode("data", data.Ref()) == qon::sOk;
   }
-  std::size_t CountTempFiles() const {
-    windows::FileSearch search;
-    windows::FileData file;
-    std::size_t count = 0;
-    for (bool found = search.FindFirst(u"C:\\Windows\\Temp\\*", file); found;
-         found = search.FindNext(file)) {
-      count += file.name != u"." && file.name != u"..";
-    }
-    return count;
-  }
+  std::size_t CountTempFiles() const { return fake::FileNames(u"C:\\Windows\\Temp\\*").size(); }
 };
 
 TEST_F(QonSettingsOperationsTest, LoadsACopyAndCanDropThePortalsData) {

@@ -1,3 +1,4 @@
+// The small components around the cloud services: what they hear of keys, networks and updates.
 #include "platform/testing/cloud_services.h"
 
 #include <gmock/gmock.h>

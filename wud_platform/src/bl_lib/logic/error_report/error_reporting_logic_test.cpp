@@ -10,6 +10,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/file_names.h"
 #include "platform/testing/http_server.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
@@ -246,15 +247,6 @@ class ErrorReportingThreads : public ErrorReporting {
     EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
     return listener->WaitForEnd();
   }
-  std::size_t CountFiles(std::u16string_view pattern) const {
-    windows::FileSearch search;
-    windows::FileData found;
-    std::size_t count = 0;
-    for (bool more = search.FindFirst(Trace(pattern), found); more; more = search.FindNext(found)) {
-      ++count;
-    }
-    return count;
-  }
 
   std::function<std::string()> onConfig = [this] {
     return HttpServer::Answer(200,
@@ -285,7 +277,7 @@ TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
 
   EXPECT_FALSE(IsThere(Trace(kDump)));
   EXPECT_TRUE(IsThere(Trace(kTrace)));
-  EXPECT_EQ(CountFiles(u"*.zip"), 1u);
+  EXPECT_EQ(fake::FileNames(Trace(u"*.zip")).size(), 1u);
   const std::vector<std::uint32_t> progress = listener->TakeProgress();
   EXPECT_TRUE(std::is_sorted(progress.begin(), progress.end()));
   EXPECT_EQ(progress.back(), 100u);

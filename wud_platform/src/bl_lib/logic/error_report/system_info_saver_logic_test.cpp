@@ -4,6 +4,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/file_names.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
 #include "platform/windows/path.h"
@@ -13,6 +14,7 @@ namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::MatchesRegex;
 
 constexpr const char16_t* kTarget = u"C:\\info.txt";
@@ -32,15 +34,8 @@ class SystemInfoSaver : public ::testing::Test {
   result_t Save(std::function<bool()> needToStop = {}) {
     return saver->SaveSystemInfo(kTarget, 2, needToStop);
   }
-  std::size_t CountTemporaryFiles() const {
-    windows::FileSearch search;
-    windows::FileData found;
-    std::size_t count = 0;
-    for (bool more = search.FindFirst(windows::GetTempPath() + u"*~sysinfo.txt", found); more;
-         more = search.FindNext(found)) {
-      ++count;
-    }
-    return count;
+  std::vector<std::u16string> TemporaryFiles() const {
+    return fake::FileNames(windows::GetTempPath() + u"*~sysinfo.txt");
   }
 
   fake::DriveRoot drives;
@@ -55,9 +50,9 @@ TEST_F(SystemInfoSaver, CopiesWhatTheToolHasWritten) {
   EXPECT_THAT(windows::ReadWholeFile(kTarget).value_or(""),
               MatchesRegex("/nozip\\|/qn\\|/quiet\\|/filename=\\{[0-9A-F-]{36}\\}_~sysinfo\\|"
                            "/path=[^|]*[^|\\\\]\\|/eula=1\\|/l=2\\|"));
-  EXPECT_EQ(CountTemporaryFiles(), 0u);
+  EXPECT_THAT(TemporaryFiles(), IsEmpty());
   EXPECT_EQ(Save(), qon::eAlreadyExists);
-  EXPECT_EQ(CountTemporaryFiles(), 0u);
+  EXPECT_THAT(TemporaryFiles(), IsEmpty());
 }
 
 TEST_F(SystemInfoSaver, SaysHowTheToolFailed) {
@@ -72,7 +67,7 @@ TEST_F(SystemInfoSaver, EndsAToolThatHangsOrIsNotWantedAnyMore) {
   WriteTool("echo half > \"$folder/$name.txt\"\nexec tail -f /dev/null\n");
   EXPECT_EQ(Save([] { return true; }), qon::eCancelled);
   EXPECT_EQ(Save([&] { return clock.Advance(1'800'001), false; }), qon::eTimeout);
-  EXPECT_EQ(CountTemporaryFiles(), 0u);
+  EXPECT_THAT(TemporaryFiles(), IsEmpty());
   EXPECT_EQ(windows::GetFileAttributes(kTarget), windows::INVALID_FILE_ATTRIBUTES);
 }
 

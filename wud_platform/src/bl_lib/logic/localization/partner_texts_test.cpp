@@ -1,3 +1,4 @@
+// The components that give what the configurations of partners hold.
 #include <gmock/gmock.h>
 
 #include "agreements.h"

@@ -1,3 +1,4 @@
+// What the user can do about notifications: the registrators, and the component that they use.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

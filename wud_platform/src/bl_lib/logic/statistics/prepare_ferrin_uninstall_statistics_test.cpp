@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/drive_root.h"
+#include "platform/testing/file_names.h"
 #include "platform/testing/fraud_prevention.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/secure_banking.h"
@@ -50,15 +51,7 @@ class UninstallStatisticsTest : public ::testing::Test {
   void TellAllRecords() {
     core.Get<fake::ProviderRecordEvents>().Fire(&product::IProviderRecordEvents::OnAllRecords);
   }
-  static std::vector<std::u16string> Files() {
-    std::vector<std::u16string> names;
-    windows::FileSearch search;
-    windows::FileData data;
-    for (bool more = search.FindFirst(u"D:\\Data\\*", data); more; more = search.FindNext(data)) {
-      if (data.name[0] != u'.') names.push_back(data.name);
-    }
-    return names;
-  }
+  static std::vector<std::u16string> Files() { return fake::FileNames(u"D:\\Data\\*"); }
 
   fake::DriveRoot drive;
   fake::Machine machine;
