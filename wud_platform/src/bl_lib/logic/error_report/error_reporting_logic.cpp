@@ -32,6 +32,13 @@ qon::FileTime GetEarliestTime() {
   return qon::datetime::detail::SystemTimeToFileTime({.year = 2000, .month = 2, .day = 1});
 }
 
+// Whether a text in the registry ends with a zero, and within the length of a path.
+bool IsWholePath(const std::vector<std::uint8_t>& data) {
+  const std::size_t length = data.size() / 2;
+  return length != 0 && length <= kMaxPath && data[2 * length - 2] == 0 &&
+         data[2 * length - 1] == 0;
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -241,10 +248,8 @@ std::u16string ErrorReportingLogic::ReadCrashControl(std::u16string_view name) c
                windows::KEY_READ) == 0 &&
       key.GetValue(name, value) == 0 &&
       (value.type == windows::REG_SZ || value.type == windows::REG_EXPAND_SZ);
-  std::u16string text(isText ? value.data.size() / sizeof(char16_t) : 0, u'\0');
-  if (text.empty() || text.size() > kMaxPath) return {};
-  std::memcpy(text.data(), value.data.data(), text.size() * sizeof(char16_t));
-  return text.back() == 0 ? ExpandEnvironmentString(text.c_str()) : std::u16string();
+  return isText && IsWholePath(value.data) ? ExpandEnvironmentString(value.AsText())
+                                           : std::u16string();
 }
 
 // Sending.

@@ -49,7 +49,7 @@ class ErrorReportingLogic final
  private:
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);
-  bool AnswerQuestion(std::uint32_t action, qon::RecordRef question);
+  bool AnswerQuestion(std::uint32_t action, qon::RecordRef info);
 
   void CheckNewDumps();
   qon::FileTime GetLastShownTime() const;
