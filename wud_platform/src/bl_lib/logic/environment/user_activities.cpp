@@ -4,9 +4,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
-
-const LogicConstructor kConstructor = Constructs<UserActivities>(0x66F5F11A);
-
 namespace {
 
 // Ticks have 32 bits: their difference is right across their end, too.
@@ -16,6 +13,8 @@ qon::FileTime TimeOfTick(std::uint32_t tickCount) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<UserActivities>(0x66F5F11A);
 
 UserActivities::UserActivities(LogicEnvironment& environment)
     : Logic(environment, "UserActivities") {}

@@ -7,9 +7,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
-
-const LogicConstructor kConstructor = Constructs<ApplicationCategorizer>(0x6867BF56);
-
 namespace {
 
 constexpr const char* kSource = "logic\\application_control\\application_categorizer";
@@ -22,6 +19,8 @@ std::u16string IdText(const IApplicationCategorizer::CategoryId& id) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<ApplicationCategorizer>(0x6867BF56);
 
 ApplicationCategorizer::ApplicationCategorizer(LogicEnvironment& environment)
     : Logic(environment, "ApplicationCategorizer") {}

@@ -5,15 +5,12 @@
 
 #include "platform/windows/last_error.h"
 #include "platform/windows/replace_file.h"
+#include "protected_hosts.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/src/bl_lib/logic/hosts_file/protected_hosts.h"
 
 namespace bl {
-
-const LogicConstructor kConstructor = Constructs<HostFileController>(0x36F47906);
-
 namespace {
 
 constexpr std::uint64_t kLargestHostsFile = 512 << 20;
@@ -78,6 +75,8 @@ void ForEachLine(std::string_view lines, const Take& take) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<HostFileController>(0x36F47906);
 
 HostFileController::HostFileController(LogicEnvironment& environment)
     : Logic(environment, "HostFileController") {}

@@ -15,7 +15,7 @@
 #include "qon/text.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/logic_environment.h"
-#include "wud_platform/src/bl_lib/logic/hosts_file/xml_pull_parser.h"
+#include "xml_pull_parser.h"
 
 namespace bl {
 

@@ -8,11 +8,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor =
-    Constructs<BasesNotificationLogic, IBlNotificationsPublisher, IProductStates, IBasesInfo,
-               IBasesState, IUpdaterControl>(0x5C4D9C59);
-
 namespace {
 
 using namespace state_item;
@@ -74,6 +69,10 @@ std::optional<BasesNotification> DecideOnStates(const BasesFacts& facts) {
 bool IsUpdate(const tessel::cProfileBase& task) { return task.type == tessel::task_type::kUpdater; }
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<BasesNotificationLogic, IBlNotificationsPublisher, IProductStates, IBasesInfo,
+               IBasesState, IUpdaterControl>(0x5C4D9C59);
 
 std::optional<BasesNotification> DecideOnBases(const BasesFacts& facts) {
   const auto isActive = [&](std::string_view state) { return facts.activeStates->contains(state); };

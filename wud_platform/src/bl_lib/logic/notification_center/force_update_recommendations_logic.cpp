@@ -5,11 +5,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor =
-    Constructs<ForceUpdateRecommendationsLogic, IProductStatesReader, IRecommendationSources>(
-        0x2AD01F89);
-
 namespace {
 
 using Id = RecommendationNotificationId;
@@ -29,6 +24,10 @@ Records MakeRecords(bool isNewVersionAvailable, bool needReboot) {
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ForceUpdateRecommendationsLogic, IProductStatesReader, IRecommendationSources>(
+        0x2AD01F89);
 
 ForceUpdateRecommendationsLogic::ForceUpdateRecommendationsLogic(
     LogicEnvironment& environment, const qon::objptr_t<IProductStatesReader>& productStates,

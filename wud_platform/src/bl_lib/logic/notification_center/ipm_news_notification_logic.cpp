@@ -6,11 +6,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor =
-    Constructs<IpmNewsNotificationLogic, IBlNotificationsPublisher, ipm::IContentService,
-               ipm::IIpmUserPreferencesStorage>(0x0B6C9EDE);
-
 namespace {
 
 constexpr const char* kSource = "logic\\notification_center\\ipm_news_notification_logic";
@@ -36,6 +31,10 @@ class NewsListener final : public qon::Object<ipm::IContentUpdatesSubscriber> {
 };
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<IpmNewsNotificationLogic, IBlNotificationsPublisher, ipm::IContentService,
+               ipm::IIpmUserPreferencesStorage>(0x0B6C9EDE);
 
 IpmNewsNotificationLogic::IpmNewsNotificationLogic(
     LogicEnvironment& environment, const qon::objptr_t<IBlNotificationsPublisher>& publisher,

@@ -7,9 +7,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor = Constructs<FerrinNotificationCenterLogic>(0x38E6F396);
-
 namespace {
 
 constexpr const char* kSource = "logic\\notification_center\\fe_notification_center_logic";
@@ -66,6 +63,8 @@ class UserNotificationCenter final : public qon::Object<IUserNotificationCenter>
 };
 
 }  // namespace
+
+const LogicConstructor kConstructor = Constructs<FerrinNotificationCenterLogic>(0x38E6F396);
 
 FerrinNotificationCenterLogic::FerrinNotificationCenterLogic(LogicEnvironment& environment)
     : PipelinedLogic(environment, "FerrinNotificationCenterLogic") {}

@@ -8,11 +8,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor =
-    Constructs<ThreatsActionsRegistratorLogic, IThreatsNotificationActions, IActionRegistry>(
-        0xF6DAB306);
-
 namespace {
 
 using Threat = NotificationWithThreatData;
@@ -43,6 +38,10 @@ result_t OpenThreatFolder(qon::ITracer* tracer, qon::IServiceLocator* locator, c
 }
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ThreatsActionsRegistratorLogic, IThreatsNotificationActions, IActionRegistry>(
+        0xF6DAB306);
 
 ThreatsActionsRegistratorLogic::ThreatsActionsRegistratorLogic(
     LogicEnvironment& environment, const qon::objptr_t<IThreatsNotificationActions>& threats,

@@ -5,11 +5,6 @@
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
-
-const LogicConstructor kConstructor =
-    Constructs<ThreatsNotificationLogic, IBlNotificationsPublisher, IProductStatesReader>(
-        0x1E1072F3);
-
 namespace {
 
 constexpr const char* kSource = "logic\\notification_center\\threats_notification_logic";
@@ -18,6 +13,10 @@ constexpr std::uint32_t kLoadAgainIn = 60'000;       // milliseconds
 constexpr std::size_t kBatchSize = 10'000;
 
 }  // namespace
+
+const LogicConstructor kConstructor =
+    Constructs<ThreatsNotificationLogic, IBlNotificationsPublisher, IProductStatesReader>(
+        0x1E1072F3);
 
 ThreatsNotificationLogic::ThreatsNotificationLogic(
     LogicEnvironment& environment, const qon::objptr_t<IBlNotificationsPublisher>& publisher,
