@@ -13,7 +13,6 @@ namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
-using ::testing::IsEmpty;
 using enum ReportFileKind;
 
 // The server that is chosen for the version 21.3.10.394.2, "none", or why there is no answer.

@@ -24,7 +24,7 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-constexpr std::uint32_t kCheck = 0x6C39F479, kRemoval = 0x938F52BC;
+constexpr std::uint32_t kCheck = 0x6C39F479;
 constexpr result_t kInProgress = qon::Code(0xA1910002);
 constexpr const char16_t* kDump = u"QIV.21.3.10.394_03.07_09.05_7.SVC.dmp";
 constexpr const char16_t* kTrace = u"QIV.21.3.10.394_03.07_09.05_7.SVC.log";

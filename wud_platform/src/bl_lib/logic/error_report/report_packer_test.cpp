@@ -12,7 +12,6 @@ namespace bl {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 using enum ReportFileKind;
 

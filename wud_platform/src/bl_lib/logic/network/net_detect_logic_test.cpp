@@ -13,7 +13,6 @@ namespace bl {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::HasSubstr;
 
 struct Proxies final : qon::Object<IProxyProvider> {
   result_t GetProxies(const Proxy& target, std::uint32_t, std::vector<Proxy>& proxies) override {

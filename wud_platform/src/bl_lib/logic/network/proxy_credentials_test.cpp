@@ -17,7 +17,6 @@ namespace {
 
 using fake::EncryptedPassword;
 using ::testing::Each;
-using ::testing::HasSubstr;
 
 // How a request ended: the password, or the code.
 struct Outcome {

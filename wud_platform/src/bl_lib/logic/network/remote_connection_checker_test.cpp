@@ -14,7 +14,6 @@ namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
-using ::testing::Not;
 
 constexpr const char* kShellExtension = "{8104F165-786B-4A1C-AEED-F9D2D3765388}";
 constexpr const char16_t* kUserInterface = u"C:\\Product\\oxrui.exe";

@@ -11,7 +11,6 @@ namespace bl::notification_center {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::IsEmpty;
 
 using Type = BlNotificationType;
 
