@@ -27,7 +27,7 @@ const ReportTaskInfo& SystemWatcherTask() {
   return task;
 }
 
-// What active disinfection leaves behind, by the kinds of objects that it can treat.
+// The kinds of objects that active disinfection treats.
 bool IsTreatableObject(std::uint32_t type) {
   switch (type) {
     case 0:
@@ -143,7 +143,8 @@ void LegacyEventSink::ProcessTaskMessage(std::uint32_t, std::uint32_t, std::uint
     OnAntispamMessage(m_road, message);
     OnWebStatistics(m_road, message);
     OnApplicationBlockStatistics(m_road, message);
-    ThreatsNeedReboot(message);
+    NoteThreatAwaitingReboot(message);
+    SendAttackAsInfectedObject(message);
   } catch (const std::exception& e) {
     QON_TRACE(Tracer(), 300) << "ProcessTaskMessage failed: " << e;
   }
@@ -157,27 +158,30 @@ void LegacyEventSink::FollowUp(const ReportTaskInfo& task, qon::RecordRef event)
   }
 }
 
-void LegacyEventSink::ThreatsNeedReboot(qon::RecordRef message) {
-  if (const auto* object = message.As<tessel::cDetectObjectInfo>()) {
-    const std::uint32_t status = object->m_nObjectStatus;
-    if (status == 0x17 || status == 0x19 || status == 0x1F) {
-      ProductSyncDataAccessor data(Environment().Core(), true);
-      data.GetData().items.Add(state_item::kThreatsNeedReboot, NotifyIfNew);
-    }
+void LegacyEventSink::NoteThreatAwaitingReboot(qon::RecordRef message) {
+  const auto* object = message.As<tessel::cDetectObjectInfo>();
+  if (!object) return;
+  const std::uint32_t status = object->m_nObjectStatus;
+  if (status == 0x17 || status == 0x19 || status == 0x1F) {
+    ProductSyncDataAccessor data(Environment().Core(), true);
+    data.GetData().items.Add(state_item::kThreatsNeedReboot, NotifyIfNew);
   }
-  if (const auto* attack = message.As<tessel::cNetworkAttackInfo>()) {
-    constexpr std::uint32_t kAttackObject = 8;
-    const std::string description = qon::ToUtf8(attack->description);
-    tessel::cInfectedObjectInfo object;
-    object.m_qwThreatId = qon::Crc32Update(
-        {reinterpret_cast<const std::uint8_t*>(description.data()), description.size()}, 0);
-    object.m_nPid = attack->m_nPid;
-    object.m_sObjectName = qon::FromUtf8(attack->address.ToText());
-    object.m_nObjectStatus = attack->m_nObjectStatus;
-    object.m_sDetectName = attack->description;
-    object.m_nObjectType = kAttackObject;
-    Environment().SendMessage(tessel::kNetworkAttackClass, 0, object);
-  }
+}
+
+void LegacyEventSink::SendAttackAsInfectedObject(qon::RecordRef message) {
+  constexpr std::uint32_t kAttackObject = 8;
+  const auto* attack = message.As<tessel::cNetworkAttackInfo>();
+  if (!attack) return;
+  const std::string description = qon::ToUtf8(attack->description);
+  tessel::cInfectedObjectInfo object;
+  object.m_qwThreatId = qon::Crc32Update(
+      {reinterpret_cast<const std::uint8_t*>(description.data()), description.size()}, 0);
+  object.m_nPid = attack->m_nPid;
+  object.m_sObjectName = qon::FromUtf8(attack->address.ToText());
+  object.m_nObjectStatus = attack->m_nObjectStatus;
+  object.m_sDetectName = attack->description;
+  object.m_nObjectType = kAttackObject;
+  Environment().SendMessage(tessel::kNetworkAttackClass, 0, object);
 }
 
 void LegacyEventSink::Process(std::uint32_t notification, qon::RecordRef record, std::uint32_t,
@@ -185,7 +189,8 @@ void LegacyEventSink::Process(std::uint32_t notification, qon::RecordRef record,
   constexpr auto kStoppedByUser = qon::Code(0x80000051);
   if (!record) return;
   try {
-    ThreatsNeedReboot(record);
+    NoteThreatAwaitingReboot(record);
+    SendAttackAsInfectedObject(record);
     const auto* task = record.As<tessel::cProfileBase>();
     if (notification != eNtfTaskCanNotExecute || !task) return;
     if (static_cast<result_t>(task->lastError) != kStoppedByUser) OnTaskCannotExecute(*task);

@@ -72,7 +72,8 @@ class LegacyEventSink final
   void UnsubscribeAll();
 
   void FollowUp(const ReportTaskInfo& task, qon::RecordRef event);
-  void ThreatsNeedReboot(qon::RecordRef message);
+  void NoteThreatAwaitingReboot(qon::RecordRef message);
+  void SendAttackAsInfectedObject(qon::RecordRef message);
   void OnTaskCannotExecute(const tessel::cProfileBase& task);
   void ReportActiveDisinfection(const product::ThreatChange& change);
 
