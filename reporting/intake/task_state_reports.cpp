@@ -33,10 +33,9 @@ std::optional<TaskStateEnum> ToReportedState(std::uint32_t state) {
   }
 }
 
-// Two scans of the product's own have no type, and no row. A scan that is started for one occasion
-// has a name that goes on after a "$".
+// Two scans of the product's own have no type, and no row.
 std::optional<ODSScanTypeEnum> MapTaskNameToOdsScanType(const std::u16string& taskName) {
-  const std::u16string_view name = std::u16string_view(taskName).substr(0, taskName.find(u'$'));
+  const std::u16string name = ShortTaskName(taskName);
   if (name == tessel::profile::kInventoryScan || name == tessel::profile::kSystemMemoryScan) {
     return std::nullopt;
   }

@@ -13,10 +13,6 @@ inline constexpr auto kTaskId = [](const auto&, const RowContext& row) { return 
 inline constexpr auto kTaskType = [](const auto&, const RowContext& row) {
   return row.task.taskType;
 };
-// Tasks may run under their name followed by "$" and a number.
-inline std::u16string ShortTaskName(const std::u16string& name) {
-  return name.substr(0, name.find(u'$'));
-}
 inline constexpr auto kTaskName = [](const auto&, const RowContext& row) {
   return ShortTaskName(row.task.taskName);
 };

@@ -1,10 +1,17 @@
 // What tasks report of themselves. The task that reports is in the event's ReportTaskInfo.
 #pragma once
 
+#include <string>
+
 #include "qon/record.h"
 #include "reporting/model/enum_model.h"
 
 namespace bl::reporting {
+
+// Tasks may run under their name followed by "$" and a number.
+inline std::u16string ShortTaskName(const std::u16string& name) {
+  return name.substr(0, name.find(u'$'));
+}
 
 REPORT_ENUM(TaskStateEnum, TaskStarted = 0, TaskStopped = 1, TaskFailed = 2, TaskCompleted = 3,
             TaskPaused = 4, TaskResumed = 5)
