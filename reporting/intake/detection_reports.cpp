@@ -375,7 +375,7 @@ void OnDetect(const ReportRoad& road, product::IThreatContext& context) {
     ReportBehaviour<SystemWatcherMalwareProcessedEvent>(*detection,
                                                         SystemWatcherActionEnum::MalwareDetected);
   } else if (taskType == tessel::task_type::kHipsTask) {
-    ForEachHipsCulprit(*detection, false, [&](const auto& object) {
+    ForEachHipsCulprit(*detection, /*isTerminated=*/false, [&](const auto& object) {
       PublishHips(*detection, object,
                   ApplicationControlMalwareProcessedResultEnum::MalwareDetected);
     });

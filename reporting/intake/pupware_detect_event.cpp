@@ -107,12 +107,12 @@ result_t PupwareDetectEvent::GetFlag(const char* getter, std::uint32_t line, std
 
 result_t PupwareDetectEvent::GetTrackingStatus(bool& shouldTrack) const {
   return GetFlag("GetTrackingStatus", 193, kTrackedByOtherProgram,
-                 "Tracking status: prop get result ", false, shouldTrack);
+                 "Tracking status: prop get result ", /*whenSet=*/false, shouldTrack);
 }
 
 result_t PupwareDetectEvent::IsEventRepeated(bool& repeated) const {
-  return GetFlag("IsEventRepeated", 247, kRepeated, "Is repeated: prop get result ", true,
-                 repeated);
+  return GetFlag("IsEventRepeated", 247, kRepeated, "Is repeated: prop get result ",
+                 /*whenSet=*/true, repeated);
 }
 
 result_t PupwareDetectEvent::GetEventType(EventKind& kind) const {

@@ -52,7 +52,7 @@ class PupwareDetectEvent {
   // The properties for a getter, which is traced by its name.
   result_t Begin(const char* getter, std::uint32_t line, Properties& properties) const;
   result_t GetFlag(const char* getter, std::uint32_t line, std::uint32_t mask, const char* text,
-                   bool expected, bool& value) const;
+                   bool whenSet, bool& value) const;
   result_t GetSettingName(const char* getter, std::uint32_t line, std::u16string& name) const;
 
   const qon::objptr_t<qon::ITracer> m_tracer;

@@ -22,6 +22,8 @@ qon::objptr_t<IPropertyBag> GetProperties(product::IThreatContext& context) {
   return properties;
 }
 
+std::uint64_t SignExtend(std::int32_t id) { return static_cast<std::uint64_t>(std::int64_t{id}); }
+
 // Other than what the scanners tell of single objects, threats are never in the registry.
 ODSObjectTypeEnum MapOdsObjectType(std::uint32_t type) {
   const ODSObjectTypeEnum mapped = ToOdsObjectType(type);
@@ -42,7 +44,7 @@ std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo() const {
     qon::CheckResult(taskId ? qon::sOk : qon::eInvalidType, kIntakeSource, 3495);
     if (*taskId == product::kAntimalwareService) return std::nullopt;
     tessel::cProfileBase task;
-    const auto core = m_road.Environment().Core();
+    const auto core = m_road.Environment().Core();  // keeps the task manager
     tessel::ITaskManager* tasks = m_road.Environment().GetTM();
     const result_t result = tasks ? tasks->GetTaskInfo(*taskId, task) : qon::eNotReady;
     if (result >= 0) return ReportTaskInfo{task.name, task.type, *taskId};
@@ -114,7 +116,7 @@ std::optional<std::uint64_t> ThreatReader::GetProcessIdentity() const {
   const result_t result = m_context.GetProcessId(id);
   if (result == qon::eNotFound) return std::nullopt;
   qon::Check(result >= 0, kIntakeSource, 3537);
-  const auto identity = static_cast<std::uint64_t>(std::int64_t{static_cast<std::int32_t>(id)});
+  const std::uint64_t identity = SignExtend(id);
   return id != 0 && m_road.IsProcessKnown(identity) ? std::optional(identity) : std::nullopt;
 }
 
@@ -122,13 +124,13 @@ std::uint64_t ThreatReader::GetUniquePidOrPid() const {
   if (const auto unique = GetUniquePid()) return *unique;
   std::uint32_t id = 0;
   qon::CheckResult(m_context.GetProcessId(id), kIntakeSource, 3552);
-  return static_cast<std::uint64_t>(std::int64_t{static_cast<std::int32_t>(id)});
+  return SignExtend(id);
 }
 
 std::optional<TerminatedProcess> ThreatReader::GetTerminatedProcessInfo() const {
   TerminatedProcess process;
   if (const auto id = GetThreatProperty<std::int32_t>(property::kTerminatedPid)) {
-    const auto identity = static_cast<std::uint64_t>(std::int64_t{*id});
+    const std::uint64_t identity = SignExtend(*id);
     if (m_road.IsProcessKnown(identity)) process.id = identity;
   }
   process.imagePath =

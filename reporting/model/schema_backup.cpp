@@ -50,6 +50,7 @@ void SchemaDeclarer::DeclareMireBackup() {
   auto& tasks =
       DeclareEventTable<Task>(Normal)
           .AddMemberColumns(&Task::taskType)
+          // The whole name, other than kTaskName gives it.
           .AddComputedColumn("taskName",
                              [](const Task&, const RowContext& row) { return row.task.taskName; })
           .AddMemberColumns(&Task::taskState, &Task::result);
@@ -66,8 +67,8 @@ void SchemaDeclarer::DeclareMireBackup() {
       });
   AddEventHandler<BackupStateChangedEvent>(
       [](const ReportTaskInfo& task, const BackupStateChangedEvent& event) {
-        const bool isBackup = task.taskType == u"backup" || task.taskType == u"restore";
-        return isBackup ? UpdateState(task.taskId, event.taskState) : DbOperation();
+        const bool hasRow = task.taskType == u"backup" || task.taskType == u"restore";
+        return hasRow ? UpdateState(task.taskId, event.taskState) : DbOperation();
       });
 }
 

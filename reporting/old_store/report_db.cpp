@@ -227,7 +227,7 @@ void ReportDb::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   if (before && after && Limits(*before) != Limits(*after)) OnSettingsApplied(now);
 }
 
-result_t ReportDb::InitPart(const char* name, std::uint32_t parameter, std::uint32_t days) {
+void ReportDb::InitPart(const char* name, std::uint32_t parameter, std::uint32_t days) {
   result_t result = InitDB(name, parameter);
   if (result >= 0) result = SetAgeLimit(name, days);
   if (result >= 0) result = SetSizeLimit2(name, 1);
@@ -235,7 +235,6 @@ result_t ReportDb::InitPart(const char* name, std::uint32_t parameter, std::uint
   if (result < 0) {
     QON_TRACE(Tracer(), 300) << "Failed to init DB " << name << ", " << qon::Hex(result);
   }
-  return result;
 }
 
 result_t ReportDb::OnNamedObject(const std::string& name, void** out) {

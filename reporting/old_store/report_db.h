@@ -48,7 +48,7 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
   void GiveUpDamaged();
   bool IsCrcCheckEnabled() const;
   void InitParts();
-  result_t InitPart(const char* name, std::uint32_t parameter, std::uint32_t days);
+  void InitPart(const char* name, std::uint32_t parameter, std::uint32_t days);
   void LimitWholeSize(std::uint32_t megabytes);
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);

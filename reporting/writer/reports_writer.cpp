@@ -333,11 +333,11 @@ result_t ReportsWriter::Write(const Batch& batch) {
   std::scoped_lock lock(m_databaseLock);
   if (const result_t notReady = MakeReady()) return notReady;
   try {
-    WriteBatch(batch, false);
+    WriteBatch(batch, /*onItsOwn=*/false);
   } catch (const std::exception& error) {
     // This is rare, so only a batch in which it happens pays for keeping its events apart.
     if (!IsRefusal(error)) throw;
-    WriteBatch(batch, true);
+    WriteBatch(batch, /*onItsOwn=*/true);
   }
   m_model.ForgetWrittenStatistics();
 
