@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "qon/number_text.h"
 #include "signature/file_format.h"
 
 namespace navt {
@@ -15,10 +16,9 @@ namespace {
 #endif
 
 constexpr int ValueOf(char digit) {
-  if (digit >= '0' && digit <= '9') return digit - '0';
-  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
-  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
-  throw "SIGNATURE_ANCHOR_KEY holds something else than hexadecimal digits";
+  const int value = qon::HexDigitValue(static_cast<unsigned char>(digit));
+  return value >= 0 ? value
+                    : throw "SIGNATURE_ANCHOR_KEY holds something else than hexadecimal digits";
 }
 
 constexpr auto kAnchorKey = [] {
