@@ -23,7 +23,7 @@ PublicKey PublicKeyOf(const PrivateKey& key);
 std::array<char, 64> Sign(const navt::Digest& digest, const PrivateKey& key);
 
 // The data with its signature block. `name` is the file's name where one is asked for when the file
-// is checked, as navt::MakeObjectName gives it; `value` is kept with the signature.
+// is checked, as signature::MakeObjectName gives it; `value` is kept with the signature.
 std::string SignFile(std::string_view data, const PrivateKey& key, std::u16string_view name = {},
                      std::uint64_t value = 0);
 
