@@ -10,11 +10,6 @@ namespace {
 
 constexpr const char* kSource = "upgrade\\core\\settings_upgrader_base";
 
-std::u16string Digits(std::uint64_t number) {
-  const std::string text = std::to_string(number);
-  return {text.begin(), text.end()};
-}
-
 std::u16string DescribeText(const tessel::RegistryValue& value) {
   std::u16string text;
   value.GetText(text);
@@ -31,7 +26,8 @@ std::u16string Describe(const tessel::RegistryValue& value) {
       return DescribeText(value);
     case SettingsValue::kNumber:
       value.GetNumber(number);
-      return Digits(static_cast<std::uint64_t>(static_cast<std::int32_t>(number)));
+      return qon::FromUtf8(
+          std::to_string(static_cast<std::uint64_t>(static_cast<std::int32_t>(number))));
     case SettingsValue::kSwitch:
       value.GetNumber(number);
       return number != 0 ? u"true" : u"false";

@@ -1,11 +1,6 @@
 #include "upgrade/settings_operations.h"
 
 namespace bl::upgrade {
-namespace {
-
-constexpr result_t kNothingToDo = 3;
-
-}  // namespace
 
 result_t SettingsOperations::SelectPathOnBoth(std::u16string_view path) const {
   const result_t result = m_source.SelectPath(path);

@@ -20,6 +20,9 @@ namespace bl::upgrade {
 using qon::result_t;
 using tessel::SettingsValue;
 
+// A success without a change.
+inline constexpr result_t kNothingToDo = 3;
+
 struct CopyRule {
   enum Action : std::uint32_t { kCopy = 0, kSkip = 1 };
   std::u16string path;   // begins with the name of the key that the rules are applied to

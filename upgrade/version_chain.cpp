@@ -1,6 +1,6 @@
 #include "upgrade/version_chain.h"
 
-#include "qon/number_text.h"
+#include "qon/utf.h"
 #include "upgrade/upgrade_exception.h"
 
 namespace bl::upgrade {
@@ -11,10 +11,7 @@ constexpr const char* kBaseSource = "wud_platform\\include\\upgrade/settings_upg
 
 using Settings = std::shared_ptr<IUpgradeContext>;
 
-std::u16string ToText(int number) {
-  const std::string text = std::to_string(number);
-  return {text.begin(), text.end()};
-}
+std::u16string ToText(int number) { return qon::FromUtf8(std::to_string(number)); }
 
 template <int from, int to>
 void RunStep(const Settings& source, const Settings& target) {

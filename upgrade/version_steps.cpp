@@ -1,3 +1,4 @@
+// What each step from one version of the settings to the next does.
 #include "qon/exception.h"
 #include "upgrade/password_reencryption.h"
 #include "upgrade/version_chain.h"

@@ -15,8 +15,6 @@
 namespace bl::upgrade {
 namespace {
 
-constexpr result_t kNothingToDo = 3;
-
 // Of the settings that the profile keeps for each user; 0 when nobody knows.
 qon::SerialId UserSettingsType(const qon::anyptr_t& container) {
   if (container.As<tessel::cParCtlSettings>()) return tessel::cParCtlUserSettings::serid;

@@ -1,6 +1,6 @@
 // The settings that versions 13 to 16 leave behind, as a user may have changed them:
 //
-//   InstallDefaults();
+//   InstallDefaults(dataFolder);
 //   WriteTesselSettings(u"C:\\install.cfg", MakeOldSettings(13));
 //
 // The comments in the source say what an upgrade makes of each part.

@@ -1,6 +1,6 @@
 // A machine with a host and the older framework, and trees of settings from a few lines:
 //
-//   const auto settings = Load({{u"Product\\settings", u"SettingsVersion", Text(u"16")}});
+//   const auto settings = Load({u"Product\\profiles\\Updater"});
 #pragma once
 
 #include <gmock/gmock.h>
