@@ -3,18 +3,19 @@
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/tessel/task_names.h"
 #include "platform/windows/text_case.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
 
-constexpr const char16_t* kHttpScan = u"httpscan";
-constexpr const char16_t* kOrvik = u"Orvik";
+using tessel::task_type::kHttpScan;
+using tessel::task_type::kSecureBanking;
 
 // Settings that cannot be read count as off.
 template <class Settings>
-std::uint32_t ReadFlag(tessel::ITaskManager* tasks, const char16_t* profile,
+std::uint32_t ReadFlag(tessel::ITaskManager* tasks, const tessel::ProfileName& profile,
                        std::uint32_t (*getFlag)(const Settings&)) {
   Settings settings;
   const bool isRead = tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, settings));
@@ -47,15 +48,18 @@ bool AntiPhishingStateLogic::Store(bool isOn, std::uint32_t reading) {
 }
 
 void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& profile) {
-  if (!windows::EqualNoCase(profile.name, kHttpScan) && !windows::EqualNoCase(profile.name, kOrvik))
+  if (!windows::EqualNoCase(profile.name, kHttpScan) &&
+      !windows::EqualNoCase(profile.name, kSecureBanking)) {
     return;
+  }
   QON_TRACE(Tracer(), 700) << "Task settings changed: " << profile.name;
   Guard([this] {
     const std::uint32_t reading = ++m_readings;
     const bool isOn = ComputeState();
     std::scoped_lock lock(m_stateLock);
-    if (Store(isOn, reading))
+    if (Store(isOn, reading)) {
       NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
+    }
   });
 }
 
@@ -65,7 +69,7 @@ bool AntiPhishingStateLogic::ComputeState() const {
       tasks, kHttpScan,
       [](const auto& settings) { return settings.antiPhishing.isAntiPhishingOn; });
   const std::uint32_t orvik = ReadFlag<tessel::OrvikTaskSettings>(
-      tasks, kOrvik, [](const auto& settings) { return settings.isAntiPhishingOn; });
+      tasks, kSecureBanking, [](const auto& settings) { return settings.isAntiPhishingOn; });
   QON_TRACE(Tracer(), 700) << "Orvik antiphishing state: " << orvik;
   QON_TRACE(Tracer(), 700) << "HttpScan antiphishing state: " << httpScan;
   return orvik != 0 || httpScan != 0;

@@ -55,6 +55,10 @@ struct FilterFacts {
   std::u16string localization;
 };
 
+// Answers whether the product passes a filter with the value; may throw for a value or a fact that
+// cannot be understood.
+using FilterHandler = bool (*)(const FilterFacts& facts, std::u16string_view value);
+
 class FilterMatcher {
  public:
   // The trace must live as long.
@@ -70,7 +74,6 @@ class FilterMatcher {
   bool Match(const SettingsFilter* item);
 
  private:
-  using FilterHandler = bool (*)(const FilterFacts& facts, std::u16string_view value);
   bool RunFilter(FilterHandler handler, const std::u16string& name, std::u16string value);
 
   const FilterFacts m_facts;

@@ -8,27 +8,20 @@
 #include "common/wildcard.h"
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
+#include "qon/number_text.h"
 
 namespace bl::ipm {
 namespace {
 
 constexpr std::uint64_t kLargest = std::numeric_limits<std::uint64_t>::max();
 
-// The value of a digit, or 16.
-std::uint32_t DigitOf(char16_t c) {
-  if (c >= u'0' && c <= u'9') return c - u'0';
-  if (c >= u'a' && c <= u'f') return c - u'a' + 10;
-  if (c >= u'A' && c <= u'F') return c - u'A' + 10;
-  return 16;
-}
-
 // Goes over all hexadecimal digits, though a decimal number ends before "a". Nothing when there is
 // no digit of the number.
 std::optional<std::uint64_t> TakeNumber(std::u16string_view& text, std::uint32_t base) {
   std::optional<std::uint64_t> number;
   bool isInside = true;
-  for (; !text.empty() && DigitOf(text.front()) < 16; text.remove_prefix(1)) {
-    const std::uint32_t digit = DigitOf(text.front());
+  for (; !text.empty() && qon::HexDigitValue(text.front()) >= 0; text.remove_prefix(1)) {
+    const std::uint32_t digit = qon::HexDigitValue(text.front());
     isInside = isInside && digit < base;
     if (!isInside) continue;
     const std::uint64_t before = number.value_or(0);
@@ -128,7 +121,7 @@ bool ParseRanges(std::vector<ValueRange>& ranges, std::u16string_view text, bool
   OpenRange range;
   while (!text.empty()) {
     const char16_t c = text.front();
-    if (DigitOf(c) < 16) {
+    if (qon::HexDigitValue(c) >= 0) {
       const auto number = TakeNumber(text, isHexadecimal ? 16 : 10);
       if (number) (range.isUpperEnd ? range.high : range.low) = *number;
       range.isSeen = isZeroValue;

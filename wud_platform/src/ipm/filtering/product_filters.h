@@ -7,10 +7,6 @@
 
 namespace bl::ipm {
 
-// Answers whether the product passes a filter with the value; may throw for a value or a fact that
-// cannot be understood.
-using FilterHandler = bool (*)(const FilterFacts& facts, std::u16string_view value);
-
 // Null for a name that stands for no fact. Names are told apart by their case.
 FilterHandler FindProductFilter(std::u16string_view name);
 
