@@ -95,7 +95,7 @@ class Content : public ::testing::Test {
   fake::StoppedClock clock;
   TestProduct product;
   const ContentFolders folders{DataFolder(product), DataFolder(product) + u"\\ipm\\control", {}};
-  ContentSite site{product, product.drives, folders};
+  ContentSite site{product, folders};
 };
 
 TEST_F(Content, ReachesTheUserAndIsWithdrawn) {

@@ -5,6 +5,7 @@
 #include "qon/filesystem.h"
 #include "wud_platform/src/ipm/updates/archive_extraction.h"
 #include "wud_platform/src/ipm/updates/inner_path.h"
+#include "wud_platform/src/ipm/updates/testing/content_site.h"
 #include "wud_platform/src/ipm/updates/testing/drive_content.h"
 #include "wud_platform/src/ipm/updates/testing/zip_file.h"
 
@@ -14,15 +15,10 @@ namespace {
 using testing::HasSubstr;
 
 const std::u16string kArchive = u"C:\\ipm\\downloads\\news.zip", kSheet = u"C:\\ipm\\transform.xsl";
-// Copies everything.
-constexpr const char* kIdentity =
-    R"xsl(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
-<xsl:template match="@*|node()"><xsl:copy><xsl:apply-templates select="@*|node()"/></xsl:copy>
-</xsl:template></xsl:stylesheet>)xsl";
 
 struct ZipExtractor : testing::Test {
   ZipExtractor() {
-    drives.Write(kSheet, kIdentity);
+    drives.Write(kSheet, kIdentityStyleSheet);
     drives.MakeFolder(u"C:\\ipm\\downloads");
   }
 

@@ -10,14 +10,6 @@
 #include "wud_platform/bl/interfaces/content_records.h"
 
 namespace bl::ipm {
-namespace {
-
-constexpr const char* kIdentity =
-    R"xsl(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
-<xsl:template match="@*|node()"><xsl:copy><xsl:apply-templates select="@*|node()"/></xsl:copy>
-</xsl:template></xsl:stylesheet>)xsl";
-
-}  // namespace
 
 ContentSite::ContentSite(fake::Host& host, const ContentFolders& folders) : m_host(host) {
   const auto write = [](const std::u16string& path, std::string_view content) {
@@ -26,7 +18,7 @@ ContentSite::ContentSite(fake::Host& host, const ContentFolders& folders) : m_ho
   };
   write(folders.FirstSignedStorage(), signing::TestRootRegistry());
   write(folders.SecondSignedStorage(), signing::TestIntermediateRegistry());
-  write(folders.Transformation(), kIdentity);
+  write(folders.Transformation(), kIdentityStyleSheet);
 }
 
 ContentReference ContentSite::Offer(const std::string& id, const std::vector<ZipItem>& files) {
@@ -61,7 +53,7 @@ std::string ContentSite::Describe(qon::RecordRef record) const {
   qon::objptr_t<qon::IStorage> storage;
   const auto check = [](qon::result_t result) { qon::CheckResult(result, "content_site", 0); };
   check(qon::GetInterface<qon::IXmlStorageFactory>(m_host.Locator())
-            ->CreateXmlStorageFromString(text, false, storage.Ref()));
+            ->CreateXmlStorageFromString(text, /*readOnly=*/false, storage.Ref()));
   check(qon::GetInterface<qon::IStorageSerializer>(m_host.Locator())
             ->Serialize(storage.Get(), record));
   check(storage->Flush());

@@ -9,7 +9,6 @@
 #include <string>
 #include <vector>
 
-#include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
 #include "platform/testing/web.h"
 #include "qon/record.h"
@@ -19,11 +18,15 @@
 
 namespace bl::ipm {
 
+// Copies everything.
+inline constexpr const char* kIdentityStyleSheet =
+    R"xsl(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+<xsl:template match="@*|node()"><xsl:copy><xsl:apply-templates select="@*|node()"/></xsl:copy>
+</xsl:template></xsl:stylesheet>)xsl";
+
 class ContentSite {
  public:
   ContentSite(fake::Host& host, const ContentFolders& folders);
-  ContentSite(fake::Host& host, fake::DriveRoot&, const ContentFolders& folders)
-      : ContentSite(host, folders) {}
 
   // "http://content.example/<id>.zip", with a description without content unless there are files.
   ContentReference Offer(const std::string& id, const std::vector<ZipItem>& files = {});
