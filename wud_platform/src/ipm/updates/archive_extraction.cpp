@@ -48,16 +48,13 @@ class Archive {
     return result;
   }
 
-  // "False" behind the last item.
-  result_t MoveTo(bool first) {
+  // Both answer "false" behind the last item.
+  result_t MoveToFirst() {
     unz_global_info64 info{};
-    if (first && unzGetGlobalInfo64(Handle(), &info) == UNZ_OK && info.number_entry == 0) {
-      return qon::sFalse;
-    }
-    const int moved = first ? unzGoToFirstFile(Handle()) : unzGoToNextFile(Handle());
-    if (moved == UNZ_END_OF_LIST_OF_FILE) return qon::sFalse;
-    return moved == UNZ_OK ? qon::sOk : qon::eUnspecified;
+    const bool isEmpty = unzGetGlobalInfo64(Handle(), &info) == UNZ_OK && info.number_entry == 0;
+    return isEmpty ? qon::sFalse : ToMoveResult(unzGoToFirstFile(Handle()));
   }
+  result_t MoveToNext() { return ToMoveResult(unzGoToNextFile(Handle())); }
 
   result_t GetItem(Item& item) {
     unz_file_info64 info;
@@ -99,12 +96,17 @@ class Archive {
 
   unzFile Handle() const { return m_handle.get(); }
 
+  static result_t ToMoveResult(int moved) {
+    if (moved == UNZ_END_OF_LIST_OF_FILE) return qon::sFalse;
+    return moved == UNZ_OK ? qon::sOk : qon::eUnspecified;
+  }
+
   // No item unpacks to more than its entry in the directory says: reading stops there.
   result_t CheckSize() {
     std::uint64_t size = 0;
     std::uint32_t items = 0;
-    result_t moved = MoveTo(true);
-    for (; moved == qon::sOk; moved = MoveTo(false)) {
+    result_t moved = MoveToFirst();
+    for (; moved == qon::sOk; moved = MoveToNext()) {
       unz_file_info64 info;
       if (unzGetCurrentFileInfo64(Handle(), &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK) {
         return qon::eUnspecified;
@@ -126,10 +128,10 @@ class Extraction {
       : m_tracer(tracer), m_archive(archive), m_destination(destination) {}
 
   result_t Run() {
-    result_t result = m_archive.MoveTo(true);
+    result_t result = m_archive.MoveToFirst();
     while (result == qon::sOk) {
       result = ExtractItem();
-      if (QON_SUCCEEDED(result)) result = m_archive.MoveTo(false);
+      if (QON_SUCCEEDED(result)) result = m_archive.MoveToNext();
     }
     if (QON_SUCCEEDED(result) && m_written.empty()) {
       QON_TRACE(m_tracer, 500) << "bl\tArchive is empty or corrupted";
