@@ -68,7 +68,7 @@ result_t ExtractTesselSettingsFile(const std::u16string& path, std::u16string& t
   return Run([&] {
     objptr_t<IStorage> node;
     Require(72, "root->GetNode(TesselSettingsNodeName, node.Ref())",
-            OpenDocument(path, true)->GetNode(kTesselSettingsNodeName, node.Ref()));
+            OpenDocument(path, /*readOnly=*/true)->GetNode(kTesselSettingsNodeName, node.Ref()));
     qon::variant_t data;
     Require(75, "node->GetValue(TesselSettingsValueName, data)",
             node->GetValue(kTesselSettingsValueName, data));
@@ -96,10 +96,11 @@ result_t LoadQonSettings(const std::u16string& path, IStorage** settings, IStora
   return Run([&] {
     std::u16string name;
     Require(102, "GetTempFilePath(name)", GetTempFilePath(name));
-    Require(104, "CopyFile(fileName, name)", qon::filesystem::CopyFile(path, name, true));
+    Require(104, "CopyFile(fileName, name)",
+            qon::filesystem::CopyFile(path, name, /*failIfExists=*/true));
     TempFile copy(name);
     Require(105, "SetFileAttributes(name, 0)", SetFileAttributes(name, 0));
-    const objptr_t<IStorage> root = OpenDocument(name, false);
+    const objptr_t<IStorage> root = OpenDocument(name, /*readOnly=*/false);
     objptr_t<IStorage> services, data;
     Require(111, "root->GetNode(QonSettingsNodeName, qonSettingsStorage)",
             root->GetNode(kQonSettingsNodeName, services.Ref()));

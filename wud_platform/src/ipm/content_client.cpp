@@ -40,7 +40,8 @@ void ContentClient::TraceRecord(const char* name, qon::RecordRef record) {
   if (!m_storages || !m_serializer) return;
   std::u16string xml;
   qon::objptr_t<qon::IStorage> storage;
-  qon::result_t result = m_storages->CreateXmlStorageFromString(xml, false, storage.Ref());
+  qon::result_t result =
+      m_storages->CreateXmlStorageFromString(xml, /*readOnly=*/false, storage.Ref());
   if (qon::QON_SUCCEEDED(result)) result = m_serializer->Serialize(storage.Get(), record);
   if (qon::QON_SUCCEEDED(result)) result = storage->Flush();
   if (!qon::QON_SUCCEEDED(result)) {

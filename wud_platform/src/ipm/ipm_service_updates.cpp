@@ -1,10 +1,10 @@
+// The updates of the content. There is one at a time; whoever asks for one meanwhile gets another
+// one after it.
 #include "ipm_service.h"
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/qpx_status.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 
-// The updates of the content. There is one at a time; whoever asks for one meanwhile gets another
-// one after it.
 namespace bl::ipm {
 namespace {
 

@@ -7,7 +7,7 @@
 
 namespace bl {
 
-// Nobody asks for these two yet.
+// Nobody in the product asks for these two.
 struct IQpxRequest : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xF6AC6B63;
   virtual qon::result_t Request() { return qon::eNotImplemented; }

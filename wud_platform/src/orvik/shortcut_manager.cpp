@@ -57,10 +57,10 @@ void FerrinShortcutsManager::OnStartup(bool) {
 }
 
 result_t FerrinShortcutsManager::OnUiHostStarted(std::uint32_t processId) {
-  return Guard([&] { return CreateShortcutsForUser(processId, false); });
+  return Guard([&] { return CreateShortcutsForUser(processId, /*force=*/false); });
 }
 result_t FerrinShortcutsManager::RecreateShortcuts(std::uint32_t processId) {
-  return Guard([&] { return CreateShortcutsForUser(processId, true); });
+  return Guard([&] { return CreateShortcutsForUser(processId, /*force=*/true); });
 }
 
 result_t FerrinShortcutsManager::GetBanksConfiguration(std::vector<Bank>& banks) const {

@@ -15,7 +15,7 @@ qon::result_t ToResult(bool done) {
 }  // namespace
 
 qon::result_t MoveFileOver(std::u16string_view from, std::u16string_view to) {
-  return ToResult(windows::MoveFile(from, to, true));
+  return ToResult(windows::MoveFile(from, to, /*replace=*/true));
 }
 
 qon::result_t MoveFolderInto(std::u16string_view from, std::u16string_view to) {

@@ -99,7 +99,7 @@ result_t PackageInstaller::CopyFromUpdatesToResource(const std::u16string& sourc
   const std::u16string from = Join(sourceFolder, source), to = Join(destinationFolder, destination);
   qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(to));
   QON_TRACE(m_tracer, 700) << kTag << "Performing replacement: " << from << ' ' << to;
-  return qon::filesystem::CopyFile(from, to, false);
+  return qon::filesystem::CopyFile(from, to, /*failIfExists=*/false);
 }
 
 }  // namespace bl::ipm

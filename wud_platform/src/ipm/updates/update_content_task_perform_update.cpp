@@ -87,10 +87,11 @@ void UpdateContentTask::ReplaceIndex(const Response& response) {
   const std::u16string written =
       qon::filesystem::Join(m_folders.Downloads(), qon::GuidToString(qon::CreateGuid()));
   qon::objptr_t<qon::IStorage> file;
-  qon::RequireResult(m_tracer.Get(), kSource, 232,
-                     "GetXmlStorageFactory()->CreateXmlStorageFromFile(m_serverResponseFilePath, "
-                     "false, temporaryFile.Ref())",
-                     XmlStorageFactory()->CreateXmlStorageFromFile(written, false, file.Ref()));
+  qon::RequireResult(
+      m_tracer.Get(), kSource, 232,
+      "GetXmlStorageFactory()->CreateXmlStorageFromFile(m_serverResponseFilePath, "
+      "false, temporaryFile.Ref())",
+      XmlStorageFactory()->CreateXmlStorageFromFile(written, /*readOnly=*/false, file.Ref()));
   result_t result = StorageSerializer()->Serialize(file.Get(), response);
   if (QON_SUCCEEDED(result)) result = file->Flush();
   qon::RequireResult(m_tracer.Get(), kSource, 233,

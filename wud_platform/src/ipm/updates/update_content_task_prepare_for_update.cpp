@@ -97,16 +97,18 @@ result_t UpdateContentTask::LoadResourceIndexFromFile(const std::u16string& path
 
 void UpdateContentTask::LoadResponse(const std::u16string& path, Response& response) {
   qon::objptr_t<qon::IStorage> file;
-  qon::CheckResult(XmlStorageFactory()->CreateXmlStorageFromFile(path, true, file.Ref()), kSource,
-                   66);
+  qon::CheckResult(
+      XmlStorageFactory()->CreateXmlStorageFromFile(path, /*readOnly=*/true, file.Ref()), kSource,
+      66);
   qon::CheckResult(StorageSerializer()->Deserialize(file.Get(), response), kSource, 67);
 }
 
 void UpdateContentTask::TraceServerResponse() {
   std::u16string text;
   qon::objptr_t<qon::IStorage> storage;
-  qon::CheckResult(XmlStorageFactory()->CreateXmlStorageFromString(text, false, storage.Ref()),
-                   kSource, 72);
+  qon::CheckResult(
+      XmlStorageFactory()->CreateXmlStorageFromString(text, /*readOnly=*/false, storage.Ref()),
+      kSource, 72);
   qon::CheckResult(StorageSerializer()->Serialize(storage.Get(), m_serverResponse), kSource, 73);
   qon::CheckResult(storage->Flush(), kSource, 74);
   QON_TRACE(m_tracer, 700) << kTag << ">>> IPM response\r\n" << text;

@@ -79,7 +79,8 @@ result_t CopyFolder(const std::u16string& from, const std::u16string& to) {
       result = qon::filesystem::CreateDirectories(to + inner);
     } else if (entry.IsFile()) {
       result = qon::filesystem::CopyFile(qon::filesystem::Join(from + inner, entry.name),
-                                         qon::filesystem::Join(to + inner, entry.name), true);
+                                         qon::filesystem::Join(to + inner, entry.name),
+                                         /*failIfExists=*/true);
     }
     if (!QON_SUCCEEDED(result)) return result;
   }
