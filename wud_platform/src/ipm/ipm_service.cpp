@@ -178,7 +178,9 @@ result_t IPMService::UnsubscribeFromContentUpdates(IContentUpdatesSubscriber* su
   const result_t single = m_singleTracker.Unsubscribe(subscriber);
   const result_t array = m_arrayTracker.Unsubscribe(subscriber);
   const result_t everyCheck = m_everyCheck.Remove(subscriber);
-  return single == qon::sOk || array == qon::sOk ? qon::sOk : everyCheck;
+  if (single == qon::sOk || array == qon::sOk) return qon::sOk;
+  // The stop has ended all subscriptions before those who hold them.
+  return IsProductStopping() && everyCheck == qon::eNotFound ? qon::sFalse : everyCheck;
 }
 
 result_t IPMService::CheckContentUpdates() {

@@ -378,6 +378,7 @@ TEST_F(IpmServiceTest, EndsWithTheProduct) {
   EXPECT_THAT(Take(), ElementsAre("Stop"));
   EXPECT_EQ(updates.Observer().CheckNotStopped(), qon::eCancelled);
   EXPECT_EQ(Get(), "-");
+  EXPECT_EQ(service->UnsubscribeFromContentUpdates(subscriber.Get()), qon::sFalse);
   EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, subscriber.Get()), qon::sFalse);
   EXPECT_EQ(service->GetContentAsync(1, nullptr, nullptr), qon::eInvalidArgument);
   updates.Finish(qon::sOk);
