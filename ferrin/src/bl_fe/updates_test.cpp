@@ -8,6 +8,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/update_events.h"
 #include "platform/windows/machine.h"
+#include "platform/windows/process_end.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
@@ -33,6 +34,8 @@ class Updates : public ::testing::Test {
   Updates() {
     product.tracer->SetLevel(0);
     product.tessel.Remember(false);
+    // Once in a hundred years the product ends its process on purpose.
+    product.machine->Part<windows::ProcessEnd>().instead = [](std::uint32_t) {};
     Start();
     tessel::cTaskSchedule schedule;
     schedule.mode = tessel::ScheduleMode::kAutomatic;
@@ -58,8 +61,7 @@ class Updates : public ::testing::Test {
     product.tasks.Start();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
     product.Core().GetService<IEula>()->Accept();
-    product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected,
-                        &m_userInterface);
+    product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &m_userInterface);
     product.WaitForTasks();
   }
   std::string AgeOfBases() const {
