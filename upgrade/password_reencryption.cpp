@@ -3,6 +3,7 @@
 #include "platform/qon/accounts.h"
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/text.h"
 #include "qon/trace.h"
@@ -17,9 +18,7 @@ class PasswordCryptHolder {
  public:
   PasswordCryptHolder() {
     qon::IServiceLocator* const locator = ts_qon::GetSL();
-    const result_t result =
-        locator ? locator->GetService(qon::IPasswordCrypt::iid, 0, m_crypt.RefVoid())
-                : qon::eNotInitialized;
+    const result_t result = locator ? qon::GetInterface(locator, m_crypt) : qon::eNotInitialized;
     if (result < 0) {
       throw qon::ResultCodeException(kSource, 28, result, u"Failed to get IPasswordCrypt object");
     }

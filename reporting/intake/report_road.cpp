@@ -1,6 +1,7 @@
 #include "reporting/intake/report_road.h"
 
 #include "platform/product/process_monitor.h"
+#include "qon/system.h"
 #include "reporting/model/records/antimalware.h"
 
 namespace bl::reporting {
@@ -36,7 +37,7 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
     return true;
   }
   qon::objptr_t<product::IProcessMonitor> monitor;
-  result_t result = Locator()->GetService(product::IProcessMonitor::iid, 0, monitor.RefVoid());
+  result_t result = qon::GetInterface(Locator(), monitor);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "Failed to get app_ctrl::IProcessMonitor, error "
                              << qon::Hex(result);
@@ -57,8 +58,7 @@ qon::objptr_t<product::IOnDemandTask> ReportRoad::GetTask(const std::u16string& 
       "application_infrastructure\\facade\\product\\task_manager\\wrappers\\detail/"
       "task_manager_base";
   qon::objptr_t<product::IOnDemandTaskManager> tasks;
-  qon::CheckResult(Locator()->GetService(product::IOnDemandTaskManager::iid, 0, tasks.RefVoid()),
-                   kWrapper, 22);
+  qon::CheckResult(qon::GetInterface(Locator(), tasks), kWrapper, 22);
   qon::objptr_t<product::IOnDemandTask> task;
   qon::CheckResult(tasks->GetTask(name, task.Ref()), kWrapper, 28);
   return task;

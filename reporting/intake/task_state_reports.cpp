@@ -6,6 +6,7 @@
 #include "platform/product/threats.h"
 #include "platform/tessel/task_names.h"
 #include "qon/datetime.h"
+#include "qon/system.h"
 #include "reporting/model/scan_type.h"
 
 namespace bl::reporting {
@@ -45,7 +46,7 @@ std::optional<ODSScanTypeEnum> MapTaskNameToOdsScanType(const std::u16string& ta
 template <class I>
 qon::objptr_t<I> GetService(const ReportRoad& road, std::uint32_t line) {
   qon::objptr_t<I> service;
-  qon::CheckResult(road.Locator()->GetService(I::iid, 0, service.RefVoid()), kIntakeSource, line);
+  qon::CheckResult(qon::GetInterface(road.Locator(), service), kIntakeSource, line);
   return service;
 }
 

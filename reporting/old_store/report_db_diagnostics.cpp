@@ -5,6 +5,7 @@
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/system.h"
 #include "qon/trace.h"
 
 namespace bl {
@@ -19,7 +20,7 @@ result_t GetReportsFolder(qon::IServiceLocator* locator, qon::ITracer* tracer,
   qon::objptr_t<qon::IEnvironment> environment;
   const result_t found =
       qon::TraceFailedResult(tracer, kSource, 57, "qon::GetInterface(&m_sl, environment.Ref())",
-                             locator->GetService(qon::IEnvironment::iid, 0, environment.RefVoid()));
+                             qon::GetInterface(locator, environment));
   if (!qon::QON_SUCCEEDED(found)) return found;
   const result_t expanded = qon::TraceFailedResult(
       tracer, kSource, 58,

@@ -4,6 +4,7 @@
 
 #include "platform/qon/file_factory.h"
 #include "qon/exception.h"
+#include "qon/system.h"
 #include "qon/text.h"
 #include "qon/trace.h"
 #include "qon/url.h"
@@ -57,8 +58,7 @@ result_t CreateFile(qon::IServiceLocator* locator, const std::u16string& path,
                     qon::IStream** file) {
   using qon::IFileFactory;
   qon::objptr_t<IFileFactory> files;
-  const result_t result =
-      locator->GetService(IFileFactory::iid, IFileFactory::clsid, files.RefVoid());
+  const result_t result = qon::GetInterface(locator, files, IFileFactory::clsid);
   if (!QON_SUCCEEDED(result)) return result;
   return files->Open(path, IFileFactory::kWrite, IFileFactory::kShareRead,
                      IFileFactory::Disposition::kCreateNew, IFileFactory::kNormalAttributes, file);
@@ -78,7 +78,7 @@ std::uint32_t ParsePort(std::u16string_view text) {
 ContentDownloader::ContentDownloader(qon::IServiceLocator* locator)
     : m_serviceLocator(locator), m_tracer(qon::TryGetInterface<qon::ITracer>(locator)) {
   qon::objptr_t<qon::IDefaultHttpClientFactory> clients;
-  qon::CheckResult(locator->GetService(clients->iid, 0, clients.RefVoid()), kSource, 31);
+  qon::CheckResult(qon::GetInterface(locator, clients), kSource, 31);
   qon::CheckResult(clients->CreateClient(m_client.Ref()), kSource, 32);
   qon::objptr_t<qon::ICertificateCallbackRegistrar> registrar;
   qon::CheckResult(m_client->QueryInterface(registrar->iid, registrar.RefVoid()), kSource, 34);
@@ -159,7 +159,7 @@ result_t ContentDownloader::OnCheckCertificate(const std::u16string& url, const 
     m_connection.port = ParsePort(parsed.port);
 
     qon::objptr_t<product::ICertificateCheck> check;
-    qon::CheckResult(m_serviceLocator->GetService(check->iid, 0, check.RefVoid()), kSource, 245);
+    qon::CheckResult(qon::GetInterface(m_serviceLocator.Get(), check), kSource, 245);
     product::CertificateVerdict verdict;
     qon::CheckResult(check->Check(this, verdict), kSource, 246);
     trusted = verdict.verdict == 0;
