@@ -77,14 +77,18 @@ void ThreatsNotificationLogic::TraceThreats() const {
 }
 
 // Until the threats are there nothing is published, and the user would believe that all is well.
+// The host may ask for the delayed start again while they are loaded: one load serves both.
 void ThreatsNotificationLogic::OnStartupDelayed() {
-  const auto remember = [this](std::optional<News> news) {
+  {
     std::scoped_lock lock(Lock());
-    m_newsWhileLoading = std::move(news);
-  };
-  remember(News());
+    if (m_newsWhileLoading) return;
+    m_newsWhileLoading.emplace();
+  }
   const result_t loaded = Guard([this] { LoadThreats(); });
-  remember(std::nullopt);
+  {
+    std::scoped_lock lock(Lock());
+    m_newsWhileLoading.reset();
+  }
   if (!qon::QON_SUCCEEDED(loaded)) m_nextLoad.Start(kLoadAgainIn);
 }
 

@@ -182,6 +182,15 @@ TEST_F(ThreatsNotification, BelievesWhatItHearsWhileItLoads) {
   EXPECT_EQ(logic->DiscardThreat(5), qon::sOk);  // nobody is at work on it any more
 }
 
+TEST_F(ThreatsNotification, LoadsThemOnceWhenTwoAskForItAtATime) {
+  provider->onAnswer = [this] {
+    core.Signals().OnStartupDelayed();
+    logic->OnThreatsChanged({{.threatId = 1, .status = 1}});
+  };
+  Start(Malware(2));
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 2"));
+}
+
 TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   const auto listener = qon::MakeObject<Listener>(core.calls);
   logic->Subscribe(listener.Get());
