@@ -92,7 +92,7 @@ void BalloonQueue::ShowBalloon(enNotification id, const qon::anyptr_t& payload,
 result_t BalloonQueue::AddBalloon(const BalloonData& balloon) {
   Guard([&] {
     BalloonData copy = Copy(balloon);
-    if (IsAllowed(copy)) Add(copy);
+    if (ApplySettings(copy)) Add(copy);
   });
   return qon::sOk;
 }
@@ -105,13 +105,13 @@ std::optional<BalloonData> BalloonQueue::Create(enNotification id, const qon::an
   balloon.notificationId = id;
   balloon.notificationNumber = static_cast<std::int16_t>(id);
   balloon.category = category <= 4 ? category : 0;
-  if (!IsAllowed(balloon)) return std::nullopt;
+  if (!ApplySettings(balloon)) return std::nullopt;
   balloon.payload = qon::RecordRef(payload).Copy();
   return balloon;
 }
 
-// Sets as well what the settings say about its sound.
-bool BalloonQueue::IsAllowed(BalloonData& balloon) {
+// Gives the balloon its sound. False when the user does not want to see it.
+bool BalloonQueue::ApplySettings(BalloonData& balloon) {
   const std::uint32_t id = balloon.notificationId;
   const ProductSyncDataAccessor data(Environment().Core(), false);
   const tessel::cProductSettings& settings = data.GetData().GetStateData().Settings();

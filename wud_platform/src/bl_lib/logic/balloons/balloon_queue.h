@@ -51,7 +51,7 @@ class BalloonQueue final
   using UptimeQuery = result_t (system_services::ISystemUptime::*)(std::uint64_t&);
 
   std::optional<BalloonData> Create(enNotification id, const qon::anyptr_t& payload);
-  bool IsAllowed(BalloonData& balloon);
+  bool ApplySettings(BalloonData& balloon);
   void Add(const BalloonData& balloon);
   bool Append(ClientQueue& queue, const Balloon& balloon);
 

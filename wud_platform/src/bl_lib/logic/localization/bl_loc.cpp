@@ -50,8 +50,8 @@ result_t BlLoc::GetString(const std::string& id, std::u16string& text) {
       return;
     }
     const auto wideId = qon::string_cast<std::u16string>(id);
-    std::u16string found = GetScriptString(wideId);
-    text = found.empty() && !id.starts_with("OHV") ? wideId : std::move(found);
+    text = GetScriptString(wideId);
+    if (text.empty() && !id.starts_with("OHV")) text = wideId;
   });
 }
 

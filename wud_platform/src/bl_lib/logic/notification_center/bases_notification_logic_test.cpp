@@ -14,61 +14,45 @@ namespace {
 using ::testing::ElementsAre;
 
 TEST(BasesNotification, TellsTheMostImportantMatter) {
-  constexpr std::nullopt_t unknown = std::nullopt;
+  enum { kUpdating = 1, kRollingBack = 2 };
+  enum Type { kUnknown, kFull, kReduced, kReducedInGrace };
   const struct {
     std::set<std::string, std::less<>> states;
-    bool isUpdating;
-    bool isRollingBack;
-    std::optional<bool> isReduced;
-    std::optional<bool> grace;
+    int running;  // of the two above
+    Type type;
     std::string expected;
   } cases[] = {
-      {{"BasesOld"}, true, true, true, false, "BasesUpdateInProgress 1 StopUpdate"},
-      {{}, true, true, false, false, "BasesUpdateInProgress 0 StopUpdate"},
-      {{"BasesOld"}, true, false, unknown, false, "ObsoletteBasesUpdateInProgress 1 StopUpdate"},
-      {{}, false, true, true, false, "BasesRollbackInProgress 0 ShowUpdaterReports"},
-      {{"BasesOld"},
-       false,
-       true,
-       false,
-       {},
-       "ObsoletteBasesRollbackInProgress 3 ShowUpdaterReports"},
-      {{"BasesCorrupted", "BasesOld"}, false, false, true, false, "BasesCorrupted 3 UpdateBases"},
-      {{}, false, false, true, true, "BasesLimitedGrace 1 UpdateBases"},
-      {{"BasesVeryOld"}, false, false, true, unknown, "BasesLimited 3 UpdateBases"},
-      {{"BasesVeryOld", "UpdateNeedReboot"}, false, false, false, {}, "BasesVeryOld 3 UpdateBases"},
+      {{"BasesOld"}, kUpdating | kRollingBack, kReduced, "BasesUpdateInProgress 1 StopUpdate"},
+      {{}, kUpdating | kRollingBack, kFull, "BasesUpdateInProgress 0 StopUpdate"},
+      {{"BasesOld"}, kUpdating, kUnknown, "ObsoletteBasesUpdateInProgress 1 StopUpdate"},
+      {{}, kRollingBack, kReduced, "BasesRollbackInProgress 0 ShowUpdaterReports"},
+      {{"BasesOld"}, kRollingBack, kFull, "ObsoletteBasesRollbackInProgress 3 ShowUpdaterReports"},
+      {{"BasesCorrupted", "BasesOld"}, 0, kReduced, "BasesCorrupted 3 UpdateBases"},
+      {{}, 0, kReducedInGrace, "BasesLimitedGrace 1 UpdateBases"},
+      {{"BasesVeryOld"}, 0, kReduced, "BasesLimited 3 UpdateBases"},
+      {{"BasesVeryOld", "UpdateNeedReboot"}, 0, kFull, "BasesVeryOld 3 UpdateBases"},
       {{"BasesOld", "UpdateNeedReboot", "ProductNeedRestart"},
-       false,
-       false,
-       false,
-       {},
+       0,
+       kFull,
        "BasesUpdatedAndRebootNeeded 2 Reboot"},
       {{"BasesOld", "ProductNeedRestart"},
-       false,
-       false,
-       false,
-       {},
+       0,
+       kFull,
        "BasesUpdatedAndRestartNeeded 2 RestartApplication"},
-      {{"BasesOld", "BasesOldGrace"}, false, false, false, {}, "BasesOld 2 UpdateBases"},
-      {{"BasesVeryOldGrace", "BasesOldGrace"},
-       false,
-       false,
-       false,
-       {},
-       "BasesVeryOldGrace 1 UpdateBases"},
-      {{"BasesOldGrace", "SomeBasesNeedUpdate"},
-       false,
-       false,
-       false,
-       {},
-       "BasesOldGrace 1 UpdateBases"},
-      {{"SomeBasesNeedUpdate"}, false, false, false, {}, "SomeBasesNeedUpdate 1 UpdateBases"},
-      {{"UpdateNeedReboot"}, false, false, unknown, {}, "BasesRelevant 0"},
-      {{"BasesOld"}, false, false, unknown, {}, "nothing"},
+      {{"BasesOld", "BasesOldGrace"}, 0, kFull, "BasesOld 2 UpdateBases"},
+      {{"BasesVeryOldGrace", "BasesOldGrace"}, 0, kFull, "BasesVeryOldGrace 1 UpdateBases"},
+      {{"BasesOldGrace", "SomeBasesNeedUpdate"}, 0, kFull, "BasesOldGrace 1 UpdateBases"},
+      {{"SomeBasesNeedUpdate"}, 0, kFull, "SomeBasesNeedUpdate 1 UpdateBases"},
+      {{"UpdateNeedReboot"}, 0, kUnknown, "BasesRelevant 0"},
+      {{"BasesOld"}, 0, kUnknown, "nothing"},
   };
   for (const auto& c : cases) {
-    const auto made =
-        DecideOnBases({c.states, c.isUpdating, c.isRollingBack, c.isReduced, c.grace});
+    BasesFacts facts{.activeStates = c.states,
+                     .isUpdating = c.running & kUpdating,
+                     .isRollingBack = c.running & kRollingBack};
+    if (c.type != kUnknown) facts.isReduced = c.type != kFull;
+    if (c.type == kReducedInGrace) facts.isInGracePeriod = true;
+    const auto made = DecideOnBases(facts);
     std::string text = "nothing";
     if (made) text = ToString(made->id) + (' ' + std::to_string(made->severity));
     if (made && !made->actions.empty()) text += std::string(" ") + ToString(made->actions[0]);
