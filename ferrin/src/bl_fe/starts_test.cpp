@@ -187,11 +187,19 @@ TEST_F(Starts, TakeOverTheSettingsOfAnOlderVersion) {
   product.environment->Expand(u"%Data%", data);
   upgrade::InstallDefaults(data);
   upgrade::WriteTesselSettings(root + u"\\install.cfg", upgrade::MakeOldSettings(13));
-  Run({.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT});
+  const Start byInstaller{.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT};
+  Run(byInstaller);
   tessel::cProductSettings settings;
   EXPECT_EQ(product.tasks.GetProfileInfo("Product", settings), qon::sOk);
   EXPECT_EQ(settings.BackupDays, 41u);
   EXPECT_EQ(settings.ProxySettings.ProxyHost, u"proxy.example");
+
+  // Once: what the user has set since then is newer.
+  settings.BackupDays = 77;
+  product.tasks.SetProfileInfo("Product", settings);
+  Run(byInstaller);
+  product.tasks.GetProfileInfo("Product", settings);
+  EXPECT_EQ(settings.BackupDays, 77u);
 }
 
 }  // namespace

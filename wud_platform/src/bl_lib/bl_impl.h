@@ -131,6 +131,9 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   std::shared_ptr<BlCore> Core() const;
 
   const qon::objptr_t<IPersistentValue> m_lastStart;
+  // When the old settings were written with which the user has gone on; 0 for none.
+  const qon::objptr_t<IPersistentValue> m_settingsTakenOver;
+  std::uint64_t m_oldSettingsTime = 0;  // of those that this start has taken over
   const bool m_selfDefenceAvailable;
   const bool m_managedSystem;
 

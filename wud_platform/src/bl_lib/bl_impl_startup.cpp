@@ -6,6 +6,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
 #include "platform/windows/clock.h"
+#include "platform/windows/file.h"
 #include "platform/windows/library.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -27,9 +28,10 @@ namespace {
 constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
 constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
 
-qon::objptr_t<IPersistentValue> OpenLastStart(LogicEnvironment& environment) {
+qon::objptr_t<IPersistentValue> OpenTime(LogicEnvironment& environment, const char* name,
+                                         std::uint64_t defaultTime) {
   return OpenPersistentValue<std::uint64_t>(environment.Core()->GetService<IPersistentStorage>(),
-                                            "", "LastStart", kNeverStarted);
+                                            "", name, defaultTime);
 }
 
 bool IsManagedSystem() {
@@ -59,7 +61,8 @@ bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
 
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
-      m_lastStart(OpenLastStart(environment)),
+      m_lastStart(OpenTime(environment, "LastStart", kNeverStarted)),
+      m_settingsTakenOver(OpenTime(environment, "SettingsTakenOver", 0)),
       m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
       m_managedSystem(IsManagedSystem()) {}
 
@@ -221,6 +224,7 @@ result_t BlImpl::Startup() {
   SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
   m_startedUp = true;
+  if (m_oldSettingsTime != 0) SetPersistentValue(m_settingsTakenOver, m_oldSettingsTime);
   Signals().OnStartup(m_startKind != StartKind::kOrdinary);
   QON_TRACE(Tracer(), 700) << "startup: done";
   if (ArriveForDelayedStart(m_isStartupDone, m_delayedEventReceived)) FireOnStartupDelayed();
@@ -286,6 +290,8 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
   }
 }
 
+// The file stays where the installer has put it. When first steps are due again much later, the
+// user has other settings than the old ones in it.
 void BlImpl::UpgradeSettings() {
   const std::u16string path =
       qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
@@ -293,6 +299,13 @@ void BlImpl::UpgradeSettings() {
   if (exists != qon::sOk) {
     QON_TRACE(Tracer(), 700) << "No upgrade, cfg not exists: " << path
                              << ", error: " << qon::ResultText{exists};
+    return;
+  }
+  windows::FileData file;
+  if (windows::GetFileData(path, file)) m_oldSettingsTime = file.lastWriteTime;
+  if (m_oldSettingsTime != 0 &&
+      m_oldSettingsTime == GetPersistentValue<std::uint64_t>(m_settingsTakenOver)) {
+    QON_TRACE(Tracer(), 700) << "No upgrade, cfg was taken over before: " << path;
     return;
   }
   const auto upgrader = upgrade::CreateSettingsUpgrader(Core()->TaskManager());
