@@ -167,19 +167,27 @@ void ProductUpdate::TakeEarlySchedules() {
   for (const std::uint32_t id : early) OnScheduledEvent(id);
 }
 
-// A state that nothing leads out of begins anew. An installation is one of these as soon as the new
-// version runs, whatever the old one has learned of its end.
+// A state that nothing leads out of begins anew, and so does an offer of the version that runs.
 State ProductUpdate::GetStoredState() {
   const auto state = static_cast<State>(m_record.state.Get());
-  const bool isInstallation = state == State::WaitSilentInstRes ||
-                              state == State::WaitInteractInstRes || state == State::Stage1Finished;
-  const bool isInstalled =
-      isInstallation && GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall;
-  if (state < State::Stopped && !isInstalled) return state;
+  if (state < State::Stopped && !IsOfferInstalled(state)) return state;
   m_record.ResetOffer();
   m_record.state.Reset();
   m_patches->EnableAp(true);
   return State::WaitForNewVersion;
+}
+
+// Whatever the old version has learned of the end of an installation. The new one's first start may
+// have been cut off, and a user may have installed it himself.
+bool ProductUpdate::IsOfferInstalled(State state) const {
+  const bool isInstallation = state == State::WaitSilentInstRes ||
+                              state == State::WaitInteractInstRes || state == State::Stage1Finished;
+  if (isInstallation && GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall) {
+    return true;
+  }
+  const std::u16string offered = m_record.newVersion.Get();
+  const std::u16string present = GetEnvironmentString(u"ProductVersion");
+  return !offered.empty() && !present.empty() && !IsVersionLower(present, offered);
 }
 
 void ProductUpdate::DeleteForeignSchedules(State state) {

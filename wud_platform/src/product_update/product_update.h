@@ -157,6 +157,7 @@ class ProductUpdate final
   void Initialize();
   void TakeEarlySchedules();
   State GetStoredState();
+  bool IsOfferInstalled(State state) const;
   void DeleteForeignSchedules(State state);
   void DecideUpgradeScreen();
 

@@ -153,6 +153,8 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{WaitSilentInstRes},        On<OnStartup>(isSet),               [this] { TakeResultAfterReboot(); },                 {}},
       {{WaitSilentInstRes},        On<OnStartup>(),                    [this] { LookForResult(); },                         {}},
       {{Stage1Failed},             On<OnStartup>(isSet),               [this] { SetNewVersionAvailable(true); },            {}},
+      // The restart was to end the old version: the installation has not come through.
+      {{Stage1Finished},           On<OnStartup>(isSet),               [this] { AbortInstall(true); },                      {Stage1Failed}},
       {{Stage1Finished},           On<OnStartup>(),                    [this] { SetNeedReboot(); },                         {}},
   });
   m_mainMachine->AddCompletionTransitions({

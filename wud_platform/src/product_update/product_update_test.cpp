@@ -351,7 +351,7 @@ TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
                {Disabled, WaitForNewVersion, WaitForNewVersion},
                {WaitReloadDistrSchedule, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
                {WaitInteractInstRes, WaitInteractInstRes, WaitRemindLaterSchedule},
-               {Stage1Finished, Stage1Finished, Stage1Finished},
+               {Stage1Finished, Stage1Finished, Stage1Failed},
                {Stage1Failed, Stage1Failed, Stage1Failed},
                {WaitConflictTasks, WaitStartInstall, WaitStartInstall},
                {WaitStartInstall, WaitStartInstall, WaitStartInstall},
@@ -437,6 +437,23 @@ TEST_F(ProductUpdateThreads, NoInstallationOutlivesARebootOrTheOldVersion) {
     EXPECT_TRUE(AskForUpdater() && AskForMigration());
     EXPECT_THAT(core.calls->Take(), Contains("EnableAp 1"));
     StopProduct();
+  }
+}
+
+// Its first start was cut off, or the user has installed it himself.
+TEST_F(ProductUpdateThreads, OffersNoVersionThatRunsAlready) {
+  for (const State state : {State::Stage1Finished, State::Stage1Failed, State::WaitStartInstall}) {
+    for (const StartKind kind : {StartKind::kOrdinary, StartKind::kAfterReboot}) {
+      StoreState(state);
+      UpdateRecord record(core.Locator(), storage);
+      record.newVersion.Set(u"16.0.0.100");
+      record.isNewVersionAvailable.Set(true);
+      content->offer.reset();
+      StartProduct(kind);
+      EXPECT_EQ(GetState(), State::WaitForNewVersion) << qon::NameOf(state);
+      EXPECT_FALSE(IsTold("NewVersionAvailable") || IsTold("ProductForceUpdateNeedReboot"));
+      StopProduct();
+    }
   }
 }
 
