@@ -77,6 +77,10 @@ result_t ProductUpdate::FinalConstruct() {
   if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
     m_patches->EnableAp(false);
   }
+  // What was decided for the last version says nothing of the agreements of this one.
+  if (GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall) {
+    m_record.shouldShowUpgradeSuccess.Reset();
+  }
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
   Connect(Signals().OnStartupDelayed, &ProductUpdate::OnStartupDelayed);

@@ -784,6 +784,13 @@ TEST_F(ProductUpdateThreads, AnswersWhatTheUserInterfaceAsksAfterAnUpgrade) {
   update->UpgradeSuccessShown();
   update->ShouldShowUpgradeSuccess(show);
   EXPECT_FALSE(show);
+
+  // The next version may come with other agreements.
+  StopProduct();
+  WriteResult(u"user", 0, /*wasSilent=*/true, false);
+  StartProduct(StartKind::kFirstSinceInstall);
+  update->ShouldShowUpgradeSuccess(show);
+  EXPECT_TRUE(show);
 }
 
 }  // namespace
