@@ -213,9 +213,8 @@ void ScanTaskStateProvider::NotifyStateChanged(std::uint32_t taskId) {
   QON_TRACE(Tracer(), 700) << "Scan task state changed, taskId " << taskId << ", name - "
                            << scan.profileName << ", type - " << scan.type << ", state - "
                            << scan.state << ", scanned - " << scan.counters.scanned;
-  PostTask([this, scan = std::move(scan)] {
-    NotifySinks(&IScanTaskStateEvents::OnScanTaskStateChanged, scan.type, scan);
-  });
+  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
+                   &IScanTaskStateEvents::OnScanTaskStateChanged, scan.type, scan);
 }
 
 void ScanTaskStateProvider::ShowScanFinishedBalloon(const tessel::cODSStatistics& statistics,

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
 #include <thread>
 
 #include "platform/testing/clock.h"
@@ -325,6 +326,24 @@ TEST_F(ScanTaskStateProviderTest, KnowsWhatACustomScanLooksAt) {
   // Other scans have none, and leave the list alone.
   EXPECT_EQ(provider->GetCustomScanObjects(Start("Scan_Qscan"), objects), qon::sOk);
   EXPECT_EQ(objects.size(), 1u);
+}
+
+TEST_F(ScanTaskStateProviderThreads, UserInterfacesDoNotWaitForEachOther) {
+  struct Waiting final : qon::Object<IScanTaskStateEvents> {
+    explicit Waiting(std::latch& l) : both(l) {}
+    result_t OnScanTaskStateChanged(ScanTaskType, const ScanTaskState& state) override {
+      if (state.state == kFinished) both.arrive_and_wait();
+      return qon::sOk;
+    }
+    std::latch& both;
+  };
+  std::latch both(2);
+  const auto first = qon::MakeObject<Waiting>(both), second = qon::MakeObject<Waiting>(both);
+  provider->Subscribe(first.Get());
+  provider->Subscribe(second.Get());
+  Start("Scan_Qscan");
+  core.tasks.Finish("Scan_Qscan");
+  core.WaitForTasks();
 }
 
 TEST_F(ScanTaskStateProviderThreads, TheEndOfAScanHasTheLastWord) {
