@@ -68,10 +68,11 @@ void ErrorReportingLogic::OnStartupDelayed() {
   }
 }
 
+// The user may take his time, and all other schedules wait for this thread.
 void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
   if (id == kCheckSchedule) {
     QON_TRACE(Tracer(), 700) << "Internet available, checking for new dumps...";
-    CheckNewDumps();
+    if (IsSendingIdle()) FireAsync([this] { CheckNewDumps(); });
   } else if (id == kRemovalSchedule) {
     QON_TRACE(Tracer(), 700) << "Check and remove old dumps and traces...";
     RemoveOldReportFiles(m_scanner, GetFolders(), Tracer());
@@ -100,7 +101,6 @@ result_t ErrorReportingLogic::ScheduleNewDumpsCheck() {
 }
 
 void ErrorReportingLogic::CheckNewDumps() {
-  if (!IsSendingIdle()) return;
   const ReportFiles dumps = m_scanner.FindNew(
       GetFolders(), {ReportFileKind::kDump, ReportFileKind::kBlueScreen}, GetLastShownTime());
   if (dumps.empty()) {
@@ -108,8 +108,7 @@ void ErrorReportingLogic::CheckNewDumps() {
     return;
   }
   for (const ReportFileRecord& dump : dumps) TellOfDump(dump);
-  // The user may take his time: all other schedules wait for this thread.
-  FireAsync([this] { AskUserInterface(); });
+  AskUserInterface();
 }
 
 // A time to come was set by a clock that was ahead: no crash would be new until then.

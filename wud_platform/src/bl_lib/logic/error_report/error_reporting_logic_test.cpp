@@ -134,8 +134,8 @@ TEST_F(ErrorReporting, TellsOfNewCrashesOnceThereIsAnInternet) {
   Write(u"C:\\Windows\\Minidump\\a.dmp", kNow - kMinute);
   EXPECT_EQ(logic->ScheduleNewDumpsCheck(), qon::sOk);
   clock.Advance(60'000);
-  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll", "blue screen"));
   core.WaitForTasks();
+  EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll", "blue screen"));
   EXPECT_EQ(questions, 1);
 }
 
@@ -241,6 +241,10 @@ class ErrorReportingThreads : public ErrorReporting {
     std::scoped_lock lock(uploadsLock);
     return std::exchange(uploads, {});
   }
+  void CheckForCrashes() {
+    core.Signals().OnScheduledEvent(kCheck);
+    core.WaitForTasks();
+  }
   // What `SendingEnd` or a result code says.
   std::uint32_t Send() {
     logic->CollectReportFiles(2);
@@ -263,7 +267,7 @@ class ErrorReportingThreads : public ErrorReporting {
 
 TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
   config = kServers;
-  core.Signals().OnScheduledEvent(kCheck);
+  CheckForCrashes();
   EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll"));
   EXPECT_EQ(Send(), 6u);
   const auto received = TakeUploads();
@@ -285,7 +289,7 @@ TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
 }
 
 TEST_F(ErrorReportingThreads, NothingLeavesWhenTheUserDeclines) {
-  core.Signals().OnScheduledEvent(kCheck);
+  CheckForCrashes();
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
   logic->MarkReportFilesShown();
   MakeLogicAnew();
@@ -333,7 +337,7 @@ TEST_F(ErrorReportingThreads, ACrashMeanwhileIsFoundLater) {
     return HttpServer::Answer(200, "");
   };
   EXPECT_EQ(Send(), 6u);
-  core.Signals().OnScheduledEvent(kCheck);
+  CheckForCrashes();
   EXPECT_THAT(listener->TakeCrashes(), ElementsAre("oxr.exe engine.dll"));
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
 }
