@@ -90,20 +90,25 @@ result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t&
     result = ReplaceByAncestor(process, processId);
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
+  routing = FindSession(*monitor, process, processId);
+  return qon::sOk;
+}
+
+std::uint64_t AlertRouting::FindSession(product::IProcessMonitor& monitor, const Process& process,
+                                        std::uint32_t processId) {
   std::uint32_t session = 0;
   if (!windows::ProcessIdToSessionId(processId, session)) {
     QON_TRACE(m_tracer, 300) << "Failed to get session of the process: go to the default routing";
-    return qon::sOk;
+    return kDefault;
   }
-  if (session == 0 && (IsSessionZeroForServicesOnly() || IsServiceProcess(*monitor, process))) {
+  if (session == 0 && (IsSessionZeroForServicesOnly() || IsServiceProcess(monitor, process))) {
     QON_TRACE(m_tracer, 700) << "Process " << PidText{processId}
                              << " is a service. It will be routed by default.";
-    return qon::sOk;
+    return kDefault;
   }
   QON_TRACE(m_tracer, 700) << "Process " << PidText{processId} << " will be routed to gui 0x"
                            << std::hex << session;
-  routing = session;
-  return qon::sOk;
+  return session;
 }
 
 result_t AlertRouting::ReplaceByAncestor(Process& process, std::uint32_t& processId) const {

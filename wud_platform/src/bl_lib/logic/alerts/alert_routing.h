@@ -28,6 +28,9 @@ class AlertRouting {
   using Process = qon::objptr_t<product::IProcess>;
 
   result_t ReplaceByAncestor(Process& process, std::uint32_t& processId) const;
+  // The default for services, and when nobody can tell.
+  std::uint64_t FindSession(product::IProcessMonitor& monitor, const Process& process,
+                            std::uint32_t processId);
   bool IsServiceProcess(product::IProcessMonitor& monitor, const Process& process);
   bool IsServiceParent(product::IProcessMonitor& monitor, std::uint32_t parentId,
                        const std::vector<std::uint8_t>& user);

@@ -142,7 +142,7 @@ class MachineStateTest : public ::testing::Test {
       core.Environment(), tasks, qon::MakeObject<qon::Object<IUpdaterControl>>());
 };
 
-TEST_F(MachineStateTest, AScriptedWeek) {
+TEST_F(MachineStateTest, TasksRunOnlyWhenTheMachineHasTimeForThem) {
   const char* const kAll = "scan idle-scan update cloud engine";
   const char* const kUserWorks = "scan update cloud engine";
   const char* const kOnBattery = "update cloud engine";

@@ -40,7 +40,7 @@ class ResourceSavingTaskManagerTest : public ::testing::Test {
       MakeLogic<ResourceSavingTaskManager>(core.Environment());
 };
 
-TEST_F(ResourceSavingTaskManagerTest, AScriptedDay) {
+TEST_F(ResourceSavingTaskManagerTest, StopsWhatAModeObjectsToAndStartsItAgain) {
   manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
   manager->SetModeTaskTypes(kBusy,
                             {{"ods", TaskLaunch::kScheduled}, {"updater", TaskLaunch::kScheduled}},
