@@ -1,5 +1,5 @@
-// Components of the older framework have the service look up accounts and use the registry for them,
-// by questions that never reach the user.
+// Components of the older framework have the service look up accounts and use the registry for
+// them, by questions that never reach the user.
 #pragma once
 
 #include "wud_platform/bl/logic_base.h"

@@ -1,4 +1,5 @@
-// Asks the deciders, one after another, whether the user sees an alert. What nobody decides is shown.
+// Asks the deciders, one after another, whether the user sees an alert. What nobody decides is
+// shown.
 #pragma once
 
 #include <vector>

@@ -1,7 +1,5 @@
 #include "trace_data_directory_contents.h"
 
-#include <algorithm>
-
 #include "common/recursive_directory_walk.h"
 #include "platform/qon/host_control.h"
 #include "platform/qon/service_hooks.h"

@@ -53,6 +53,7 @@ class ProxySettingsProvider final
                             bool* waitForUserInterface);
 
   bool IsProxyUsed();
+  // With the settings as they are. The operation of this name adjusts them before.
   void SetProxyInfo(const ProxySettings& settings);
   void ApplyDirectConnectionAdjustment(ProxySettings& settings);
   void PublishServiceSettings();

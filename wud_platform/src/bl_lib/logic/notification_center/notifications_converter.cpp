@@ -1,7 +1,5 @@
 #include "notifications_converter.h"
 
-#include <algorithm>
-
 #include "platform/qon/tracer.h"
 #include "qon/anyptr_helpers.h"
 #include "qon/trace.h"
