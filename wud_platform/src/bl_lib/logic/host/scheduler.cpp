@@ -4,17 +4,27 @@
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/schedule.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/text.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\scheduler";
+constexpr std::int64_t kSecond = 10'000'000;
+constexpr std::int64_t kSmallCorrection = 60 * kSecond;
+
+// What the time of day is ahead of the ticks. It changes only when somebody sets the clock.
+std::int64_t GetClock() {
+  return static_cast<std::int64_t>(qon::GetCurrentUtcTime() -
+                                   windows::GetTickCount64() * (kSecond / 1000));
+}
 
 qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
   qon::objptr_t<qon::ISchedulingSupport> support;
@@ -33,6 +43,8 @@ Scheduler::Scheduler(LogicEnvironment& environment)
   Connect(Signals().OnStop, &Scheduler::OnStop);
   SubscribeMessages(tessel::kScheduleClass, MessageTarget::kRoot,
                     [this](const tessel::Message& message) { return OnSchedulerMessage(message); });
+  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
+                   &Scheduler::OnSystemTimeChanged);
 }
 
 void Scheduler::OnStartup(bool) {
@@ -65,6 +77,40 @@ void Scheduler::OnStop() {
 result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {
   if (!IsStopping()) Signals().OnScheduledEvent(message.messageId);
   return qon::sOk;
+}
+
+// Who sets a schedule means a while from now. After a clock that was ahead is set right, it would
+// not be over for as long as the clock was ahead.
+void Scheduler::OnSystemTimeChanged() {
+  std::map<std::uint32_t, std::int64_t> clocks;
+  {
+    std::scoped_lock lock(Lock());
+    clocks = m_clocks;
+  }
+  const std::int64_t now = GetClock();
+  for (const auto& [id, clock] : clocks) {
+    if (clock - now > kSmallCorrection) BringForward(id, clock - now);
+  }
+}
+
+void Scheduler::BringForward(std::uint32_t id, std::int64_t lead) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  tessel::cSimpleSchedule simple;
+  tessel::cTaskSchedule task;
+  if (qon::QON_SUCCEEDED(GetSchedule(id, simple))) {
+    const qon::FileTime first = qon::datetime::RebaseTime({simple.firstRunTime});
+    if (first <= now) return;
+    const std::uint64_t period =
+        simple.once ? 0 : simple.period + std::uint64_t{60} * simple.minutes;
+    const qon::FileTime meant = first - lead;
+    simple.firstRunTime =
+        qon::FileTimeToDatetime(meant > now ? meant : now + period * kSecond).value;
+    SetSchedule(id, simple, nullptr);
+  } else if (qon::QON_SUCCEEDED(GetSchedule(id, task))) {
+    if (ToFileTime(task.firstRun, 0) <= now) return;
+    task.firstRun -= lead / kSecond;
+    SetSchedule(id, task, nullptr);
+  }
 }
 
 // Goes back to the task manager when the last call that uses it is done.
@@ -107,16 +153,20 @@ std::uint32_t Scheduler::MakeScheduleId(const char* name) {
 }
 
 result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
-  return CallScheduler([&](tessel::IScheduler& scheduler) {
+  const result_t result = CallScheduler([&](tessel::IScheduler& scheduler) {
     return ts_qon::TesselErrorToQonResult(
         scheduler.GetSchedule(tessel::kScheduleClass, id, schedule));
   });
+  if (qon::QON_SUCCEEDED(result)) {
+    std::scoped_lock lock(Lock());
+    m_clocks.emplace(id, GetClock());
+  }
+  return result;
 }
 
 result_t Scheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
                                       std::uint32_t value, const char* name, bool flag) {
   return Guard([&] {
-    constexpr std::uint64_t kSecond = 10'000'000;
     tessel::cSimpleSchedule schedule;
     schedule.name = qon::string_cast<std::u16string>(name);
     schedule.period = period;
@@ -134,6 +184,10 @@ result_t Scheduler::SetSchedule(std::uint32_t id, qon::RecordRef schedule, const
       return qon::sFalse;
     }
     const auto wideName = qon::string_cast<std::u16string>(name ? name : "");
+    {
+      std::scoped_lock lock(Lock());
+      m_clocks[id] = GetClock();
+    }
     return ts_qon::TesselErrorToQonResult(
         scheduler.SetSchedule(tessel::kScheduleClass, id, schedule, wideName));
   });

@@ -3,6 +3,7 @@
 // running.
 #pragma once
 
+#include <map>
 #include <memory>
 
 #include "platform/qon/service_hooks.h"
@@ -32,6 +33,8 @@ class Scheduler final : public Logic<IScheduler> {
   void OnStartup(bool isFirstStart);
   void OnStop();
   result_t OnSchedulerMessage(const tessel::Message& message);
+  void OnSystemTimeChanged();
+  void BringForward(std::uint32_t id, std::int64_t lead);
 
   Service GetTesselScheduler();
   Service ObtainTesselScheduler() const;
@@ -39,7 +42,9 @@ class Scheduler final : public Logic<IScheduler> {
   result_t CallScheduler(Call call);
 
   qon::objptr_t<qon::ISchedulingSupport> m_support;  // for the start and the stop of the product
-  Service m_scheduler;                               // guarded by the component's lock
+  // Guarded by the component's lock.
+  Service m_scheduler;
+  std::map<std::uint32_t, std::int64_t> m_clocks;  // by which each schedule was set or found
 };
 
 }  // namespace bl

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/schedule.h"
 #include "platform/testing/clock.h"
 #include "qon/datetime.h"
@@ -114,6 +115,32 @@ TEST_F(SchedulerTest, PeriodsGoOnWhenTheClockIsSetRight) {
     restarts ? Restart(kNow) : clock.SetTime(kNow);
     clock.Advance(120 * kMinute);
     EXPECT_THAT(TakeEvents(), ElementsAre(1, 1));
+  }
+}
+
+// Also what was set before the product's last start, and what runs once.
+TEST_F(SchedulerTest, KeepsDelaysWhenTheClockIsSetRight) {
+  constexpr std::uint64_t kAhead = kNow + 3650 * kFileTimeDay;
+  for (const bool restarts : {false, true}) {
+    SCOPED_TRACE(restarts);
+    clock.SetTime(kAhead);
+    scheduler().SetSimpleSchedule(1, 0, 3600, 0, "Once", true);
+    scheduler().SetSimpleSchedule(2, 3600, 5400, 0, "Hourly", false);
+    tessel::cTaskSchedule task;
+    task.mode = tessel::ScheduleMode::kTimetable;
+    task.type = tessel::ScheduleType::kOnce;
+    task.firstRun = qon::FileTimeToUnixSeconds(kAhead) + 7200;
+    scheduler().SetSchedule(3, task, "Task");
+    if (restarts) Restart(kAhead);
+    for (std::uint32_t id : {1, 2, 3}) EXPECT_EQ(scheduler().GetSchedule(id, {}), qon::sOk);
+
+    clock.SetTime(kNow);
+    product->core.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+    clock.Advance(60 * kMinute - 1);
+    EXPECT_THAT(TakeEvents(), IsEmpty());
+    clock.Advance(91 * kMinute);
+    EXPECT_THAT(TakeEvents(), ElementsAre(1, 2, 3, 2));
+    scheduler().DeleteSchedule(2);
   }
 }
 
