@@ -274,6 +274,15 @@ class ProductUpdateThreads : public ::testing::Test {
   qon::objptr_t<ProductUpdate> update;
 };
 
+TEST_F(ProductUpdateThreads, OffersAVersionAlsoWhenTheClockWasAheadAtTheFirstStart) {
+  clock.SetTime(fake::StoppedClock::kDefaultTime + 3650 * kDay * 10'000);
+  StartProduct();
+  clock.SetTime(fake::StoppedClock::kDefaultTime);
+  networking->changed(true);
+  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(After(kDay), State::WaitStartDownload);
+}
+
 TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
   using Server = fake::HttpServer;
   core.Register(qon::IDefaultHttpClientFactory::iid,

@@ -46,7 +46,8 @@ void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
   const std::uint32_t days = CalculateShiftDays(loadBalance);
   qon::DateTime time = After(days * kDay);
 
-  const qon::DateTime firstStart = FromUnixSeconds(firstStartupTime);
+  // One that lies ahead was set by a clock that was wrong: the offer would wait for it.
+  const qon::DateTime firstStart = std::min(FromUnixSeconds(firstStartupTime), After(0));
   QON_TRACE(m_tracer, 700) << "First start time: " << qon::FormatDatetimeUtc(firstStart)
                            << ", first ntf time: " << qon::FormatDatetimeUtc(time);
   const qon::DateTime earliest{firstStart.value + kDay};
