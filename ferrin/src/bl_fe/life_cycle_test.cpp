@@ -110,6 +110,29 @@ TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
   }
 }
 
+// Its clock begins in the same year each time, until the network tells the right one.
+TEST_F(LifeCycle, KnowsRestartsOfAMachineThatForgetsTheTime) {
+  constexpr std::uint64_t kMinute = 600'000'000;
+  constexpr std::uint64_t kWrong = fake::StoppedClock::kDefaultTime, kRight = 2 * kWrong;
+  const struct {
+    std::uint64_t now;
+    StartKind kind;
+  } cases[] = {{kWrong, StartKind::kFirstSinceInstall},
+               {kRight + kMinute, StartKind::kOrdinary},
+               {kWrong, StartKind::kAfterReboot},
+               {kWrong, StartKind::kAfterReboot}};
+  fake::StoppedClock clock;
+  for (const auto& c : cases) {
+    clock.SetTime(c.now);
+    ASSERT_EQ(product.Load(), qon::sOk);
+    EXPECT_EQ(Service().GetStartKind(), c.kind);
+    clock.Advance(60'000);
+    clock.SetTime(kRight + kMinute);
+    product.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+    product.Unload();
+  }
+}
+
 TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {
   using namespace tessel;
   const struct {

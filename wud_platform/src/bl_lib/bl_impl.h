@@ -20,6 +20,7 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/requests.h"
+#include "platform/windows/clock.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
@@ -86,6 +87,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
 
   // Start.
   bool UpdateLastStartTime();
+  void OnSystemTimeChanged();
   result_t InitProductLogic();
   result_t CreateHostObjects();
   void ConnectHostServices();
@@ -147,6 +149,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   bool m_isStartupDone = false;
   bool m_delayedEventReceived = false;
   StartKind m_startKind = StartKind::kOrdinary;
+  std::atomic<std::uint64_t> m_startTick{windows::GetTickCount64()};
   bool m_startAfterReboot = false;
   bool m_restoredAfterRefresh = false;
 

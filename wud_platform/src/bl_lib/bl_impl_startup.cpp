@@ -2,6 +2,7 @@
 #include "bl_impl.h"
 #include "installer_access.h"
 #include "platform/qon/system_info.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
@@ -64,7 +65,10 @@ BlImpl::BlImpl(LogicEnvironment& environment)
       m_lastStart(OpenTime(environment, "LastStart", kNeverStarted)),
       m_settingsTakenOver(OpenTime(environment, "SettingsTakenOver", 0)),
       m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
-      m_managedSystem(IsManagedSystem()) {}
+      m_managedSystem(IsManagedSystem()) {
+  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
+                   &BlImpl::OnSystemTimeChanged);
+}
 
 std::shared_ptr<BlCore> BlImpl::Core() const {
   auto core = Environment().Core();
@@ -114,6 +118,7 @@ bool BlImpl::UpdateLastStartTime() {
     last = GetPersistentValue<std::uint64_t>(m_lastStart);
     SetPersistentValue(m_lastStart, now);
   }
+  m_startTick = windows::GetTickCount64();
   const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
   QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
   QON_TRACE(Tracer(), 700) << "Last start time is " << DescribeTime(last);
@@ -129,10 +134,17 @@ bool BlImpl::UpdateLastStartTime() {
     }
     m_rebootCounters->SetFirstStartInUserMode(now);
   } else {
-    m_startAfterReboot = osStart > last;
+    // A last start that lies ahead: the machine has lost the time while it was off.
+    m_startAfterReboot = osStart > last || last > now;
   }
   if (m_startAfterReboot) QON_TRACE(Tracer(), 700) << "Start after reboot";
   return isFirstStart;
+}
+
+// The next start compares its time with that of this one.
+void BlImpl::OnSystemTimeChanged() {
+  const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * 10'000;
+  SetPersistentValue(m_lastStart, windows::GetSystemTimeAsFileTime() - sinceStart);
 }
 
 // The components that the life cycle itself calls come first; the others follow by their class ids.
