@@ -212,7 +212,10 @@ void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) {
   schedule.type = tessel::ScheduleType::kOnce;
   schedule.runMissed = 1;
   schedule.startDelay = next.startDelay;
-  schedule.firstRun = ToLocalTime(next.time);
+  // By the present difference to UTC, as the task manager takes it back. In the night in which the
+  // clocks go back, the next time would else count as past, and the next one after it, too.
+  const std::uint32_t now = Now();
+  schedule.firstRun = std::uint32_t{ToLocalTime(now) + (next.time - now)};
   QON_TRACE(Tracer(), 700) << "Updater OS start delay: " << next.startDelay;
   QON_TRACE(Tracer(), 700) << "Schedule first start run time = " << TimeText{next.time};
 }

@@ -124,6 +124,16 @@ TEST_F(AutoUpdateTest, WaitsForNoClockThatWasAhead) {
   EXPECT_EQ(NextUpdate(), 15 * kMinute);
 }
 
+// A time that counts as past would start updates that fail one after the other.
+TEST_F(AutoUpdateTest, KeepsItsPauseInTheNightInWhichTheClocksGoBack) {
+  constexpr std::uint64_t kQuarterToThree = 130902075000000000;  // 2015-10-25 00:45 UTC
+  machine->timeZone = "Europe/Berlin";
+  clock.SetTime(kQuarterToThree);
+  core.Signals().OnStartupDelayed();
+  SetLastUpdate(kQuarterToThree, true);
+  EXPECT_EQ(NextUpdate(), 20 * kMinute);
+}
+
 TEST_F(AutoUpdateTest, TriesAgainWhatWasRefused) {
   core.Signals().OnStartupDelayed();
   SetLastUpdate(kNow - 24 * 3600 * kSecond);
