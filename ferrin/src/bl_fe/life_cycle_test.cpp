@@ -164,6 +164,23 @@ TEST_F(LifeCycle, TakesTheFirstStepsThatItsInitModeAsksFor) {
   EXPECT_EQ(product.SendStartup(), qon::sOk);
 }
 
+struct Migration final : qon::Object<qon::IMigrationService> {
+  qon::result_t IsMigrated() override { return isOver ? qon::sFalse : qon::sOk; }
+  qon::result_t OnMigrated() override { return qon::sOk; }
+  qon::result_t Complete() override { return isOver = true, qon::sOk; }
+  bool isOver = false;
+};
+
+TEST_F(LifeCycle, EndsAMigrationOfTheHost) {
+  const auto migration = qon::MakeObject<Migration>();
+  product.Register<qon::IMigrationService>(migration);
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ListenToSteps();
+  EXPECT_EQ(product.SendStartup(), qon::sOk);
+  EXPECT_THAT(steps, ElementsAre("migrated", "first start"));
+  EXPECT_TRUE(migration->isOver);
+}
+
 TEST_F(LifeCycle, StartsTheDelayedWorkWhenBothSidesAreReady) {
   for (const bool eventComesFirst : {true, false}) {
     ASSERT_EQ(product.Load(), qon::sOk);

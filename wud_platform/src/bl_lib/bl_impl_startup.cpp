@@ -216,7 +216,7 @@ result_t BlImpl::Startup() {
   ApplyFirstSettings();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
-  const auto migration = Core()->QueryService<qon::IMigrationService>();
+  const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
   const bool isMigrated = migration && migration->IsMigrated() == qon::sOk;
   if (IsInstallMode() || isMigrated) RunFirstSteps(isMigrated ? migration.Get() : nullptr);
 
