@@ -78,9 +78,7 @@ result_t ProductUpdate::FinalConstruct() {
     m_patches->EnableAp(false);
   }
   // What was decided for the last version says nothing of the agreements of this one.
-  if (GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall) {
-    m_record.shouldShowUpgradeSuccess.Reset();
-  }
+  if (IsOfferInstalled(state)) m_record.shouldShowUpgradeSuccess.Reset();
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
   Connect(Signals().OnStartupDelayed, &ProductUpdate::OnStartupDelayed);

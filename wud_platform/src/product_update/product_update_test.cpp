@@ -797,7 +797,9 @@ TEST_F(ProductUpdateThreads, AnswersWhatTheUserInterfaceAsksAfterAnUpgrade) {
   // The next version may come with other agreements.
   StopProduct();
   WriteResult(u"user", 0, /*wasSilent=*/true, false);
-  StartProduct(StartKind::kFirstSinceInstall);
+  UpdateRecord(core.Locator(), storage).newVersion.Set(u"16.0.0.100");
+  LoadProduct(StartKind::kAfterReboot);
+  core.Signals().OnPostInstall(PostInstallReason::kSilentUpdate);
   update->ShouldShowUpgradeSuccess(show);
   EXPECT_TRUE(show);
 }
