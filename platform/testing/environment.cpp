@@ -45,9 +45,7 @@ std::optional<std::u16string> FindInRegistry(const std::u16string& name) {
       key.GetValue(name, value) != 0 || value.type != windows::REG_SZ) {
     return std::nullopt;
   }
-  std::u16string text(value.data.size() / 2, u'\0');
-  std::memcpy(text.data(), value.data.data(), text.size() * 2);
-  return text.substr(0, text.find(u'\0'));
+  return value.AsText();
 }
 
 }  // namespace
