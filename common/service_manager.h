@@ -24,7 +24,6 @@ class NamedObjectError : public qon::ExceptionBase<NamedObjectError, qon::Result
 
   // "message" 'name': and what the result means
   std::u16string Description() const override;
-  const std::u16string& ObjectName() const { return m_objectName; }
 
  private:
   std::u16string m_objectName;

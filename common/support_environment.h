@@ -23,7 +23,6 @@ class SupportEnvironment {
 
   const std::u16string& Root() const { return m_root; }
   std::u16string EnvironmentKey() const { return m_root + u"\\environment"; }
-  bool IsPlainByDefault() const { return m_plainByDefault; }
 
   bool IsSupportInfoEncrypted() const;
   // The first folder that can be written to, of those that the registry names and some that every

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/qon/document.h"
 #include "platform/qon/record_content.h"
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/hips_settings.h"

@@ -51,7 +51,6 @@ struct ProfileEntry {
   std::vector<KeptRecord*> Records();
 
   qon::result_t failure = 0;  // what every start of the task ends with
-  bool isHeld = false;
 
   bool IsAlive() const { return data.state & kTaskStateAlive; }
   // A profile that runs as long as it and those above it are enabled.

@@ -331,7 +331,7 @@ void TaskManager::Impl::RunTask(const std::string& name, const anyptr_t& setting
   {
     std::scoped_lock guard(lock);
     ProfileEntry* profile = tree.Find(name);
-    if (!profile || profile->data.state != kTaskStarting || profile->isHeld) return;
+    if (!profile || profile->data.state != kTaskStarting) return;
     const bool isFaulty =
         std::any_of(profile->children.begin(), profile->children.end(),
                     [](const auto& child) { return child->data.state & kTaskStateMalfunction; });
@@ -617,11 +617,6 @@ void TaskManager::FailTask(const ProfileName& name, result_t error) {
   if (ProfileEntry* profile = m_impl->tree.Find(name.Text())) profile->failure = error;
 }
 
-void TaskManager::HoldTask(const ProfileName& name, bool hold) {
-  std::scoped_lock guard(m_impl->lock);
-  if (ProfileEntry* profile = m_impl->tree.Find(name.Text())) profile->isHeld = hold;
-}
-
 void TaskManager::AddProfile(const ProfileName& parent, const cProfileTree& profile) {
   {
     std::scoped_lock guard(m_impl->lock);
@@ -854,7 +849,7 @@ result_t TaskManager::DeleteProfile(const ProfileName& name, std::uint32_t) {
   if (const result_t result = m_impl->Log("DeleteProfile " + name.Text())) return result;
   const result_t stopped = m_impl->Stop(name.Text(), kTaskStopped);
   if (stopped < 0) return stopped;
-  m_impl->alarms.Remove("profile/" + name.Text());
+  m_impl->alarms.Remove(AlarmKey(name.Text()));
   {
     std::scoped_lock guard(m_impl->lock);
     const ProfileEntry* profile = m_impl->tree.Find(name.Text());

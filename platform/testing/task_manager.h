@@ -54,9 +54,8 @@ class TaskManager final : public tessel::ITaskManager {
   result_t SendTaskMessage(const ProfileName& name, std::uint32_t messageClass,
                            std::uint32_t messageId, qon::RecordRef data);
 
-  // From now on the task fails whenever it starts (0: no longer), or stays in the state "starting".
+  // From now on the task fails whenever it starts (0: no longer).
   void FailTask(const ProfileName& name, result_t error);
-  void HoldTask(const ProfileName& name, bool hold = true);
 
   // The tree. A profile of the same name is replaced, with those below it.
   void AddProfile(const ProfileName& parent, const tessel::cProfileTree& profile);

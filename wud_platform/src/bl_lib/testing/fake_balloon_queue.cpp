@@ -53,13 +53,5 @@ Connection FakeBalloonQueue::ConnectDecider(Decider decider) {
 Connection FakeBalloonQueue::ConnectMerger(Merger merger) {
   return mergers.Connect(std::move(merger));
 }
-Connection FakeBalloonQueue::ConnectShownHandler(std::function<void(const BalloonData&)> handler) {
-  return shownHandlers.Connect(std::move(handler));
-}
-
-bool FakeBalloonQueue::DecideCanShowBalloon(enNotification, const qon::anyptr_t& payload,
-                                            const std::optional<BalloonUiState>&) {
-  return payload && canShow;
-}
 
 }  // namespace bl

@@ -7,7 +7,6 @@
 //   EXPECT_TRUE(balloons->deciders(balloons->Take().at(0), std::nullopt));  // suppressed
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -24,21 +23,15 @@ class FakeBalloonQueue final : public qon::Object<IBalloonQueue> {
 
   // The balloons since the last time.
   std::vector<BalloonData> Take();
-  // What DecideCanShowBalloon answers.
-  std::atomic<bool> canShow{true};
 
   Signal<bool(const BalloonData&, const std::optional<BalloonUiState>&), AnyTrue> deciders;
   Signal<bool(BalloonData& newer, const BalloonData& older), AnyTrue> mergers;
-  Signal<void(const BalloonData&)> shownHandlers;
 
   void ShowBalloon(enNotification id, const qon::anyptr_t& payload,
                    const BalloonOptions& options = {}) override;
   qon::result_t RemoveBalloonsByToastTag(const std::string& tag) override;
   Connection ConnectDecider(Decider decider) override;
   Connection ConnectMerger(Merger merger) override;
-  bool DecideCanShowBalloon(enNotification id, const qon::anyptr_t& payload,
-                            const std::optional<BalloonUiState>& state) override;
-  Connection ConnectShownHandler(std::function<void(const BalloonData&)> handler) override;
 
  private:
   const std::shared_ptr<fake::CallLog> m_calls;
