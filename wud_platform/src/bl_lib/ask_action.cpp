@@ -45,11 +45,11 @@ result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_
   }
   if (IsUserInterfaceAction(info)) {
     QON_TRACE(Tracer(), 700) << "AskAction: legacy GUI action, actionId is " << action
-                             << ", actionInfo is " << SerializeToString(info, true);
+                             << ", actionInfo is " << SerializeToString(info);
     return eNotHandled;
   }
   QON_TRACE(Tracer(), 600) << "AskAction: alert, actionId is " << action << ", actionInfo is "
-                           << SerializeToString(info, true);
+                           << SerializeToString(info);
   Signals().AlertNotification(action, info);
   const bool hasNewDefault = Signals().DefaultActionChange(action, info);
   if (const auto* alert = info.As<tessel::cAskObjectAction>(); alert && hasNewDefault) {

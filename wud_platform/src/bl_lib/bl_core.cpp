@@ -251,7 +251,7 @@ bool BlCore::IsServiceLocatorAvailable() {
 }
 
 std::shared_ptr<LogicFactory> BlCore::GetLogicFactory() {
-  std::scoped_lock lock(m_lock);
+  std::shared_lock lock(m_lock);
   return m_factory;
 }
 

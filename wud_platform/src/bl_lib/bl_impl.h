@@ -109,7 +109,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void ReleaseComponents();
   void ReleaseProcessMonitor();
   void ReleaseServiceInterfaces();
-  result_t RegisterMessageReceivers(bool on);
+  result_t RegisterMessageReceivers();
+  void UnregisterMessageReceivers();
 
   // Messages.
   result_t OnLifeCycleMessage(std::uint32_t messageId);

@@ -106,10 +106,11 @@ result_t BlImpl::ObjectInitDone() {
   CheckRestoreAfterRefresh();
   m_cryptoHelper = g_root.load()->CreateObject(kCryptoHelperClass);
   if (!m_cryptoHelper) QON_TRACE(Tracer(), 300) << "Failed to create cryptohelper object";
-  return RegisterMessageReceivers(true);
+  return RegisterMessageReceivers();
 }
 
-// Decides whether the machine was restarted since the product last ran.
+// Whether the product has never run before. Finds out, too, whether the machine was restarted since
+// it last did.
 bool BlImpl::UpdateLastStartTime() {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   std::uint64_t last;

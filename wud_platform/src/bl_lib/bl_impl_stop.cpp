@@ -16,17 +16,18 @@ constexpr std::uint32_t kRootClasses[] = {tessel::kSystemTimeClass, tessel::kMac
 
 }  // namespace
 
-result_t BlImpl::RegisterMessageReceivers(bool on) {
+result_t BlImpl::RegisterMessageReceivers() {
   tessel::IRoot& root = *g_root;
-  tessel::Object* source = Core()->MessageSource();
-  if (!on) {
-    root.UnregisterObject(source, kSourceClasses, Core().get());
-    root.UnregisterObject(nullptr, kRootClasses, Core().get());
-    return qon::sOk;
-  }
-  const result_t result = root.RegisterObject(source, kSourceClasses, Core().get());
+  const result_t result =
+      root.RegisterObject(Core()->MessageSource(), kSourceClasses, Core().get());
   return qon::QON_SUCCEEDED(result) ? root.RegisterObject(nullptr, kRootClasses, Core().get())
                                     : result;
+}
+
+void BlImpl::UnregisterMessageReceivers() {
+  tessel::IRoot& root = *g_root;
+  root.UnregisterObject(Core()->MessageSource(), kSourceClasses, Core().get());
+  root.UnregisterObject(nullptr, kRootClasses, Core().get());
 }
 
 // Once, whoever asks first: the host's message or the end of the core.
@@ -102,7 +103,7 @@ void BlImpl::ReleaseComponents() {
 
 result_t BlImpl::Deinit() {
   PrepareToStop();
-  RegisterMessageReceivers(false);
+  UnregisterMessageReceivers();
   ReleaseServiceInterfaces();
   if (m_productServices) m_productServices->Close();
   m_productServices = nullptr;

@@ -39,6 +39,16 @@ result_t Run(const LogicBase::Action& action) {
   }
 }
 
+result_t EndSubscription(const LogicBase::Action& unsubscribe, qon::InterfaceId events,
+                         qon::ITracer* tracer) {
+  const result_t result = Run(unsubscribe);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(tracer, 300) << "Failed to unsubscribe events " << qon::Hex(events)
+                           << ", error = " << qon::Hex(result);
+  }
+  return result;
+}
+
 }  // namespace
 
 LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
@@ -191,11 +201,8 @@ result_t LogicBase::UnsubscribeEvents(int& cookie) {
   if (ended.empty()) return qon::eNotFound;
   result_t result = qon::sOk;
   for (const EventSubscription& event : ended) {
-    const result_t ending = Run(event.unsubscribe);
-    if (qon::QON_SUCCEEDED(ending)) continue;
-    QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(event.events)
-                             << ", error = " << qon::Hex(ending);
-    result = ending;
+    const result_t ending = EndSubscription(event.unsubscribe, event.events, Tracer());
+    if (!qon::QON_SUCCEEDED(ending)) result = ending;
   }
   return result;
 }
@@ -263,11 +270,7 @@ void LogicBase::DisconnectAll() {
     if (message) message->UnsubscribeAll();
   }
   for (const EventSubscription& event : events) {
-    const result_t result = Run(event.unsubscribe);
-    if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(event.events)
-                               << ", error = " << qon::Hex(result);
-    }
+    EndSubscription(event.unsubscribe, event.events, Tracer());
   }
 }
 

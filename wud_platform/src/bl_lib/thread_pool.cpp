@@ -41,8 +41,9 @@ qon::result_t SubmitAction(std::function<void()> action, Submit submit) {
   return submit(task.Get());
 }
 
+// As qon::Guard, with results of the older framework.
 template <class Body>
-qon::result_t Guard(Body body) {
+qon::result_t GuardForTessel(Body body) {
   try {
     return body();
   } catch (...) {
@@ -80,7 +81,7 @@ qon::result_t SubmitTask(BlCore* core, qon::ITask* task) {
 
 qon::result_t WaitableTask::Run() {
   if (!qon::QON_SUCCEEDED(m_created)) return m_created;
-  m_result = Guard([this] { return Work(); });
+  m_result = GuardForTessel([this] { return Work(); });
   return m_done.Set();
 }
 
@@ -89,7 +90,7 @@ qon::result_t WaitableTask::WaitForResult(std::uint32_t milliseconds) {
   const qon::result_t waited = qon::WaitForHandle(m_done, milliseconds);
   // "False" says that the time is over; callers would take it for a success.
   if (waited != qon::sOk) return waited == qon::sFalse ? qon::eTimeout : waited;
-  return Guard([this] {
+  return GuardForTessel([this] {
     if (qon::QON_SUCCEEDED(m_result)) HandOverOutput();
     return m_result;
   });
