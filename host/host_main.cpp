@@ -19,7 +19,6 @@
 #include "host/reports.h"
 #include "host/statistics.h"
 #include "platform/qon/service_locator.h"
-#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
@@ -29,10 +28,9 @@
 #include "platform/testing/tessel.h"
 #include "platform/windows/path.h"
 #include "platform/windows/power_status.h"
+#include "wud_platform/bl/bl_core.h"
 
 namespace {
-
-constexpr std::uint32_t kCoreClass = 43;
 
 double MegabytesHeld() {
   std::ifstream file("/proc/self/statm");
@@ -74,7 +72,50 @@ bool LiveThroughTheDay(fake::Host& host, fake::Tessel& tessel, fake::TaskManager
   return isGood;
 }
 
-int Run(const std::filesystem::path& library, const std::filesystem::path& data) {
+// The loaded module, driven through its exported functions.
+class Module {
+ public:
+  Module(void* library, fake::Host& host, fake::Tessel& tessel, fake::TaskManager& tasks)
+      : m_library(library), m_host(host), m_tessel(tessel), m_tasks(tasks) {}
+
+  qon::result_t Start() {
+    m_host.SetModule(Find<qon::GetObjectFactory>("qonGetObjectFactory"));
+    m_tessel.Attach(Find<tessel::PluginEntry>("TesselPluginEntry"), m_library);
+    m_core = m_tessel.Root().CreateObject(bl::BlCore::kClassId);
+    tessel::SetValue(*m_core, bl::BlCore::kTaskManager,
+                     static_cast<tessel::ITaskManager*>(&m_tasks));
+    tessel::SetValue(*m_core, bl::BlCore::kMessageSource, &m_messageSource);
+    tessel::SetValue(*m_core, bl::BlCore::kProductStates, &m_messageSource);
+    const qon::result_t result = m_core->Init();
+    m_tasks.SetCore(m_core.get());
+    return result < 0 ? result : m_tasks.Start();
+  }
+
+  // Succeeds when nothing of the module is in use any more.
+  qon::result_t Stop() {
+    const qon::result_t result = m_tasks.PrepareToStop();
+    m_tasks.SetCore(nullptr);
+    m_tessel.Destroy(std::move(m_core));
+    m_tessel.Detach(Find<tessel::PluginEntry>("TesselPluginEntry"));
+    m_host.SetModule(nullptr);
+    return result < 0 ? result : Find<qon::result_t (*)()>("qonCanUnloadModule")();
+  }
+
+ private:
+  template <class Function>
+  Function Find(const char* name) const {
+    return reinterpret_cast<Function>(dlsym(m_library, name));
+  }
+
+  void* const m_library;
+  fake::Host& m_host;
+  fake::Tessel& m_tessel;
+  fake::TaskManager& m_tasks;
+  tessel::Object m_messageSource;
+  std::unique_ptr<tessel::Object> m_core;
+};
+
+int Run(const std::filesystem::path& path, const std::filesystem::path& data) {
   std::filesystem::create_directories(data / "C");
   windows::SetDriveRoot(data.string());
   const std::filesystem::path profiles = data / "profiles", traces = data / "traces.txt";
@@ -91,31 +132,17 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
   }
   const auto times = qon::MakeObject<ComponentTimes>(host.tracer);
   host.Register<qon::ITracer>(times);
-  tessel::Object messageSource;
-  std::unique_ptr<tessel::Object> core;
 
   const auto begin = std::chrono::steady_clock::now();
-  void* module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!module) {
+  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) {
     std::printf("The module cannot be loaded: %s\n", dlerror());
     return 1;
   }
-  const auto entry = reinterpret_cast<tessel::PluginEntry>(dlsym(module, "TesselPluginEntry"));
-  const auto canUnload = reinterpret_cast<qon::result_t (*)()>(dlsym(module, "qonCanUnloadModule"));
-  host.SetModule(reinterpret_cast<qon::GetObjectFactory>(dlsym(module, "qonGetObjectFactory")));
-
+  Module module(library, host, tessel, tasks);
   const char* start = isFirstStart ? "The product starts for the first time."
                                    : "The product starts again, with what it stored before.";
-  bool isGood = Tell(start, [&] {
-    tessel.Attach(entry, module);
-    core = tessel.Root().CreateObject(kCoreClass);
-    tessel::SetValue(*core, 0x23201000, static_cast<tessel::ITaskManager*>(&tasks));
-    tessel::SetValue(*core, 0x23201001, &messageSource);
-    tessel::SetValue(*core, 0x23201009, &messageSource);
-    const qon::result_t result = core->Init();
-    tasks.SetCore(core.get());
-    return result < 0 ? result : tasks.Start();
-  });
+  bool isGood = Tell(start, [&] { return module.Start(); });
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
   isGood = isGood && tasks.State("Protection") == tessel::kTaskRunning;
   if (isGood) {
@@ -128,16 +155,9 @@ int Run(const std::filesystem::path& library, const std::filesystem::path& data)
     std::printf("  PROTECTION DOES NOT RUN: state 0x%x\n", tasks.State("Protection"));
   }
 
-  isGood &= Tell("The machine shuts down.", [&] {
-    const qon::result_t result = tasks.PrepareToStop();
-    tasks.SetCore(nullptr);
-    tessel.Destroy(std::move(core));
-    tessel.Detach(entry);
-    host.SetModule(nullptr);
-    return result < 0 ? result : canUnload();
-  });
-  dlclose(module);
-  if (dlopen(library.c_str(), RTLD_NOW | RTLD_NOLOAD)) {
+  isGood &= Tell("The machine shuts down.", [&] { return module.Stop(); });
+  dlclose(library);
+  if (dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD)) {
     std::printf("  THE MODULE STAYS IN MEMORY\n");
     isGood = false;
   }
