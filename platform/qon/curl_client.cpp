@@ -11,6 +11,7 @@
 
 #include "platform/qon/http_request.h"
 #include "platform/qon/thread_pool.h"
+#include "platform/windows/release_with.h"
 #include "qon/exception.h"
 #include "qon/proxy_question.h"
 #include "qon/query_interface_cast.h"
@@ -264,7 +265,7 @@ class Transfer final : public HttpRequestBase {
   }
   // "host:port"
   std::string GetServer() const {
-    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), &curl_url_cleanup);
+    const std::unique_ptr<CURLU, windows::ReleaseWith<&curl_url_cleanup>> url(curl_url());
     std::string server;
     if (curl_url_set(url.get(), CURLUPART_URL, m_order.url.c_str(), 0) != CURLUE_OK) return server;
     for (const CURLUPart part : {CURLUPART_HOST, CURLUPART_PORT}) {

@@ -13,6 +13,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
+#include "platform/windows/release_with.h"
 #include "qon/utf.h"
 
 namespace fake {
@@ -54,8 +55,8 @@ bool RunCipher(bool encrypt, std::string_view key, std::string_view nonce, std::
   const auto bytes = [](auto& value) {
     return reinterpret_cast<unsigned char*>(const_cast<char*>(value.data()));
   };
-  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(
-      EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free);
+  const std::unique_ptr<EVP_CIPHER_CTX, windows::ReleaseWith<&EVP_CIPHER_CTX_free>> cipher(
+      EVP_CIPHER_CTX_new());
   int size = 0;
   EVP_CipherInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(nonce), encrypt);
   EVP_CipherUpdate(cipher.get(), bytes(text), &size, bytes(text), static_cast<int>(text.size()));

@@ -7,6 +7,7 @@
 
 #include "platform/testing/host_names.h"
 #include "platform/windows/machine_state.h"
+#include "platform/windows/release_with.h"
 
 namespace windows {
 
@@ -23,7 +24,7 @@ std::int32_t GetAddrInfo(const std::string& host, std::vector<std::string>& addr
   hints.ai_protocol = IPPROTO_TCP;
   addrinfo* list = nullptr;
   if (const int error = getaddrinfo(host.c_str(), nullptr, &hints, &list)) return error;
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(list, &freeaddrinfo);
+  const std::unique_ptr<addrinfo, ReleaseWith<&freeaddrinfo>> owner(list);
   addresses.clear();
   for (; list; list = list->ai_next) {
     char text[NI_MAXHOST];
