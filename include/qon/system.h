@@ -43,8 +43,8 @@ struct OsVersion {
   std::uint32_t major = 0;
   std::uint32_t minor = 0;
   std::uint32_t build = 0;
-  std::uint32_t servicePack =
-      0;  // the major number in the low half, the minor one in the high half
+  // The major number in the low half, the minor one in the high half.
+  std::uint32_t servicePack = 0;
 };
 result_t GetOsVersion(OsVersion& version);
 result_t GetOsVersionMajor(std::uint32_t& major);

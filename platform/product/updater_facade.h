@@ -23,12 +23,12 @@ struct UpdaterFacadeSettings {
   static constexpr qon::SerialId serid = 0x6D1E5A02;
   std::vector<UpdateSource> sources{UpdateSource()};
   std::uint32_t value16 = 0;
-  std::u16string baseFolder = u"%BaseFolder%";               // 20
-  std::u16string dataFolder = u"%DataFolder%";               // 52
-  std::u16string temporaryFolder = u"%DataFolder%/temp/";    // 84
-  std::u16string updaterTemporaryFolder;                     // 116
+  std::u16string baseFolder = u"%BaseFolder%";             // 20
+  std::u16string dataFolder = u"%DataFolder%";             // 52
+  std::u16string temporaryFolder = u"%DataFolder%/temp/";  // 84
+  std::u16string updaterTemporaryFolder;                   // 116
   std::u16string text148;
-  std::u16string updateRoot = u"index/u0607g.xml";           // 180
+  std::u16string updateRoot = u"index/u0607g.xml";               // 180
   std::u16string updateConfiguration = u"bases/upd/updcfg.xml";  // 212
   std::u16string text244;
   std::uint32_t value276 = 0;

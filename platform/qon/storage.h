@@ -1,8 +1,9 @@
 // The host's storages: trees of named values, whether they lie in the registry, in an XML or in a
 // JSON document, and the serialisers that put whole records into them.
 //
-//   GetInterface<IXmlStorageFactory>(locator)->CreateXmlStorageFromFile(path, false,
-//   storage.Ref()); GetInterface<IStorageSerializer>(locator)->Serialize(storage.Get(), settings);
+//   const auto factory = GetInterface<IXmlStorageFactory>(locator);
+//   factory->CreateXmlStorageFromFile(path, false, storage.Ref());
+//   GetInterface<IStorageSerializer>(locator)->Serialize(storage.Get(), settings);
 //   storage->Flush();
 //
 // Whoever reads a record gets it whole or not at all: after a failure it is as it was. Fields that

@@ -86,8 +86,7 @@ enum NetDetectMessage : std::uint32_t {
 };
 
 // The host asks for something.
-inline constexpr std::uint32_t kNameRequestClass =
-    0xE8285947;  // any id: cNameRequest, to be filled
+inline constexpr std::uint32_t kNameRequestClass = 0xE8285947;  // any id: cNameRequest, to fill
 inline constexpr std::uint32_t kBalloonClass = 0xF1F532D2;
 inline constexpr std::uint32_t kShowMissedBalloons = 0xFCFBC360;
 inline constexpr std::uint32_t kFsSyncClass = 0xAE5E2EA3;  // from the source: cFSSyncRequest

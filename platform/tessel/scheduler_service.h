@@ -68,7 +68,8 @@ class SchedulerService final : public IScheduler {
 
   IRoot& m_root;
   Alarms& m_alarms;
-  mutable std::mutex m_lock;  // keeps schedules and alarms in step; the alarms' own lock comes after it
+  // Keeps schedules and alarms in step; the alarms' own lock comes after it.
+  mutable std::mutex m_lock;
   std::map<Key, Schedule> m_schedules;
 };
 

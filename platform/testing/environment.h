@@ -4,8 +4,8 @@
 
 #include <map>
 #include <mutex>
-#include <shared_mutex>
 #include <optional>
+#include <shared_mutex>
 #include <string>
 
 #include "platform/qon/thread_pool.h"

@@ -1,7 +1,8 @@
 // The price of the way to the Internet:
 //
-//   fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});  // and whoever listens is
-//   told
+//   fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});
+//
+// Whoever listens is told.
 #pragma once
 
 #include <memory>

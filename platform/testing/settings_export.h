@@ -2,8 +2,7 @@
 // one:
 //
 //   auto& exporter = host.Get<fake::SettingsExporter>();
-//   exporter.configuration->monitoringTasks[u"HipsTask"] = {.enabled = false, .settings =
-//   settings};
+//   exporter.configuration->monitoringTasks[u"HipsTask"] = {.enabled = false};
 #pragma once
 
 #include <map>

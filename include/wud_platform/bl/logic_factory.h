@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "qon/object.h"
+#include "qon/query_interface_cast.h"
 #include "wud_platform/bl/in_flight_gate.h"
 
 namespace bl {
@@ -104,12 +105,6 @@ class LogicFactory {
   std::vector<Registration*> m_creationOrder;
   std::vector<Instance> m_replaced;  // former published instances
 };
-
-}  // namespace bl
-
-#include "qon/query_interface_cast.h"
-
-namespace bl {
 
 template <class I>
 qon::objptr_t<I> LogicFactory::GetInterface() {

@@ -43,7 +43,8 @@ struct cUpdaterTaskSettings : cTaskSettings {
   static constexpr qon::SerialId serid = 0x2F6AAC48;
   cUpdaterSettings updater;  // 60
   std::vector<cUpdateSource> sources{cUpdateSource()};
-  // The account that reaches the network, if it is not the service's own. Its password is encrypted.
+  // The account that reaches the network, if it is not the service's own. Its password is
+  // encrypted.
   std::uint32_t useAccount = 0;
   std::u16string accountName;
   std::u16string accountPassword;
