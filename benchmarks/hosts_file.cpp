@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/product/module_info.h"
 #include "platform/testing/drive_root.h"
-#include "platform/testing/module_info.h"
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
 #include "wud_platform/src/bl_lib/logic/hosts_file/host_file_controller.h"

@@ -1,4 +1,4 @@
-#include "manager_results.h"
+#include "common/manager_results.h"
 
 #include <span>
 

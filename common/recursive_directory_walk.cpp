@@ -1,4 +1,4 @@
-#include "recursive_directory_walk.h"
+#include "common/recursive_directory_walk.h"
 
 #include "qon/filesystem.h"
 #include "qon/trace.h"

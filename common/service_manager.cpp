@@ -1,6 +1,6 @@
-#include "service_manager.h"
+#include "common/service_manager.h"
 
-#include "manager_results.h"
+#include "common/manager_results.h"
 #include "qon/anyptr_helpers.h"
 
 namespace app_core::helpers {

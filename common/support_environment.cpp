@@ -1,4 +1,4 @@
-#include "support_environment.h"
+#include "common/support_environment.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "sys_event_log.h"
+#include "common/sys_event_log.h"
 
 #include "platform/windows/event_log.h"
 #include "platform/windows/last_error.h"

@@ -146,9 +146,9 @@ result_t GetThreatTaskId(qon::IObject& source, std::uint32_t& id) {
 result_t GetContextTaskId(IThreatContext& context, std::uint32_t& id) {
   const auto tracer = ModuleTracer();
   qon::objptr_t<qon::IObject> source;
-  const result_t found = qon::TraceFailedResult(tracer.Get(), kSource, 22,
-                                                "context->GetThreatSource(source.Ref())",
-                                                context.GetThreatSource(source.Ref()));
+  const result_t found =
+      qon::TraceFailedResult(tracer.Get(), kSource, 22, "context->GetThreatSource(source.Ref())",
+                             context.GetThreatSource(source.Ref()));
   if (!qon::QON_SUCCEEDED(found)) return found;
   if (!source) return qon::eNotFound;
   return qon::TraceFailedResult(tracer.Get(), kSource, 23, "GetTesselTaskID(source, taskId)",
@@ -201,8 +201,7 @@ result_t FillTaskHeader(IThreatContext& context, tessel::ITaskManager* tasks,
     return qon::sFalse;
   }
   tessel::cProfileBase task;
-  const result_t error =
-      tasks ? tasks->GetTaskInfo(header.m_nTaskId, task) : qon::eInvalidArgument;
+  const result_t error = tasks ? tasks->GetTaskInfo(header.m_nTaskId, task) : qon::eInvalidArgument;
   const result_t result = ts_qon::TesselErrorToQonResult(error);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 300) << "bl\tFillTaskHeader: Failed to get info for task id "
@@ -243,8 +242,9 @@ result_t Context2DetectObjectInfo(IThreatContext& context, tessel::cDetectObject
   FillObject(object, record);
 
   product::VerdictInfo verdict;
-  result = qon::TraceFailedResult(tracer.Get(), kSource, 116, "context->GetVerdictInfo(verdictInfo)",
-                                  context.GetVerdictInfo(verdict), "GetVerdictInfo failed");
+  result =
+      qon::TraceFailedResult(tracer.Get(), kSource, 116, "context->GetVerdictInfo(verdictInfo)",
+                             context.GetVerdictInfo(verdict), "GetVerdictInfo failed");
   if (!qon::QON_SUCCEEDED(result)) return result;
   FillVerdict(verdict, record);
 
@@ -259,10 +259,10 @@ result_t Context2DetectObjectInfo(IThreatContext& context, tessel::cDetectObject
 }
 
 result_t Context2InfectedObjectInfo(IThreatContext& context, tessel::cInfectedObjectInfo& record) {
-  const result_t result = qon::TraceFailedResult(
-      ModuleTracer().Get(), kSource, 182,
-      "Context2DetectObjectInfo(context, infectedObjInfo, associatedIo)",
-      Context2DetectObjectInfo(context, record));
+  const result_t result =
+      qon::TraceFailedResult(ModuleTracer().Get(), kSource, 182,
+                             "Context2DetectObjectInfo(context, infectedObjInfo, associatedIo)",
+                             Context2DetectObjectInfo(context, record));
   if (!qon::QON_SUCCEEDED(result)) return result;
   record.m_sInfectedObjectName = record.m_sObjectName;
   record.m_nNotCuredReason = record.m_nDetectNotCuredReason;
@@ -273,8 +273,8 @@ result_t Context2InfectedObjectInfo(IThreatContext& context, tessel::cInfectedOb
 bool IsCommandLineStart(const tessel::cPreprocessStartTaskParams& parameters) {
   std::uint64_t userInterface = 0;
   return !parameters.isScheduled && parameters.requester &&
-         qon::QON_SUCCEEDED(tessel::GetValue(*parameters.requester, kRequestingUserInterface,
-                                             userInterface)) &&
+         qon::QON_SUCCEEDED(
+             tessel::GetValue(*parameters.requester, kRequestingUserInterface, userInterface)) &&
          userInterface == ~std::uint64_t{0};
 }
 

@@ -1,4 +1,4 @@
-#include "zip_archive_writer.h"
+#include "common/zip_archive_writer.h"
 
 #include <minizip/zip.h>
 

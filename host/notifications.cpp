@@ -38,8 +38,9 @@ qon::anyptr_t FindNotification(fake::Host& host, std::string_view begin) {
 
 // Notifications change once a second at most.
 bool WaitUntil(const std::function<bool()>& isSo) {
-  for (int i = 0; i < 300 && !isSo(); ++i)
+  for (int i = 0; i < 300 && !isSo(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   return isSo();
 }
 

@@ -63,8 +63,9 @@ TEST(ArrayAccessor, KnowsWhatItsElementsAre) {
   EXPECT_EQ(Accessor("names").GetElementDescriptor(&descriptor), eNotFound);
   const std::pair<const char*, std::uint32_t> sizes[] = {
       {"rules", 36}, {"names", 32}, {"range", 8}, {"hash", 1}};
-  for (const auto& [field, size] : sizes)
+  for (const auto& [field, size] : sizes) {
     EXPECT_EQ(Accessor(field).GetElementSize(), size) << field;
+  }
 }
 
 }  // namespace

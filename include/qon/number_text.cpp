@@ -2,9 +2,8 @@
 
 #include <unistd.h>
 
-#include <cstdlib>
-
 #include <charconv>
+#include <cstdlib>
 #include <string_view>
 
 namespace qon {
@@ -67,8 +66,8 @@ std::optional<std::array<std::uint8_t, 16>> ParseGuid(std::u16string text) {
 std::array<std::uint8_t, 16> CreateGuid() {
   std::array<std::uint8_t, 16> id;
   if (::getentropy(id.data(), id.size()) != 0) std::abort();
-  id[6] =
-      static_cast<std::uint8_t>((id[6] & 0x0F) | 0x40);  // the bits by which random ids are known
+  // The bits by which random ids are known.
+  id[6] = static_cast<std::uint8_t>((id[6] & 0x0F) | 0x40);
   id[8] = static_cast<std::uint8_t>((id[8] & 0x3F) | 0x80);
   return id;
 }

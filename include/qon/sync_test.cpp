@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "platform/testing/clock.h"
-#include "platform/windows/last_error.h"
 
 namespace qon {
 namespace {

@@ -211,8 +211,9 @@ TEST(ThreadPoolThreads, OneWorkerKeepsTheOrderAndStopRunsTheRest) {
   Host host;
   const auto pool = CreatePool(host, 1);
   std::vector<int> order;
-  for (int i = 0; i < 100; ++i)
+  for (int i = 0; i < 100; ++i) {
     pool->Submit(MakeTask([&order, i] { order.push_back(i); }).Get(), 0);
+  }
   pool->Stop();
   ASSERT_EQ(order.size(), 100u);
   EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));

@@ -183,8 +183,9 @@ result_t RootLocator::Register(qon::ClassId id, const std::vector<qon::Interface
                                qon::IObject* service) {
   if (!service) return qon::eInvalidArgument;
   std::scoped_lock lock(m_lock);
-  for (const qon::InterfaceId interface : interfaces)
+  for (const qon::InterfaceId interface : interfaces) {
     Set(m_registered.othersServices, interface, id, service);
+  }
   return qon::sOk;
 }
 

@@ -4,9 +4,6 @@
 
 #include "platform/tessel/records/detections.h"
 #include "platform/tessel/records/product_settings.h"
-#include "platform/tessel/records/requests.h"
-#include "platform/tessel/records/statistics.h"
-#include "platform/tessel/task_manager.h"
 
 namespace tessel {
 namespace {

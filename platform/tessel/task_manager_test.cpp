@@ -1,8 +1,8 @@
 #include "platform/testing/task_manager.h"
-#include "platform/tessel/messages.h"
 
 #include <gmock/gmock.h>
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/statistics.h"

@@ -46,8 +46,9 @@ void DriveRoot::Write(std::u16string_view path, std::string_view content) {
   const std::string native = NativeOrThrow(path);
   std::filesystem::create_directories(std::filesystem::path(native).parent_path());
   std::ofstream file(native, std::ios::binary);
-  if (!file.write(content.data(), content.size()).flush())
+  if (!file.write(content.data(), content.size()).flush()) {
     throw std::runtime_error("cannot write " + native);
+  }
 }
 
 void DriveRoot::MakeFolder(std::u16string_view path) {

@@ -100,8 +100,9 @@ class HttpServer::Connection {
       if (!line) return {};
       if (line->empty()) break;
       const std::size_t colon = line->find(": ");
-      if (colon != line->npos)
+      if (colon != line->npos) {
         request.headers[ToLower(line->substr(0, colon))] = line->substr(colon + 2);
+      }
     }
     const std::size_t size = std::strtoul(request.headers["content-length"].c_str(), nullptr, 10);
     while (m_data.size() < size) {

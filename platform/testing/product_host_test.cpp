@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "platform/product/custom_build.h"
-#include "platform/product/process_monitor.h"
 #include "platform/product/product_info.h"
 #include "platform/product/scan_engine.h"
 #include "platform/product/self_defence.h"

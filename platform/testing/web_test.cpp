@@ -52,8 +52,9 @@ struct WebThreads : testing::Test {
 TEST_F(WebThreads, AnswersEachRequestOnce) {
   web.Put(u"http://a/page", {.body = "content"});
   web.Put(u"http://a/gone", {.status = 404});
-  for (const auto url : {u"http://a/page", u"http://a/gone", u"http://elsewhere/"})
+  for (const auto url : {u"http://a/page", u"http://a/gone", u"http://elsewhere/"}) {
     Get(url)->Wait();
+  }
   EXPECT_THAT(callback->calls, ElementsAre(200, 404, qon::eNotFound));
   EXPECT_EQ(body, "content");
 }

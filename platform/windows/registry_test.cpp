@@ -149,8 +149,9 @@ TEST(Registry, LosesNothingThatSeveralProcessesStore) {
     waitpid(writer, &status, 0);
     EXPECT_EQ(status, 0);
   }
-  for (char16_t name = u'a'; name < u'd'; ++name)
+  for (char16_t name = u'a'; name < u'd'; ++name) {
     EXPECT_EQ(Read(key, {&name, 1}), number(999 % 256));
+  }
 }
 
 TEST(Registry, TellsWhatItCannotReadFromWhatIsNotThere) {

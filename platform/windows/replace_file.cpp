@@ -33,8 +33,7 @@ bool ReplaceFile(std::u16string_view replaced, std::u16string_view replacement) 
 bool Exchange(std::u16string_view first, std::u16string_view second) {
   const std::string one = NativePath(first), other = NativePath(second);
   if (one.empty() || other.empty()) return false;
-  const int result =
-      renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+  const int result = renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
   return result == 0 || FailOn(one);
 }
 

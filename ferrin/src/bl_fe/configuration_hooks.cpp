@@ -81,10 +81,10 @@ struct ConfigurationHook {
 
 template <class I>
 ConfigurationHook Configures(qon::ClassId clsid) {
-  return {clsid,
-          [](qon::IObject& component, BlCore& core) {
-            ConfigureInterface(*qon::query_interface_cast<I>(&component), core);
-          }};
+  const auto configure = [](qon::IObject& component, BlCore& core) {
+    ConfigureInterface(*qon::query_interface_cast<I>(&component), core);
+  };
+  return {clsid, configure};
 }
 
 const ConfigurationHook kHooks[] = {

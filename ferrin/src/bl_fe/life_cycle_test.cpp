@@ -10,8 +10,8 @@
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
-#include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/requests.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
@@ -502,8 +502,9 @@ TEST_F(LifeCycle, RoutesQuestionsToTheUser) {
       Signals().LegacyAskAction.Connect(
           [&](std::uint32_t, qon::RecordRef) { return *c.legacyAnswer; });
     }
-    if (c.show)
+    if (c.show) {
       Signals().ShouldShowAlert.Connect([&](std::uint32_t, qon::RecordRef) { return c.show; });
+    }
     Signals().AutomaticAnswer.Connect(
         [&](std::uint32_t, qon::RecordRef) { return c.hasAutomaticAnswer; });
     Signals().AlertCustomization.Connect(

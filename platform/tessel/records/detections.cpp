@@ -110,8 +110,9 @@ std::string FormatVersion6(std::array<std::uint8_t, 16> address) {
   char buffer[INET6_ADDRSTRLEN] = "";
   inet_ntop(AF_INET6, address.data(), buffer, sizeof buffer);
   std::string text = buffer;
-  if (isIsatap)
+  if (isIsatap) {
     text.replace(text.size() - std::strlen("ffff:ffff"), text.npos, FormatVersion4(last));
+  }
   return text;
 }
 

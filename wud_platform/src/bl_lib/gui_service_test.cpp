@@ -1,6 +1,6 @@
 #include "wud_platform/bl/interfaces/gui_service.h"
-#include "platform/tessel/messages.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/testing/tessel.h"

@@ -125,8 +125,9 @@ qon::result_t InstallerAccess::CreateSession(const char16_t* name,
   if (!session) return qon::eUnexpected;
   object.release();
   qon::result_t result = tessel::SetText(*session, InstallerSession::kName, name);
-  if (qon::QON_SUCCEEDED(result))
+  if (qon::QON_SUCCEEDED(result)) {
     result = tessel::SetValue(*session, InstallerSession::kCore, m_core);
+  }
   if (qon::QON_SUCCEEDED(result)) result = session->Init();
   if (!qon::QON_SUCCEEDED(result)) {
     session->Close();

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/qon/thread_pool.h"
 #include "platform/testing/event_source.h"
 #include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"

@@ -1,9 +1,9 @@
 #include "wud_platform/bl/message_dispatcher.h"
-#include "platform/tessel/messages.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/tessel/messages.h"
 #include "qon/exception.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 

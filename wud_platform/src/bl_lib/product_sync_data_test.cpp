@@ -121,7 +121,7 @@ TEST(ProductSyncData, AnnouncesAChangeMadeByAListenerAfterTheOneThatItHeardOf) {
 }
 
 TEST(ProductSyncData, GoesOnWithoutAReporter) {
-  ListeningCore core(false);
+  ListeningCore core(/*withReporter=*/false);
   {
     ProductSyncDataAccessor data(core.Core(), true);
     data.GetData().items.Add("BasesOld", NotifyIfNew);

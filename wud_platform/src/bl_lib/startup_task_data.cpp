@@ -104,8 +104,9 @@ void Merge(tessel::cMailMonitoringSettings& settings, LogicEnvironment& environm
 void ResetScripts(tessel::cVulnerabilitiesScanSettings& settings) {
   settings.scripts.clear();
   const auto add = [&](const char16_t* name, std::uint32_t count) {
-    for (std::uint32_t index = 1; index <= count; ++index)
+    for (std::uint32_t index = 1; index <= count; ++index) {
       settings.scripts.push_back({name, index});
+    }
   };
   add(u"tsw.ohv", 64);
   add(u"bt.ohv", 26);

@@ -2,8 +2,8 @@
 
 #include "platform/tessel/messages.h"
 #include "wud_platform/bl/interfaces/notification_reporter.h"
+#include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
