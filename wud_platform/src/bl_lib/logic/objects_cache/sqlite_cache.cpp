@@ -62,8 +62,11 @@ result_t SqliteCache::Get(CacheBytes key, qon::Blob& value, std::uint32_t& remai
       QON_TRACE(m_tracer, 700) << "Value not found in cache";
       return qon::eNotFound;
     }
-    value = std::move(found.front().value);
-    remaining = RemainingTime(found.front().expirationTime);
+    SqliteCacheRecord& record = found.front();
+    value = std::move(record.value);
+    // After the clock was set back, nobody can tell how much of its time is over.
+    const bool isAhead = record.insertionTime > qon::GetCurrentUtcTime();
+    remaining = isAhead ? 0 : RemainingTime(record.expirationTime);
     QON_TRACE(m_tracer, 700) << "Value found in cache, ttl: " << remaining << " ms";
     return qon::sOk;
   } catch (...) {

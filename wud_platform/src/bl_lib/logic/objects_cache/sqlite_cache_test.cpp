@@ -83,6 +83,14 @@ TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
 }
 
 // A transaction that stayed open would make the next one fail, and the file would be replaced.
+TEST_F(SqliteCacheTest, TrustsNoValueForAsLongAsTheClockWasAhead) {
+  const auto cache = Open();
+  cache->Set(Bytes("key"), Bytes("value"), 1000);
+  EXPECT_EQ(Get(*cache, "key"), "value");
+  clock.SetTime(fake::StoppedClock::kDefaultTime - kMinute * 10'000);
+  EXPECT_EQ(Get(*cache, "key"), "value!");
+}
+
 TEST_F(SqliteCacheTest, LosesNothingWhenAKeyIsAbsent) {
   for (const bool journal : {false, true}) {
     const auto cache = Open(FileSettings(journal));
