@@ -96,6 +96,9 @@ struct IResourceSavingTaskManager : qon::IObject {
   virtual qon::result_t KeepEarlyRun(const tessel::cProfileBase& task, qon::RecordRef schedule) {
     return qon::eNotImplemented;
   }
+  // For whoever has put off a scheduled run. Started in any other way it would count as the user's,
+  // and few modes would hold it back.
+  virtual qon::result_t StartScheduled(const std::string& taskName) { return qon::eNotImplemented; }
 };
 
 }  // namespace bl

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qon/tessel_result.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
@@ -197,6 +198,16 @@ result_t ResourceSavingTaskManager::KeepEarlyRun(const tessel::cProfileBase& tas
   });
 }
 
+result_t ResourceSavingTaskManager::StartScheduled(const std::string& taskName) {
+  return Guard([&] {
+    std::scoped_lock lock(m_decisions);
+    m_scheduledRestarts.insert(taskName);
+    const result_t started = RequestState(taskName, tessel::TaskRequest::kStart);
+    m_scheduledRestarts.erase(taskName);
+    return ts_qon::TesselErrorToQonResult(started);
+  });
+}
+
 void ResourceSavingTaskManager::OnStartupDelayed() {
   std::scoped_lock lock(m_decisions);
   m_pendingStarts.merge(std::exchange(m_earlyRuns, {}));
@@ -346,8 +357,8 @@ void ResourceSavingTaskManager::Stop(const Task& task) {
   QON_TRACE(Tracer(), 600) << "Stopping task '" << task.name << "'...";
   const auto state = m_suppressStates.find(task.type);
   const bool isPaused = state != m_suppressStates.end() && state->second == kPauseInsteadOfStop;
-  const bool isStopped =
-      RequestState(task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop);
+  const bool isStopped = qon::QON_SUCCEEDED(
+      RequestState(task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop));
   if (const auto left = m_runs.find(task); left != m_runs.end()) {
     left->second.isStoppedHere = isStopped;
   }
@@ -360,10 +371,9 @@ void ResourceSavingTaskManager::StartAgain(const Task& task) {
   const bool isScheduled = run->second.isScheduled;
   run->second.isStoppedHere = false;
   QON_TRACE(Tracer(), 600) << "Starting task '" << task.name << "'...";
-  if (isScheduled) m_scheduledRestarts.insert(task.name);
-  const bool isStarted = RequestState(task.name, tessel::TaskRequest::kStart);
-  m_scheduledRestarts.erase(task.name);
-  if (isStarted) {
+  const result_t started = isScheduled ? StartScheduled(task.name)
+                                       : RequestState(task.name, tessel::TaskRequest::kStart);
+  if (qon::QON_SUCCEEDED(started)) {
     m_pendingStarts.erase(task);
   } else {
     m_runs[task] = {.isScheduled = isScheduled, .isStoppedHere = true};
@@ -402,10 +412,11 @@ void ResourceSavingTaskManager::RunPendingStart(const std::string& name, bool is
   m_scheduledRestarts.erase(name);
 }
 
-bool ResourceSavingTaskManager::RequestState(const std::string& name, tessel::TaskRequest request,
-                                             std::uint32_t timeout) {
+result_t ResourceSavingTaskManager::RequestState(const std::string& name,
+                                                 tessel::TaskRequest request,
+                                                 std::uint32_t timeout) {
   tessel::ITaskManager* tasks = Environment().GetTM();
-  return tasks && qon::QON_SUCCEEDED(tasks->SetProfileState(name, request, nullptr, timeout));
+  return tasks ? tasks->SetProfileState(name, request, nullptr, timeout) : qon::eNotInitialized;
 }
 
 }  // namespace bl::resource_saving_modes

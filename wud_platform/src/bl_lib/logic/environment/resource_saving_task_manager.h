@@ -39,6 +39,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t GetSuppressingModes(const std::string& taskType, const std::string& taskName,
                                bool isManual, std::set<std::string>& modes) override;
   result_t KeepEarlyRun(const tessel::cProfileBase& task, qon::RecordRef schedule) override;
+  result_t StartScheduled(const std::string& taskName) override;
 
  private:
   using Names = std::set<std::string>;
@@ -84,8 +85,8 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void TryPendingStart(const Task& task);
   bool MayRunBySchedule(const std::string& name, tessel::cTaskSchedule schedule);
   void RunPendingStart(const std::string& name, bool isScheduled);
-  bool RequestState(const std::string& name, tessel::TaskRequest request,
-                    std::uint32_t timeout = 0);
+  result_t RequestState(const std::string& name, tessel::TaskRequest request,
+                        std::uint32_t timeout = 0);
 
   // Guards the following. It is held while tasks are started and stopped, too: else two decisions
   // about a task could reach it in the wrong order, and it would stay stopped.

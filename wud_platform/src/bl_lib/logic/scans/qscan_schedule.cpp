@@ -4,6 +4,7 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/product_settings.h"
 #include "qon/tessel_result.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
@@ -135,7 +136,9 @@ void QscanSchedule::TryStartScheduledQscan() {
     return;
   }
   SetState(QscanState::kStarted);
-  const result_t result = RequestQscan(TaskRequest::kStart);
+  const auto tasks = qon::TryGetInterface<IResourceSavingTaskManager>(GetServiceLocator());
+  const result_t result =
+      tasks ? tasks->StartScheduled(profile::kQuickScan) : RequestQscan(TaskRequest::kStart);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Scan_Qscan was not started: " << qon::ResultText{result};
   }

@@ -5,6 +5,8 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
+#include "wud_platform/src/bl_lib/logic/environment/resource_saving_task_manager.h"
+#include "wud_platform/src/bl_lib/testing/task_questions.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -99,6 +101,21 @@ TEST_F(QscanScheduleTest, WaitsForOtherScansAndUpdates) {
   core.lifeCycle->taskAdmission = qon::eCancelled;
   core.tasks.Finish("RollbackUpdate");
   EXPECT_THAT(Requests(), Contains("Stop Scan_Qscan"));
+}
+
+// What holds back scheduled scans must not take it for one of the user's.
+TEST_F(QscanScheduleTest, StaysAScheduledScanWhenItHadToWait) {
+  const TaskQuestions questions(core);
+  const qon::objptr_t<IResourceSavingTaskManager> modes =
+      MakeLogic<resource_saving_modes::ResourceSavingTaskManager>(core.Environment());
+  core.Provide<IResourceSavingTaskManager>(modes);
+  modes->Suppress("the user works", "Scan_Qscan", qon::eCancelled);
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  core.tasks.Finish("Updater");
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskRunning);
+  modes->EnableMode("the user works");
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskStopped);
 }
 
 TEST_F(QscanScheduleTest, KeepsWaitingWhenTheNextTaskComesFirst) {
