@@ -1,4 +1,4 @@
-// Takes apart lists such as "en-US;;de". Empty items don't count.
+// Lists in one text, such as "en-US;;de".
 #pragma once
 
 #include <algorithm>
@@ -8,6 +8,7 @@
 
 namespace bl {
 
+// Empty items don't count.
 template <class Text, class Char = typename Text::value_type>
 std::vector<std::basic_string<Char>> SplitList(const Text& list, Char separator) {
   std::vector<std::basic_string<Char>> items;
@@ -17,6 +18,16 @@ std::vector<std::basic_string<Char>> SplitList(const Text& list, Char separator)
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
   return items;
+}
+
+template <class Items, class Text = typename Items::value_type>
+Text JoinList(const Items& items, std::basic_string_view<typename Text::value_type> separator) {
+  Text list;
+  for (const Text& item : items) {
+    if (&item != &*items.begin()) list += separator;
+    list += item;
+  }
+  return list;
 }
 
 }  // namespace bl

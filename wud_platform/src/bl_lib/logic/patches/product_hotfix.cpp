@@ -1,8 +1,8 @@
 #include "product_hotfix.h"
 
-#include <algorithm>
 #include <set>
 
+#include "common/split_list.h"
 #include "platform/tessel/records/statistics.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -10,24 +10,14 @@ namespace bl {
 namespace {
 
 std::set<std::u16string> SplitHotfixList(const std::u16string& list) {
-  std::set<std::u16string> names;
-  for (std::size_t begin = 0, end = 0; end != list.npos; begin = end + 1) {
-    end = list.find(u'.', begin);
-    names.insert(list.substr(begin, end - begin));
-  }
-  names.erase(u"");
-  return names;
+  const std::vector<std::u16string> names = SplitList(list, u'.');
+  return {names.begin(), names.end()};
 }
 
 }  // namespace
 
 std::u16string NormalizeHotfixList(const std::u16string& list) {
-  std::u16string normalized;
-  for (const std::u16string& name : SplitHotfixList(list)) {
-    if (!normalized.empty()) normalized += u'.';
-    normalized += name;
-  }
-  return normalized;
+  return JoinList(SplitHotfixList(list), u".");
 }
 
 const LogicConstructor kConstructor = Constructs<ProductHotfix, IPersistentStorage>(0xCF4DD8DE);

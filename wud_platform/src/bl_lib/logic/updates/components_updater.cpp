@@ -4,6 +4,7 @@
 
 #include "client_filter.h"
 #include "common/product_version_info.h"
+#include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -16,14 +17,6 @@ constexpr std::uint32_t kRepair = 0x10000000;
 
 WhichProfiles ToWhichProfiles(std::uint32_t number) {
   return number == kEnabledProfiles ? kEnabledProfiles : kAllProfiles;
-}
-
-void AppendJoined(std::u16string& target, const std::vector<std::u16string>& texts,
-                  std::u16string_view separator) {
-  for (const std::u16string& text : texts) {
-    if (&text != &texts.front()) target += separator;
-    target += text;
-  }
 }
 
 }  // namespace
@@ -60,9 +53,7 @@ result_t ComponentsUpdater::GetTaskFilters(std::uint32_t whichProfiles, std::u16
     std::vector<std::u16string> ids;
     const result_t result = GetComponentIds(whichProfiles, ids);
     if (!qon::QON_SUCCEEDED(result)) return result;
-    std::u16string text = MakeClientFilter(*this, Tracer()) + u":ComponentID=";
-    AppendJoined(text, ids, u";");
-    filters = std::move(text);
+    filters = MakeClientFilter(*this, Tracer()) + u":ComponentID=" + JoinList(ids, u";");
     QON_TRACE(Tracer(), 700) << "Task filters = " << filters
                              << " whichProfiles = " << whichProfiles;
     return qon::sOk;
@@ -152,8 +143,7 @@ result_t ComponentsUpdater::OnUpdateReport(const product::UpdateReport& report) 
       }
       m_pendingRestarts.insert(dependents.begin(), dependents.end());
     }
-    std::u16string names = dependents.empty() ? u"empty" : u"";
-    AppendJoined(names, dependents, u", ");
+    const std::u16string names = dependents.empty() ? u"empty" : JoinList(dependents, u", ");
     QON_TRACE(Tracer(), 600) << "Depended profiles will be restarted later: " << report.component
                              << ": [" << names << "]";
   });

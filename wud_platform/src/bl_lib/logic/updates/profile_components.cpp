@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/split_list.h"
 #include "platform/tessel/task_names.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
@@ -10,16 +11,6 @@ namespace bl {
 namespace {
 
 using tessel::cProfileTree;
-
-// Empty items don't count.
-template <class Action>
-void ForEachItem(std::u16string_view list, const Action& action) {
-  while (!list.empty()) {
-    const std::size_t length = std::min(list.find(u';'), list.size());
-    if (length != 0) action(ToUpperAscii(list.substr(0, length)));
-    list.remove_prefix(std::min(length + 1, list.size()));
-  }
-}
 
 class Collector {
  public:
@@ -47,8 +38,9 @@ class Collector {
 
   // The last one of several with the same name counts.
   void Add(const cProfileTree& profile) {
-    if (!profile.name.empty())
+    if (!profile.name.empty()) {
       m_profiles.insert_or_assign(ToUpperAscii(profile.name), Profile{&profile});
+    }
     for (const cProfileTree& child : profile.children) Add(child);
   }
 
@@ -61,11 +53,13 @@ class Collector {
   // Profiles may depend on each other.
   void Visit(Profile& profile, std::vector<std::u16string>& ids) {
     if (std::exchange(profile.isVisited, true)) return;
-    ForEachItem(profile.data->components, [&](std::u16string id) { ids.push_back(std::move(id)); });
-    ForEachItem(profile.data->dependencies, [&](const std::u16string& name) {
-      const auto found = m_profiles.find(name);
+    for (const std::u16string& id : SplitList(profile.data->components, u';')) {
+      ids.push_back(ToUpperAscii(id));
+    }
+    for (const std::u16string& name : SplitList(profile.data->dependencies, u';')) {
+      const auto found = m_profiles.find(ToUpperAscii(name));
       if (found != m_profiles.end()) Visit(found->second, ids);
-    });
+    }
   }
 
   const WhichProfiles m_which;

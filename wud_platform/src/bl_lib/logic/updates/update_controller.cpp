@@ -1,5 +1,6 @@
 #include "update_controller.h"
 
+#include "common/split_list.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
@@ -243,14 +244,7 @@ result_t UpdateController::OnUpdateFinished(std::uint32_t result) {
       std::scoped_lock lock(Lock());
       components = m_pendingComponents;
     }
-    if (!components.empty()) {
-      std::u16string names;
-      for (const std::u16string& name : components) {
-        if (&name != &*components.begin()) names += u'.';
-        names += name;
-      }
-      Signals().OnComponentsInstalled(names);
-    }
+    if (!components.empty()) Signals().OnComponentsInstalled(JoinList(components, u"."));
     Signals().OnUpdateFinished();
   });
 }

@@ -20,12 +20,6 @@ constexpr std::uint32_t kRunUpdateDelay = 20'000;  // milliseconds
 constexpr std::uint32_t kCheckDelay = 5'000;
 constexpr std::uint32_t kMigrationRuns = 3, kMigrationIsOver = 0;
 
-std::u16string JoinIds(const Ids& ids) {
-  std::u16string text;
-  for (const std::u16string& id : ids) text.append(text.empty() ? u"" : u";").append(id);
-  return text;
-}
-
 Ids Sorted(Ids ids) {
   std::sort(ids.begin(), ids.end());
   ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
@@ -146,7 +140,7 @@ void UpdateState::KeepUpToDateComponents(const Ids& ids) {
     std::scoped_lock lock(Lock());
     m_upToDateIds = Sorted(ids);
   }
-  SetPersistentValue(m_storedUpToDateIds, JoinIds(ids));
+  SetPersistentValue(m_storedUpToDateIds, JoinList(ids, u";"));
 }
 
 void UpdateState::CheckComponentsUpToDate() {
