@@ -3,8 +3,8 @@
 #include <openssl/evp.h>
 
 #include <memory>
-#include <span>
 
+#include "common/hex_digits.h"
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -19,16 +19,6 @@ std::u16string ToLower(std::u16string text) {
   for (char16_t& unit : text) unit = windows::ToLower(unit);
   return text;
 }
-
-struct HexDigits {
-  explicit HexDigits(std::span<const std::uint8_t> b) : bytes(b) {}
-  std::span<const std::uint8_t> bytes;
-  friend qon::TraceStream& operator<<(qon::TraceStream& stream, const HexDigits& digits) {
-    stream << std::hex << std::setfill('0');
-    for (const std::uint8_t byte : digits.bytes) stream << std::setw(2) << std::uint32_t{byte};
-    return stream << std::dec;
-  }
-};
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include "wud_platform/src/product_update/update_schedules.h"
 
+#include "common/unix_time.h"
 #include "platform/tessel/records/schedule.h"
 #include "qon/exception.h"
 #include "qon/utf.h"
@@ -12,14 +13,9 @@ namespace {
 constexpr std::uint64_t kSecond = 100'000'000;
 constexpr std::uint64_t kMinute = 60 * kSecond;
 constexpr std::uint64_t kDay = 24 * 60 * kMinute;
-constexpr std::int64_t kSecondsFromYear1To1970 = 62135596800;
 
 qon::DateTime After(std::uint64_t span) {
   return {qon::FileTimeToDatetime(qon::GetCurrentUtcTime()).value + span};
-}
-
-qon::DateTime FromUnixSeconds(std::int32_t seconds) {
-  return {static_cast<std::uint64_t>(seconds + kSecondsFromYear1To1970) * kSecond};
 }
 
 tessel::cSimpleSchedule MakeSchedule(const char* name, qon::DateTime firstRun) {
@@ -47,7 +43,7 @@ void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
   qon::DateTime time = After(days * kDay);
 
   // One that lies ahead was set by a clock that was wrong: the offer would wait for it.
-  const qon::DateTime firstStart = std::min(FromUnixSeconds(firstStartupTime), After(0));
+  const qon::DateTime firstStart = std::min(UnixSecondsToDatetime(firstStartupTime), After(0));
   QON_TRACE(m_tracer, 700) << "First start time: " << qon::FormatDatetimeUtc(firstStart)
                            << ", first ntf time: " << qon::FormatDatetimeUtc(time);
   const qon::DateTime earliest{firstStart.value + kDay};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/hex_digits.h"
 #include "object_texts.h"
 #include "platform/product/format_recognizer.h"
 #include "platform/product/module_info.h"
@@ -45,16 +46,6 @@ bool CanProbeObject(const cDetectObjectInfo& object) {
 
 bool IsSet(const std::array<std::uint8_t, 16>& md5) {
   return std::ranges::any_of(md5, [](std::uint8_t byte) { return byte != 0; });
-}
-
-std::string HexDigits(std::span<const std::uint8_t> bytes) {
-  constexpr const char* kDigits = "0123456789abcdef";
-  std::string text;
-  for (const std::uint8_t byte : bytes) {
-    text += kDigits[byte >> 4];
-    text += kDigits[byte & 15];
-  }
-  return text;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "detection_statistics.h"
 
+#include "common/unix_time.h"
 #include "object_texts.h"
 #include "platform/product/bases.h"
 #include "platform/tessel/messages.h"
@@ -22,17 +23,16 @@ struct ScanAction {
   std::u16string_view taskName;
   std::int32_t id;
 };
+constexpr std::int32_t kNoAction = -1, kObjectsScanAction = 6;
 constexpr ScanAction kScanActions[] = {
-    {profile::kIdleScan, 0},         {profile::kQuickScan, 1},   {profile::kActiveDisinfection, 2},
-    {profile::kFullScan, 4},         {profile::kStartupScan, 5}, {profile::kObjectsScan, 6},
+    {profile::kIdleScan, 0},           {profile::kQuickScan, 1},
+    {profile::kActiveDisinfection, 2}, {profile::kFullScan, 4},
+    {profile::kStartupScan, 5},        {profile::kObjectsScan, kObjectsScanAction},
     {profile::kVulnerabilityScan, 7}};
-constexpr std::int32_t kNoAction = -1;
 
-// The value of a qon::DateTime.
-std::uint64_t FromUnixSeconds(std::uint32_t seconds) {
-  constexpr std::int64_t kSecondsTo1970 = 62135596800;
-  constexpr std::int64_t kUnitsInSecond = 100000000;
-  return (static_cast<std::int32_t>(seconds) + kSecondsTo1970) * kUnitsInSecond;
+// The records of detections count seconds since 1970.
+std::uint64_t ToDetectTime(std::uint32_t seconds) {
+  return UnixSecondsToDatetime(static_cast<std::int32_t>(seconds)).value;
 }
 
 bool IsBlockedWebAddress(const DetectEvent& event) {
@@ -142,7 +142,7 @@ void DetectionStatistics::OnIdsEvent(std::uint32_t messageClass,
     return;
   }
   ThreatStatisticsInfo threat;
-  threat.detectTime = FromUnixSeconds(attack.time);
+  threat.detectTime = ToDetectTime(attack.time);
   threat.objectKind = kAttack;
   threat.detectStatus = attack.attackId;
   threat.verdictStatus = kInfected;
@@ -157,7 +157,7 @@ ThreatStatisticsInfo DetectionStatistics::MakeThreatStatisticsInfo(
     const DetectEvent& event, tessel::Object* messageObject) const {
   const cDetectObjectInfo& object = event.object;
   ThreatStatisticsInfo threat;
-  threat.detectTime = FromUnixSeconds(object.m_nDetectTime);
+  threat.detectTime = ToDetectTime(object.m_nDetectTime);
   threat.verdictName = object.m_sDetectName;
   threat.lastBaseUpdateTime = GetLastBaseUpdateTime();
   threat.objectKind = object.m_nDetectType;
@@ -235,7 +235,7 @@ std::int32_t DetectionStatistics::FindActionId(const std::u16string& taskName) c
     if (action.taskName == taskName) return action.id;
   }
   const std::u16string_view objectsScan = profile::kObjectsScan;
-  if (taskName.find(objectsScan) != taskName.npos) return 6;
+  if (taskName.find(objectsScan) != taskName.npos) return kObjectsScanAction;
   QON_TRACE(m_tracer, 700) << "Can not match profile name " << taskName << " to action id";
   return kNoAction;
 }

@@ -2,23 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include "common/hex_digits.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
 #include "platform/testing/tessel.h"
-#include "qon/number_text.h"
 
 namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
-
-std::string Hex(std::span<const std::uint8_t> bytes) {
-  std::u16string text;
-  for (const std::uint8_t byte : bytes) {
-    qon::AppendNumber(text, byte, {.width = 2, .base = 16, .fill = u'0'});
-  }
-  return {text.begin(), text.end()};
-}
 
 // Fails from an offset on.
 struct Content final : tessel::IoObject {
@@ -47,8 +39,8 @@ class ObjectContentTest : public ::testing::Test {
 TEST_F(ObjectContentTest, IsReadOnceForBothDigests) {
   ContentDigests digests;
   EXPECT_EQ(ComputeDigests(&content, digests), qon::sOk);
-  EXPECT_EQ(Hex(digests.md5), "d41d8cd98f00b204e9800998ecf8427e");
-  EXPECT_EQ(Hex(digests.sha256),
+  EXPECT_EQ(HexDigits(digests.md5), "d41d8cd98f00b204e9800998ecf8427e");
+  EXPECT_EQ(HexDigits(digests.sha256),
             "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
   EXPECT_EQ(digests.readSize, 0u);
 
@@ -101,7 +93,7 @@ TEST_F(ObjectContentTest, ComesFromAFileByItsPath) {
   ASSERT_EQ(OpenFileObject(u"C:\\a.bin", io), qon::sOk);
   ContentDigests digests;
   EXPECT_EQ(ComputeDigests(io.get(), digests), qon::sOk);
-  EXPECT_EQ(Hex(digests.md5), "900150983cd24fb0d6963f7d28e17f72");
+  EXPECT_EQ(HexDigits(digests.md5), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(digests.readSize, 3u);
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/product_version_info.h"
+#include "common/unix_time.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
@@ -46,12 +47,10 @@ std::u16string ReadLocalizationFromRegistry() {
 }
 
 std::uint64_t ReadInstallDate() {
-  constexpr std::int64_t kSecondsTo1970 = 62135596800;
-  constexpr std::int64_t kUnitsInSecond = 100000000;
   const std::u16string seconds = Expand(u"%InstallDate%");
   if (seconds.empty()) return 0;
   std::u16string_view digits = seconds;
-  return (TakeInteger(digits) + kSecondsTo1970) * kUnitsInSecond;
+  return UnixSecondsToDatetime(TakeInteger(digits)).value;
 }
 
 std::array<std::uint8_t, 16> ReadMachineId() {
