@@ -17,7 +17,15 @@ void Wipe(std::vector<std::uint8_t>& bytes) {
   if (!bytes.empty()) ::explicit_bzero(bytes.data(), bytes.size());
 }
 
+// The last call on the pipe has failed: somebody has closed the channel, or the program has gone.
+[[noreturn]] void ThrowPipeFailure(const char* message) {
+  if (windows::GetLastError() == windows::ERROR_OPERATION_ABORTED) {
+    throw std::logic_error("Closing pipe");
+  }
+  throw std::runtime_error(message);
 }
+
+}  // namespace
 
 MessageWriter::~MessageWriter() { Wipe(m_payload); }
 
@@ -79,11 +87,7 @@ CmdPipes::CmdPipes() {
 }
 
 void CmdPipes::Write(std::span<const std::uint8_t> data) {
-  if (m_pipe.Write(data.data(), data.size())) return;
-  if (windows::GetLastError() == windows::ERROR_OPERATION_ABORTED) {
-    throw std::logic_error("Closing pipe");
-  }
-  throw std::runtime_error("Write pipe failed");
+  if (!m_pipe.Write(data.data(), data.size())) ThrowPipeFailure("Write pipe failed");
 }
 
 void CmdPipes::WriteMessage(const MessageWriter& message) {
@@ -101,10 +105,7 @@ std::vector<std::uint8_t> CmdPipes::Read(std::uint32_t size) {
     data.resize(std::min<std::size_t>(size, begin + kPiece));
     std::size_t received = 0;
     if (!m_pipe.Read(data.data() + begin, data.size() - begin, received)) {
-      if (windows::GetLastError() == windows::ERROR_OPERATION_ABORTED) {
-        throw std::logic_error("Closing pipe");
-      }
-      throw std::runtime_error("Get res failed");
+      ThrowPipeFailure("Get res failed");
     }
     data.resize(begin + received);
   }

@@ -14,7 +14,7 @@ namespace bl::product_update {
 
 enum class MessageId : std::uint32_t {
   DownloadDistrItem = 1,  // to the program
-  kKeepAlive = 3,
+  KeepAlive = 3,
   DownloadDistrItemResult = 4,
   VersionInfo = 5,
   ProxyCredentials = 6,  // to the program, like the next one

@@ -566,30 +566,33 @@ void ProductUpdate::StartSetupWait(std::uint32_t processId, const RegistryLocati
   FireAsync([=, this] { WaitSetupProcess(processId, key); });
 }
 
-// A program that has ended already has told how it went, too.
 void ProductUpdate::WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key) {
   QON_TRACE(Tracer(), 700) << "Setup pid: " << processId;
-  const auto watch = std::make_shared<windows::ProcessEndWatch>();
-  if (watch->Open(processId)) {
-    {
-      std::scoped_lock lock(Lock());
-      if (m_isStopping) return;
-      m_setupWatches.push_back(watch);
-    }
-    const auto result = watch->Wait();
-    {
-      std::scoped_lock lock(Lock());
-      std::erase(m_setupWatches, watch);
-    }
-    if (result == windows::ProcessEndWatch::kCancelled) {
-      QON_TRACE(Tracer(), 700) << "Stop event";
-      return;
-    }
-  } else {
-    QON_TRACE(Tracer(), 300) << "Failed to open process pid " << processId;
-  }
+  if (!WaitForEnd(processId)) return;
   QON_TRACE(Tracer(), 700) << "Process finished, pid: " << processId;
   if (!ProcessSetupResult(key)) PostEvent(Event::InstallFinished{kUnknownCategory, false});
+}
+
+bool ProductUpdate::WaitForEnd(std::uint32_t processId) {
+  const auto watch = std::make_shared<windows::ProcessEndWatch>();
+  if (!watch->Open(processId)) {
+    // A program that has ended already has told how it went, too.
+    QON_TRACE(Tracer(), 300) << "Failed to open process pid " << processId;
+    return true;
+  }
+  {
+    std::scoped_lock lock(Lock());
+    if (m_isStopping) return false;
+    m_setupWatches.push_back(watch);
+  }
+  const auto result = watch->Wait();
+  {
+    std::scoped_lock lock(Lock());
+    std::erase(m_setupWatches, watch);
+  }
+  if (result != windows::ProcessEndWatch::kCancelled) return true;
+  QON_TRACE(Tracer(), 700) << "Stop event";
+  return false;
 }
 
 bool ProductUpdate::ProcessSetupResult(const RegistryLocation& key) {
@@ -619,6 +622,7 @@ void ProductUpdate::ProcessAndDelete(const RegistryLocation& key) {
   ProcessSetupResult(key);
   key.Delete(GetServiceLocator());
 }
+
 void ProductUpdate::ProcessUsersResult() {
   ProcessAndDelete(GetUnprotectedKeyLocation(GetServiceLocator()));
 }

@@ -192,6 +192,7 @@ class ProductUpdate final
   void ReleaseSetupForUser();
   void StartSetupWait(std::uint32_t processId, const RegistryLocation& key);
   void WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key);
+  bool WaitForEnd(std::uint32_t processId);  // false when the product stops before
   bool ProcessSetupResult(const RegistryLocation& key);
   void ProcessAndDelete(const RegistryLocation& key);
   void ProcessUsersResult();

@@ -52,7 +52,7 @@ qon::result_t GetRegStorage(qon::IServiceLocator* locator, const std::u16string&
   const qon::result_t found =
       locator->GetService(qon::IRegistryStorageFactory::iid, 0, factory.RefVoid());
   if (!Check(121, "qon::GetInterface(m_sl, regFactory.Ref())", found)) return found;
-  return factory->OpenStorage("hklm\\" + qon::ToUtf8(path), storage.Ref(), false);
+  return factory->OpenStorage("hklm\\" + qon::ToUtf8(path), storage.Ref(), /*create=*/false);
 }
 
 // A key that an earlier setup has left goes with all its values.
@@ -202,10 +202,10 @@ RegistryLocation GetUntypedKeyLocation() {
 namespace detail {
 
 qon::result_t CreateProtectedKey(qon::IServiceLocator* locator) {
-  return CreateAnew(locator, GetProtectedKeyLocation(), false);
+  return CreateAnew(locator, GetProtectedKeyLocation(), /*everyoneMayWrite=*/false);
 }
 qon::result_t CreateUnprotectedKey(qon::IServiceLocator* locator) {
-  return CreateAnew(locator, GetUnprotectedKeyLocation(locator), true);
+  return CreateAnew(locator, GetUnprotectedKeyLocation(locator), /*everyoneMayWrite=*/true);
 }
 
 }  // namespace detail

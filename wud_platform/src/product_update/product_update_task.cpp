@@ -20,6 +20,11 @@ std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::GetWrapper() {
   return m_wrapper;
 }
 
+std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::FindWrapper() {
+  std::scoped_lock lock(m_lock);
+  return m_wrapper;
+}
+
 result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded,
                                           Observer observer) {
   if (m_stopped) return qon::sFalse;
@@ -93,23 +98,13 @@ void ProductUpdateTask::CancelDownloading() {
   if (m_stopped) return;
   QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::CancelDownloading";
   ++m_download;
-  std::shared_ptr<SetupProcessWrapper> setup;
-  {
-    std::scoped_lock lock(m_lock);
-    setup = m_wrapper;
-  }
-  if (setup) setup->CancelDownloading();
+  if (const auto setup = FindWrapper()) setup->CancelDownloading();
 }
 
 void ProductUpdateTask::Stop() {
   QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::Stop";
   if (m_stopped.exchange(true)) return;
-  std::shared_ptr<SetupProcessWrapper> setup;
-  {
-    std::scoped_lock lock(m_lock);
-    setup = m_wrapper;
-  }
-  if (setup) setup->StopDownloading();
+  if (const auto setup = FindWrapper()) setup->StopDownloading();
 }
 
 }  // namespace bl::product_update

@@ -33,6 +33,7 @@ class ProductUpdateTask {
   DownloadOutcome DownloadItems(int number, SetupProcessWrapper& setup, bool isSetupDownloaded,
                                 const Observer& observer);
   std::shared_ptr<SetupProcessWrapper> GetWrapper();
+  std::shared_ptr<SetupProcessWrapper> FindWrapper();  // null before its first use
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;

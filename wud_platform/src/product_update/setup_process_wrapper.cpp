@@ -22,6 +22,8 @@ namespace {
 constexpr const char* kSource = "setup_process_wrapper";
 constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
 constexpr int kProxyRetries = 3;
+// How the program tells that it has no credentials for the proxy.
+constexpr std::uint32_t kProxyRefused = 6;
 
 std::u16string MakeEventName() { return u"Global\\" + qon::GuidToString(qon::CreateGuid()); }
 
@@ -30,7 +32,7 @@ DownloadOutcome ToOutcome(std::uint32_t result) {
     case 0:
       return DownloadOutcome::kDone;
     case 1:
-    case 6:  // no credentials for the proxy
+    case kProxyRefused:
       return DownloadOutcome::kFailed;
     case 4:
       return DownloadOutcome::kNotFound;
@@ -228,44 +230,48 @@ DownloadOutcome SetupProcessWrapper::Exchange(Item item) {
     std::u16string localization;
     ExpandVariable(m_locator, u"%Localization%", localization);
     pipes->WriteMessage(MessageWriter(MessageId::Localization).Add(localization));
-    const auto ask = [&] {
-      pipes->WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
-    };
-    ask();
-    RefusedProxy proxy;
-    for (int retries = kProxyRetries;;) {
-      MessageReader message = pipes->ReadMessage();
-      switch (message.Id()) {
-        case MessageId::kKeepAlive:
-          break;
-        case MessageId::DownloadDistrItemResult: {
-          const std::uint32_t result = message.ReadNumber();
-          QON_TRACE(m_tracer, 500)
-              << "product update\tDownloadDistrItem item: " << item << ", res: " << result;
-          if (result != 6 || retries-- == 0) return ToOutcome(result);
-          PromptProxySettings(*pipes, proxy);
-          ask();
-          break;
-        }
-        case MessageId::VersionInfo: {
-          const std::size_t eula = message.ReadText().size(), nyq = message.ReadText().size();
-          QON_TRACE(m_tracer, 500)
-              << "product update\tGot VersionInfo, eula len: " << eula << ", nyq len: " << nyq
-              << ", distr size: " << message.ReadNumber();
-          break;
-        }
-        case MessageId::Agreement:
-          AddAgreement(message);
-          break;
-        default:
-          QON_TRACE(m_tracer, 300) << "product update\tUnknown message id " << message.Id();
-      }
-    }
+    return RequestItem(*pipes, item);
   } catch (...) {
     // The program has gone, or its channel was closed: the next attempt starts a new one.
     std::scoped_lock lock(m_lock);
     if (m_mainCmdPipes == pipes) m_isDownloaderRunning = false;
     throw;
+  }
+}
+
+DownloadOutcome SetupProcessWrapper::RequestItem(CmdPipes& pipes, Item item) {
+  const auto ask = [&] {
+    pipes.WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
+  };
+  ask();
+  RefusedProxy proxy;
+  for (int retries = kProxyRetries;;) {
+    MessageReader message = pipes.ReadMessage();
+    switch (message.Id()) {
+      case MessageId::KeepAlive:
+        break;
+      case MessageId::DownloadDistrItemResult: {
+        const std::uint32_t result = message.ReadNumber();
+        QON_TRACE(m_tracer, 500) << "product update\tDownloadDistrItem item: " << item
+                                 << ", res: " << result;
+        if (result != kProxyRefused || retries-- == 0) return ToOutcome(result);
+        PromptProxySettings(pipes, proxy);
+        ask();
+        break;
+      }
+      case MessageId::VersionInfo: {
+        const std::size_t eula = message.ReadText().size(), nyq = message.ReadText().size();
+        QON_TRACE(m_tracer, 500) << "product update\tGot VersionInfo, eula len: " << eula
+                                 << ", nyq len: " << nyq
+                                 << ", distr size: " << message.ReadNumber();
+        break;
+      }
+      case MessageId::Agreement:
+        AddAgreement(message);
+        break;
+      default:
+        QON_TRACE(m_tracer, 300) << "product update\tUnknown message id " << message.Id();
+    }
   }
 }
 

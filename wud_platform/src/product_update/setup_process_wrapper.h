@@ -68,6 +68,7 @@ class SetupProcessWrapper {
   std::shared_ptr<CmdPipes> StartChild(const std::u16string& parameters, std::uint32_t& processId);
 
   DownloadOutcome Exchange(Item item);
+  DownloadOutcome RequestItem(CmdPipes& pipes, Item item);
   void AddAgreement(MessageReader& message);
   void PromptProxySettings(CmdPipes& pipes, Proxy& refused);
   void EndExchange();
