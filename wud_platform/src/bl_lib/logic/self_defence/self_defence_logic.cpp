@@ -1,5 +1,7 @@
 #include "self_defence_logic.h"
 
+#include <optional>
+
 #include "platform/qon/thread_pool.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
@@ -15,21 +17,19 @@ namespace {
 
 constexpr const char* kSource = "logic\\self_defence";
 
-result_t CallFor(product::ISelfDefenceControl& control, std::uint32_t messageId,
-                 std::uint32_t processId) {
+// Nothing for a message that asks for none of these.
+std::optional<result_t> CallFor(product::ISelfDefenceControl& control, std::uint32_t messageId,
+                                std::uint32_t processId) {
   switch (messageId) {
     case tessel::kFsSyncOn:
       return control.SetProcessFsSync(processId, true);
     case tessel::kFsSyncOff:
       return control.SetProcessFsSync(processId, false);
-    default:
+    case tessel::kRegisterInvisible:
       return control.RegisterInvisibleProcess(processId);
+    default:
+      return std::nullopt;
   }
-}
-
-bool IsKnown(std::uint32_t messageId) {
-  return messageId == tessel::kFsSyncOn || messageId == tessel::kFsSyncOff ||
-         messageId == tessel::kRegisterInvisible;
 }
 
 }  // namespace
@@ -158,11 +158,11 @@ result_t SelfDefenceLogic::OnFsSyncRequest(const tessel::Message& message) {
     control = m_selfDefenceControl;
   }
   if (!control) return qon::eInvalidState;
-  if (!IsKnown(message.messageId)) return qon::eUnexpected;
-  const result_t result = CallFor(*control, message.messageId, request->processId);
-  if (qon::QON_SUCCEEDED(result)) return 1;  // handled
-  QON_TRACE(Tracer(), 300) << "Self defence error: " << qon::Hex(result);
-  return ts_qon::QonResultToTesselError(result);
+  const auto result = CallFor(*control, message.messageId, request->processId);
+  if (!result) return qon::eUnexpected;
+  if (qon::QON_SUCCEEDED(*result)) return 1;  // handled
+  QON_TRACE(Tracer(), 300) << "Self defence error: " << qon::Hex(*result);
+  return ts_qon::QonResultToTesselError(*result);
 }
 
 }  // namespace bl

@@ -137,38 +137,42 @@ AskActionService::AskActionService(LogicEnvironment& environment,
                                    const qon::objptr_t<IUIServiceLocator>& uiServiceLocator)
     : Logic(environment, "AskActionService"), m_uiServiceLocator(uiServiceLocator) {}
 
+// A question that nobody can be asked has a future all the same, which its caller owns.
 result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
                                      CancelSession cancel, IAskActionFuture** out) {
-  return Guard(
-      [&] {
-        IUIServiceLocator::Interfaces services;
-        const result_t result =
-            m_uiServiceLocator->GetActiveSessionsInterfaces(serviceId, 0, services);
-        const auto future = qon::MakeObject<AskActionFuture>(
-            GetServiceLocator(),
-            Withdrawal(m_uiServiceLocator, serviceId, services, std::move(cancel), Tracer()));
-        *out = qon::objptr_t<IAskActionFuture>(future).Detach();
-        if (result == qon::eNotFound) {
-          QON_TRACE(Tracer(), 700)
-              << "Active sessions are not found while asking action for serviceId: "
-              << qon::Hex(serviceId);
-        } else if (!qon::QON_SUCCEEDED(result)) {
-          QON_TRACE(Tracer(), 300)
-              << "There is an error while obtaining active sessions services with id: "
-              << qon::Hex(serviceId) << " error : " << qon::Hex(result);
-        }
-        if (!qon::QON_SUCCEEDED(result)) return result;
+  return Guard([&] {
+    IUIServiceLocator::Interfaces services;
+    const result_t result = FindActiveSessions(serviceId, services);
+    const auto future = qon::MakeObject<AskActionFuture>(
+        GetServiceLocator(),
+        Withdrawal(m_uiServiceLocator, serviceId, services, std::move(cancel), Tracer()));
+    *out = qon::objptr_t<IAskActionFuture>(future).Detach();
+    if (!qon::QON_SUCCEEDED(result)) return result;
 
-        QON_TRACE(Tracer(), 700) << "Sending ask action to active session services. There are "
-                                 << services.size();
-        const LastQuestion question = MakeLastQuestion(future);
-        for (const auto& service : services) {
-          FireAsync([this, question, service, ask] {
-            AskSessionTask(*question, GetServiceLocator(), Tracer(), service.Get(), ask);
-          });
-        }
-        return qon::sOk;
+    QON_TRACE(Tracer(), 700) << "Sending ask action to active session services. There are "
+                             << services.size();
+    const LastQuestion question = MakeLastQuestion(future);
+    for (const auto& service : services) {
+      FireAsync([this, question, service, ask] {
+        AskSessionTask(*question, GetServiceLocator(), Tracer(), service.Get(), ask);
       });
+    }
+    return qon::sOk;
+  });
+}
+
+result_t AskActionService::FindActiveSessions(qon::InterfaceId serviceId,
+                                              IUIServiceLocator::Interfaces& services) const {
+  const result_t result = m_uiServiceLocator->GetActiveSessionsInterfaces(serviceId, 0, services);
+  if (result == qon::eNotFound) {
+    QON_TRACE(Tracer(), 700) << "Active sessions are not found while asking action for serviceId: "
+                             << qon::Hex(serviceId);
+  } else if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "There is an error while obtaining active sessions services with "
+                                "id: "
+                             << qon::Hex(serviceId) << " error : " << qon::Hex(result);
+  }
+  return result;
 }
 
 }  // namespace bl

@@ -17,6 +17,9 @@ class AskActionService final : public Logic<IAskActionService> {
                      IAskActionFuture** future) override;
 
  private:
+  result_t FindActiveSessions(qon::InterfaceId serviceId,
+                              IUIServiceLocator::Interfaces& services) const;
+
   const qon::objptr_t<IUIServiceLocator> m_uiServiceLocator;
 };
 
