@@ -20,8 +20,9 @@ result_t ProductStateWatcher::GetState(ProtectionStartupState& state) {
 }
 
 void ProductStateWatcher::OnTaskStateMessage(const tessel::cProfileBase& task) {
-  if (m_state != ProtectionStartupState::kUnknown || task.name != tessel::profile::kProtection)
+  if (m_state != ProtectionStartupState::kUnknown || task.name != tessel::profile::kProtection) {
     return;
+  }
   if (task.state == tessel::kTaskRunning) SetState(ProtectionStartupState::kRunning);
   if (task.state == tessel::kTaskRunningFaulty) SetState(ProtectionStartupState::kRunningFaulty);
 }

@@ -22,7 +22,9 @@ AVEngineScanLevel::AVEngineScanLevel(LogicEnvironment& environment,
                     SubscribeEvents<product::IScanLevelEventsSource>(this));
 }
 
-void AVEngineScanLevel::OnStartupDelayed() { SetScanLevel(kFullLevel, false, false); }
+void AVEngineScanLevel::OnStartupDelayed() {
+  SetScanLevel(kFullLevel, /*lock=*/false, /*wait=*/false);
+}
 
 result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wait) {
   return Guard([&]() -> result_t {

@@ -97,11 +97,11 @@ void SelfProtectedProcesses::DescribeTransitions() {
       {{DisabledPaused}, On<event::Resume>(), {}, {Disabled}},
   });
   for (const SelfProtectionState off : {Disabled, DisabledPaused}) {
-    m_machine.SetEnterHook(off, [this] { UpdateNotProtectedState(false); });
+    m_machine.SetEnterHook(off, [this] { ShowAsProtected(false); });
   }
-  m_machine.SetEnterHook(Enabled, [this] { UpdateNotProtectedState(!m_isRefused); });
+  m_machine.SetEnterHook(Enabled, [this] { ShowAsProtected(!m_isRefused); });
   // A pause is short, and nothing that the user could do anything about.
-  m_machine.SetEnterHook(EnabledPaused, [this] { UpdateNotProtectedState(true); });
+  m_machine.SetEnterHook(EnabledPaused, [this] { ShowAsProtected(true); });
   m_machine.OnTransition = [this](SelfProtectionState from, SelfProtectionState to) {
     QON_TRACE(Tracer(), 700) << "Transition " << qon::NameOf(from) << " -> " << qon::NameOf(to);
   };
@@ -139,7 +139,7 @@ void SelfProtectedProcesses::FlushEnableSelfProtection() {
     const std::string root = qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot());
     qon::objptr_t<qon::IStorage> settings;
     const result_t opened =
-        storages->OpenStorage("hklm\\" + root + "\\settings", settings.Ref(), true);
+        storages->OpenStorage("hklm\\" + root + "\\settings", settings.Ref(), /*create=*/true);
     if (!qon::QON_SUCCEEDED(opened)) return opened;
     return settings->SetValue("EnableSelfProtection", std::uint32_t{IsEnabledInSettings()});
   });
@@ -147,9 +147,7 @@ void SelfProtectedProcesses::FlushEnableSelfProtection() {
   QON_TRACE(Tracer(), 300) << "Can't flush EnableSelfProtection field, err =" << qon::Hex(result);
 }
 
-void SelfProtectedProcesses::OnStartupNotification() {
-  UpdateNotProtectedState(IsEnabledInSettings());
-}
+void SelfProtectedProcesses::OnStartupNotification() { ShowAsProtected(IsEnabledInSettings()); }
 
 void SelfProtectedProcesses::OnSettingsApplied(qon::RecordRef settings) {
   SetEnabled(IsEnabledIn(settings));
@@ -163,7 +161,7 @@ void SelfProtectedProcesses::OnUserInterfaceConnected(const tessel::Message& mes
   const std::uint32_t processId = m_userInterfaces.OnConnected(message, Tracer());
   if (!processId) return;
   m_processes.Add(processId);
-  ProtectProcess(processId, false);
+  ProtectProcess(processId, /*invisible=*/false);
 }
 
 void SelfProtectedProcesses::OnUserInterfaceDisconnected(const tessel::Message& message) {
@@ -180,7 +178,7 @@ void SelfProtectedProcesses::OnHostConnected(const tessel::Message& message) {
   if (!processId || !*processId) return;
   m_processes.Add(**processId);
   QON_TRACE(Tracer(), 700) << "Host (" << ProcessText{**processId} << ") connected";
-  ProtectProcess(**processId, true);
+  ProtectProcess(**processId, /*invisible=*/true);
 }
 
 void SelfProtectedProcesses::OnHostDisconnected(const tessel::Message& message) {
@@ -218,7 +216,7 @@ void SelfProtectedProcesses::ProtectProcess(std::uint32_t processId, bool invisi
   if (invisible) m_selfDefence->RegisterInvisibleProcess(processId);
 }
 
-void SelfProtectedProcesses::UpdateNotProtectedState(bool isProtected) {
+void SelfProtectedProcesses::ShowAsProtected(bool isProtected) {
   ProductStateWriterGuard writer(m_productStates.Get());
   isProtected ? writer->RemoveItem(state_item::kProductNotProtected)
               : writer->AddItem(state_item::kProductNotProtected, NotifyIfNew);

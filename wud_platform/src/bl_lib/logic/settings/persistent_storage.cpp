@@ -23,7 +23,9 @@ struct PersistentStorage::Shared {
   qon::objptr_t<qon::IBinarySerializer> serializer;
 
   // Makes the key when there is none. A full disk may refuse that for a while.
-  result_t OpenRoot() { return root ? qon::sOk : storages->OpenStorage(path, root.Ref(), true); }
+  result_t OpenRoot() {
+    return root ? qon::sOk : storages->OpenStorage(path, root.Ref(), /*create=*/true);
+  }
 };
 
 namespace {
@@ -286,7 +288,8 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
     : Logic(environment, "PersistentStorage"), m_shared(std::make_shared<Shared>()) {
   m_shared->path = "hklm\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
   m_shared->storages = qon::GetInterface<qon::IRegistryStorageFactory>(GetServiceLocator());
-  result_t result = m_shared->storages->OpenStorage(m_shared->path, m_shared->root.Ref(), false);
+  result_t result =
+      m_shared->storages->OpenStorage(m_shared->path, m_shared->root.Ref(), /*create=*/false);
   if (IsAbsent(result)) {
     QON_TRACE(Tracer(), 500) << m_shared->path << " not found! Try to create...";
     result = m_shared->OpenRoot();

@@ -34,7 +34,7 @@ qon::objptr_t<qon::IStorage> OpenFile(qon::IServiceLocator* locator, const std::
 
 RestorableSettings ReadSettings(qon::IServiceLocator* locator, const std::u16string& path) {
   const auto serializer = qon::GetInterface<qon::IStorageSerializer>(locator);
-  const auto storage = OpenFile(locator, path, true, 311);
+  const auto storage = OpenFile(locator, path, /*readOnly=*/true, 311);
   RestorableSettings settings;
   qon::CheckResult(serializer->Deserialize(storage.Get(), settings), kSource, 315);
   return settings;
@@ -47,10 +47,11 @@ void WriteSettings(qon::IServiceLocator* locator, const std::u16string& path,
   qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
   qon::filesystem::DeleteFile(written);
   const auto serializer = qon::GetInterface<qon::IStorageSerializer>(locator);
-  const auto storage = OpenFile(locator, written, false, 296);
+  const auto storage = OpenFile(locator, written, /*readOnly=*/false, 296);
   qon::CheckResult(serializer->Serialize(storage.Get(), settings), kSource, 298);
   qon::CheckResult(storage->Flush(), kSource, 299);
-  if (!windows::MoveFile(written, path, true)) throw qon::SystemException(kSource, 299, u"");
+  if (!windows::MoveFile(written, path, /*replace=*/true))
+    throw qon::SystemException(kSource, 299, u"");
 }
 
 }  // namespace

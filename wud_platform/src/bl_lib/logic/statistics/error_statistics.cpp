@@ -9,6 +9,7 @@
 #include "qon/tessel_result.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 
 namespace bl {
@@ -88,11 +89,12 @@ void ErrorStatistics::ProcessProductStates() {
 
 // Guards that are still starting, or that the user has switched off, are no trouble.
 bool ErrorStatistics::FilterProductState(const std::string& name) const {
-  if (name == "NotImportantTasksDisabled" || name == "TasksMalfunction" ||
-      name == "AntiSpamNeedTraining") {
+  using namespace state_item;
+  if (name == kNotImportantTasksDisabled || name == kTasksMalfunction ||
+      name == kAntiSpamNeedTraining) {
     return false;
   }
-  if (name != "ProtectionNotRunning" && name != "TasksNotRunning") return true;
+  if (name != kProtectionNotRunning && name != kTasksNotRunning) return true;
   tessel::ITaskManager* const tasks = m_accessories.Environment().GetTM();
   tessel::cProfileBase protection;
   const result_t result = tasks ? tasks->GetProfileInfo(tessel::profile::kProtection, protection,

@@ -106,7 +106,7 @@ std::optional<std::uint32_t> AdvancedDisinfectionService::StartRequested(const R
     return std::nullopt;
   }
   std::uint32_t taskId = 0;
-  if (!qon::QON_SUCCEEDED(CreateAndStartTask(false, taskId))) return std::nullopt;
+  if (!qon::QON_SUCCEEDED(CreateAndStartTask(/*waitForStart=*/false, taskId))) return std::nullopt;
   return taskId;
 }
 

@@ -66,8 +66,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule);
   bool IsInternetNeeded() const;
   void RefreshAutoUpdateState();
-  // "False" for yes.
-  result_t IsScheduleNotAuto() const;
+  // "False" for no.
+  result_t IsScheduleAuto() const;
 
   std::uint32_t GetStartDelay() const;
   std::uint32_t GetAutoUpdatePeriod() const;

@@ -100,35 +100,35 @@ void BasesState::OnStartupDelayed() {
         "Can't create default update state schedule");
   });
   QON_TRACE(Tracer(), 700) << "Startup: Start update bases state";
-  UpdateBasesState(false);
+  UpdateBasesState();
   RestoreGracePeriodTimer();
 }
 
 result_t BasesState::OnUpdateFinished(std::uint32_t) {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "Bases update finished";
-    UpdateBasesStateAsync(true);
+    UpdateBasesStateAsync(/*isUpdateFinished=*/true);
   });
 }
 
 result_t BasesState::OnBasesInfoChanged(const BasesInfo&, product::BasesType,
                                         BasesInfoEventReason) {
-  return Guard([&] { UpdateBasesStateAsync(false); });
+  return Guard([&] { UpdateBasesStateAsync(); });
 }
 
 void BasesState::OnScheduledEvent(std::uint32_t id) {
   if (id != kPeriodicCheck && id != kEndOfGracePeriod) return;
   QON_TRACE(Tracer(), 700) << "Scheduled update state";
-  UpdateBasesStateAsync(false);
+  UpdateBasesStateAsync();
 }
 
 void BasesState::OnTaskStateChanged(const tessel::cProfileBase& task) {
   if (IsStopping() || !IsOrdinaryProfile(task)) return;
   if (task.state == tessel::kTaskFailed) {
-    UpdateBasesStateAsync(false);
+    UpdateBasesStateAsync();
   } else if (task.state == tessel::kTaskCompleted &&
              task.name == tessel::profile::kRollbackUpdate) {
-    UpdateBasesStateAsync(true);
+    UpdateBasesStateAsync(/*isUpdateFinished=*/true);
   }
 }
 
@@ -136,12 +136,12 @@ void BasesState::OnProductStateChanged(const ProductStateChange& change) {
   const std::string_view item = state_item::kUpdateNotAuto;
   if (change.current.contains(item) == change.previous.contains(item)) return;
   QON_TRACE(Tracer(), 700) << "Update mode is changed";
-  UpdateBasesStateAsync(false);
+  UpdateBasesStateAsync();
 }
 
 void BasesState::OnSystemTimeChanged() {
   QON_TRACE(Tracer(), 700) << "System time is changed";
-  if (!m_isStopping) UpdateBasesStateAsync(false);
+  if (!m_isStopping) UpdateBasesStateAsync();
 }
 
 void BasesState::Post(std::function<void()> action) {
@@ -161,8 +161,8 @@ result_t BasesState::IsInGracePeriod(bool& grace) {
   };
   if (!known()) {
     const result_t result =
-        qon::TraceFailedResult(Tracer(), kSource, 102, "UpdateAvBasesState()",
-                               UpdateBasesState(false), "Can't update av bases state");
+        qon::TraceFailedResult(Tracer(), kSource, 102, "UpdateAvBasesState()", UpdateBasesState(),
+                               "Can't update av bases state");
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
   grace = known().value_or(false);

@@ -58,8 +58,8 @@ class BasesState final
 
   // One after another, away from whoever tells of a change.
   void Post(std::function<void()> action);
-  void UpdateBasesStateAsync(bool isUpdateFinished);
-  result_t UpdateBasesState(bool isUpdateFinished);
+  void UpdateBasesStateAsync(bool isUpdateFinished = false);
+  result_t UpdateBasesState(bool isUpdateFinished = false);
   Age JudgeAge(const product::BasesInfo& info) const;
   // Judgements may overlap: their numbers tell which began last. Whether a later one has spoken.
   bool IsOutdated(std::uint32_t judgement);

@@ -33,7 +33,7 @@ MachineIdService::MachineIdService(LogicEnvironment& environment,
 
 result_t MachineIdService::GetMachineId(std::u16string& id, bool synchronous) {
   std::array<std::uint8_t, 16> unused;
-  const result_t result = synchronous ? CheckMachineId(false) : GetMachineGuid(unused);
+  const result_t result = synchronous ? CheckMachineId(/*forced=*/false) : GetMachineGuid(unused);
   id = StoredId();
   return result;
 }

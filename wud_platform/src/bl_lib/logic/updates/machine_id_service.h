@@ -22,8 +22,8 @@ class MachineIdService final : public Logic<IMachineIdService, IMachineGuidProvi
  private:
   enum class CheckState { kNotStarted, kRunning, kFinished };
 
-  void OnEulaAccepted() { CheckMachineId(true); }
-  void CheckInBackground() { CheckMachineId(false); }
+  void OnEulaAccepted() { CheckMachineId(/*forced=*/true); }
+  void CheckInBackground() { CheckMachineId(/*forced=*/false); }
 
   // True once the check has finished; starts it if nobody has.
   bool IsCheckFinished();
