@@ -105,7 +105,7 @@ void AutoUpdate::OnStartupDelayed() {
 void AutoUpdate::OnLastUpdateTimeChanged() {
   const std::uint64_t time = m_updateState->GetLastUpdateTime();
   m_lastUpdateTime = time == IUpdateState::kNever ? kUnknownTime : qon::FileTimeToUnixSeconds(time);
-  m_hasLeftPowerSave = false;
+  m_awakeSince = 0;
   RescheduleAutoUpdate();
 }
 
@@ -147,7 +147,7 @@ void AutoUpdate::OnPowerEvent(const tessel::cPowerEvent& event) {
     case tessel::PowerEvent::kResume:
     case tessel::PowerEvent::kStandbyEnds:
       QON_TRACE(Tracer(), 700) << "Leave power save mode";
-      m_hasLeftPowerSave = true;
+      m_awakeSince = Now();
       RescheduleAutoUpdate();
       break;
   }
@@ -282,8 +282,12 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
     return {now, startDelay};
   }
   std::uint32_t next = *last + GetAutoUpdatePeriod();
-  // The network needs a while after the machine has woken up.
-  if (m_hasLeftPowerSave && IsEarlier(next, now)) next = now + delay * 60;
+  // The network needs a while after the machine has woken up. Not from now on: whatever asks for
+  // the time meanwhile would put the update off again.
+  const std::uint32_t awakeSince = m_awakeSince;
+  if (awakeSince != 0 && IsEarlier(next, now)) {
+    next = (IsEarlier(now, awakeSince) ? now : awakeSince) + delay * 60;
+  }
   QON_TRACE(Tracer(), 700) << "NextAutoUpdateTime: " << TimeText{next};
   return {next, startDelay};
 }

@@ -89,8 +89,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   std::atomic<bool> m_noUpdateFinishedYet{true};
   std::atomic<bool> m_isStarted{false};
   std::atomic<bool> m_isStateRefreshed{false};
-  std::atomic<bool> m_hasLeftPowerSave{false};
-  std::atomic<bool> m_wasRefused{false};  // until the next schedule
+  std::atomic<std::uint32_t> m_awakeSince{0};  // 0 when an update has come since
+  std::atomic<bool> m_wasRefused{false};       // until the next schedule
   std::atomic<bool> m_handlesReducedBases{false};
 };
 

@@ -170,6 +170,8 @@ TEST_F(AutoUpdateTest, GivesTheNetworkTimeAfterAPause) {
   for (const PowerEvent code : {PowerEvent::kResume, PowerEvent::kStandbyEnds}) {
     SendPower(code);
     EXPECT_EQ(NextUpdate(), 15 * kMinute);
+    clock.Advance(600'000);
+    EXPECT_EQ(NextUpdate(), 5 * kMinute);
     SetLastUpdate(lastUpdate->time);
     EXPECT_LT(NextUpdate(), 0);
   }
