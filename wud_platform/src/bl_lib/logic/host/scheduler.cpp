@@ -19,11 +19,17 @@ namespace {
 constexpr const char* kSource = "logic\\scheduler";
 constexpr std::int64_t kSecond = 10'000'000;
 constexpr std::int64_t kSmallCorrection = 60 * kSecond;
+constexpr std::int64_t kHour = 3600 * kSecond;
 
 // What the time of day is ahead of the ticks. It changes only when somebody sets the clock.
 std::int64_t GetClock() {
   return static_cast<std::int64_t>(qon::GetCurrentUtcTime() -
                                    windows::GetTickCount64() * (kSecond / 1000));
+}
+
+// 0 for a single run.
+std::int64_t GetPeriod(const tessel::cSimpleSchedule& schedule) {
+  return schedule.once ? 0 : (schedule.period + std::int64_t{60} * schedule.minutes) * kSecond;
 }
 
 qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
@@ -100,17 +106,26 @@ void Scheduler::BringForward(std::uint32_t id, std::int64_t lead) {
   if (qon::QON_SUCCEEDED(GetSchedule(id, simple))) {
     const qon::FileTime first = qon::datetime::RebaseTime({simple.firstRunTime});
     if (first <= now) return;
-    const std::uint64_t period =
-        simple.once ? 0 : simple.period + std::uint64_t{60} * simple.minutes;
     const qon::FileTime meant = first - lead;
     simple.firstRunTime =
-        qon::FileTimeToDatetime(meant > now ? meant : now + period * kSecond).value;
+        qon::FileTimeToDatetime(meant > now ? meant : now + GetPeriod(simple)).value;
     SetSchedule(id, simple, nullptr);
   } else if (qon::QON_SUCCEEDED(GetSchedule(id, task))) {
     if (ToFileTime(task.firstRun, 0) <= now) return;
     task.firstRun -= lead / kSecond;
     SetSchedule(id, task, nullptr);
   }
+}
+
+// The clock may have been set right while the product was off. What is repeated begins about a
+// period after it was set.
+void Scheduler::CheckEarlierSchedule(std::uint32_t id) {
+  tessel::cSimpleSchedule simple;
+  if (!qon::QON_SUCCEEDED(GetSchedule(id, simple))) return;
+  const std::int64_t period = GetPeriod(simple);
+  const auto wait = static_cast<std::int64_t>(qon::datetime::RebaseTime({simple.firstRunTime}) -
+                                              qon::GetCurrentUtcTime());
+  if (period != 0 && wait > period + kHour) BringForward(id, wait);
 }
 
 // Goes back to the task manager when the last call that uses it is done.
@@ -153,15 +168,16 @@ std::uint32_t Scheduler::MakeScheduleId(const char* name) {
 }
 
 result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
-  const result_t result = CallScheduler([&](tessel::IScheduler& scheduler) {
+  bool isNew = false;
+  {
+    std::scoped_lock lock(Lock());
+    isNew = m_clocks.emplace(id, GetClock()).second;
+  }
+  if (isNew) CheckEarlierSchedule(id);
+  return CallScheduler([&](tessel::IScheduler& scheduler) {
     return ts_qon::TesselErrorToQonResult(
         scheduler.GetSchedule(tessel::kScheduleClass, id, schedule));
   });
-  if (qon::QON_SUCCEEDED(result)) {
-    std::scoped_lock lock(Lock());
-    m_clocks.emplace(id, GetClock());
-  }
-  return result;
 }
 
 result_t Scheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,

@@ -35,6 +35,7 @@ class Scheduler final : public Logic<IScheduler> {
   result_t OnSchedulerMessage(const tessel::Message& message);
   void OnSystemTimeChanged();
   void BringForward(std::uint32_t id, std::int64_t lead);
+  void CheckEarlierSchedule(std::uint32_t id);
 
   Service GetTesselScheduler();
   Service ObtainTesselScheduler() const;
@@ -44,7 +45,7 @@ class Scheduler final : public Logic<IScheduler> {
   qon::objptr_t<qon::ISchedulingSupport> m_support;  // for the start and the stop of the product
   // Guarded by the component's lock.
   Service m_scheduler;
-  std::map<std::uint32_t, std::int64_t> m_clocks;  // by which each schedule was set or found
+  std::map<std::uint32_t, std::int64_t> m_clocks;  // by which each schedule was set or met
 };
 
 }  // namespace bl

@@ -144,6 +144,15 @@ TEST_F(SchedulerTest, KeepsDelaysWhenTheClockIsSetRight) {
   }
 }
 
+TEST_F(SchedulerTest, GoesOnWhenTheClockWasSetRightWhileTheProductWasOff) {
+  clock.SetTime(kNow + 3650 * kFileTimeDay);
+  scheduler().SetSimpleSchedule(1, 3600, 7200, 0, "Hourly", false);
+  Restart(kNow);
+  EXPECT_EQ(scheduler().GetSchedule(1, {}), qon::sOk);
+  clock.Advance(60 * kMinute);
+  EXPECT_THAT(TakeEvents(), ElementsAre(1));
+}
+
 TEST_F(SchedulerTest, WaitsForTheProductWithWhatIsDue) {
   scheduler().SetSimpleSchedule(1, 60, 60, 0, "Often", false);
   product->core.tasks.SetCore(nullptr);
