@@ -468,11 +468,8 @@ void ReportsWriter::ApplyLimits() {
 
 void ReportsWriter::ProtectFile(const std::u16string& path) const {
   if (!m_selfDefence) return;
-  bool isOn;
-  {
-    ProductSyncDataAccessor data(Environment().Core(), false);
-    isOn = data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
-  }
+  const bool isOn = ReadProductSetting(Environment().Core(),
+                                       &tessel::cProductSettings::EnableSelfProtection) != 0;
   m_selfDefence->SetFileProtection(path, isOn);
 }
 

@@ -1,8 +1,10 @@
 // What the components of the product share under one lock: the items of the product's state, the
 // product's settings, and a few facts about the running update.
 //
-//   ProductSyncDataAccessor data(Environment().Core(), false);
-//   const auto on = data.GetData().GetStateData().Settings().EnableSelfProtection;
+//   ProductSyncDataAccessor data(Environment().Core(), true);
+//   data.GetData().GetStateData().Set(&tessel::cBLBaseSettings::InitMode, 0);
+//   ...
+//   const auto mode = ReadProductSetting(Environment().Core(), &tessel::cBLBaseSettings::InitMode);
 //
 // Scopes nest. When the outermost scope of a thread ends and one of them was opened for changes,
 // the changes are announced: to the other components of the product, to the components of this
@@ -156,5 +158,11 @@ class ProductSyncDataAccessor {
   const std::shared_ptr<BlCore> m_core;
   ProductSyncData& m_data;
 };
+
+template <class Settings, class Value>
+Value ReadProductSetting(std::shared_ptr<BlCore> core, Value Settings::*field) {
+  const ProductSyncDataAccessor data(std::move(core), false);
+  return data.GetData().GetStateData().Settings().*field;
+}
 
 }  // namespace bl

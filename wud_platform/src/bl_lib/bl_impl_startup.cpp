@@ -204,8 +204,7 @@ void BlImpl::SetHostProcessName() {
 std::uint32_t BlImpl::GetInitMode() {
   const auto core = Environment().Core();
   if (!core) return 0;
-  ProductSyncDataAccessor data(core, false);
-  return data.GetData().GetStateData().Settings().InitMode;
+  return ReadProductSetting(core, &tessel::cProductSettings::InitMode);
 }
 
 bool BlImpl::IsInstallMode() { return GetInitMode() & tessel::BL_INITMODE_INIT; }

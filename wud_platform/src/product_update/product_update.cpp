@@ -403,8 +403,8 @@ void ProductUpdate::RemoveDistributive() {
 
 bool ProductUpdate::UpdateNotificationsEnabled() const {
   constexpr std::uint32_t kOff = 2;
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().NewVersionNotifications != kOff;
+  return ReadProductSetting(Environment().Core(),
+                            &tessel::cProductSettings::NewVersionNotifications) != kOff;
 }
 
 // --- The download ---

@@ -82,14 +82,8 @@ void AlertLogic::OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) {
   if (old && changed && old->m_bInteractive != changed->m_bInteractive) ApplyInteractiveMode(now);
 }
 
-template <class T>
-T AlertLogic::ReadSetting(T cBLBaseSettings::*setting) const {
-  const ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().*setting;
-}
-
 bool AlertLogic::IsDecidedForAll(AlertDecision& decision) const {
-  if (ReadSetting(&cBLBaseSettings::m_bInteractive)) {
+  if (ReadProductSetting(Environment().Core(), &cBLBaseSettings::m_bInteractive)) {
     QON_TRACE(Tracer(), 700) << "Non-interactive mode is disabled";
     decision = AlertDecision::kUndecided;
     return true;
@@ -241,7 +235,7 @@ std::uint32_t AlertLogic::ChooseAction(qon::RecordRef alert, cAskObjectAction& q
   const bool removes = action == ask_action::kQuarantine || action == ask_action::kDelete;
   if (removes && question.m_nDetectType != kPasswordProtectedType &&
       question.m_nDangerLevel == kMediumDanger &&
-      !ReadSetting(&cBLBaseSettings::m_bDeleteMediumDangerObjects)) {
+      !ReadProductSetting(Environment().Core(), &cBLBaseSettings::m_bDeleteMediumDangerObjects)) {
     QON_TRACE(Tracer(), 600)
         << "Delete action changed to cancel for medium danger object (by settings)";
     action = ask_action::kCancel;

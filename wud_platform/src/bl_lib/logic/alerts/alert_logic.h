@@ -34,8 +34,6 @@ class AlertLogic final : public Logic<IAlertDecider> {
   void CustomizeAlert(qon::RecordRef alert, std::uint32_t actionId, std::uint64_t* routing,
                       bool* waitForUserInterface);
 
-  template <class T>
-  T ReadSetting(T tessel::cBLBaseSettings::*setting) const;
   // False while alerts are decided one by one.
   bool IsDecidedForAll(AlertDecision& decision) const;
   AlertDecision Decide(qon::RecordRef alert);

@@ -104,8 +104,7 @@ void IdleDetector::UpdateIdleTasks(bool mayStart) {
 }
 
 std::uint32_t IdleDetector::GetIdleTasksDelay() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().IdleTasksDelay;
+  return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::IdleTasksDelay);
 }
 
 void IdleDetector::OnScheduledEvent(std::uint32_t id) {

@@ -113,8 +113,8 @@ result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
 }
 
 bool RemoteConnectionChecker::IsSelfProtectionOn() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+  return ReadProductSetting(Environment().Core(),
+                            &tessel::cProductSettings::EnableSelfProtection) != 0;
 }
 
 std::u16string RemoteConnectionChecker::GetProductRoot() const {

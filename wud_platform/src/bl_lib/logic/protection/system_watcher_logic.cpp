@@ -36,8 +36,8 @@ result_t SystemWatcherLogic::Publish(ISystemWatcherPermissions* permissions,
 
 result_t SystemWatcherLogic::GetInteractiveMode(bool& interactive) {
   return Guard([&] {
-    ProductSyncDataAccessor data(Environment().Core(), false);
-    interactive = data.GetData().GetStateData().Settings().m_bInteractive != 0;
+    interactive =
+        ReadProductSetting(Environment().Core(), &tessel::cProductSettings::m_bInteractive) != 0;
   });
 }
 

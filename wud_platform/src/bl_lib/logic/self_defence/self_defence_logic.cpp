@@ -81,8 +81,8 @@ void SelfDefenceLogic::StartEventProcessor() {
 }
 
 bool SelfDefenceLogic::IsSelfProtectionEnabled() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+  return ReadProductSetting(Environment().Core(),
+                            &tessel::cProductSettings::EnableSelfProtection) != 0;
 }
 
 bool SelfDefenceLogic::IsNyqDisabled() const { return m_nyqInfo->CheckMembership() != qon::sOk; }

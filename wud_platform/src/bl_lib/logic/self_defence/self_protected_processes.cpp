@@ -189,8 +189,8 @@ void SelfProtectedProcesses::OnHostDisconnected(const tessel::Message& message) 
 }
 
 bool SelfProtectedProcesses::IsEnabledInSettings() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().EnableSelfProtection != 0;
+  return ReadProductSetting(Environment().Core(),
+                            &tessel::cProductSettings::EnableSelfProtection) != 0;
 }
 
 void SelfProtectedProcesses::SetEnabled(bool enabled) {

@@ -12,8 +12,9 @@ ThreatSettingsProviderLogic::ThreatSettingsProviderLogic(LogicEnvironment& envir
 
 result_t ThreatSettingsProviderLogic::IsEnabled() {
   return Guard([this] {
-    ProductSyncDataAccessor data(Environment().Core(), false);
-    return data.GetData().GetStateData().Settings().EnableThreatSettings ? qon::sOk : qon::sFalse;
+    return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::EnableThreatSettings)
+               ? qon::sOk
+               : qon::sFalse;
   });
 }
 

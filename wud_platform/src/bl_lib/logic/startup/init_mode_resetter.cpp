@@ -119,8 +119,7 @@ bool InitModeResetter::ClearProductInitMode() {
 }
 
 std::uint32_t InitModeResetter::GetProductInitMode() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().InitMode;
+  return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::InitMode);
 }
 
 }  // namespace bl

@@ -122,8 +122,8 @@ void PluginsSupportLogic::OnPostInstall(PostInstallReason) {
 }
 
 bool PluginsSupportLogic::IsUpgrade() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().InitMode & tessel::BL_INITMODE_UPGRADE;
+  return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::InitMode) &
+         tessel::BL_INITMODE_UPGRADE;
 }
 
 }  // namespace bl

@@ -83,8 +83,7 @@ void StartupMode::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
 }
 
 bool StartupMode::IsAutostartWanted() const {
-  ProductSyncDataAccessor data(Environment().Core(), false);
-  return data.GetData().GetStateData().Settings().EnableAutostart != 0;
+  return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::EnableAutostart) != 0;
 }
 
 result_t StartupMode::UpdateStartupMode(bool autoStart) {

@@ -340,11 +340,8 @@ result_t AutoUpdate::IsIdleUpdateNeeded() {
       QON_TRACE(Tracer(), 700) << "Idle update isn't needed: update schedule isn't automatic";
       return qon::sFalse;
     }
-    const bool savesBattery = ProductSyncDataAccessor(Environment().Core(), false)
-                                  .GetData()
-                                  .GetStateData()
-                                  .Settings()
-                                  .SaveBattery;
+    const bool savesBattery =
+        ReadProductSetting(Environment().Core(), &tessel::cProductSettings::SaveBattery);
     if (savesBattery && IsWorkingOnBattery()) {
       QON_TRACE(Tracer(), 700) << "Idle update isn't needed: working on battery";
       return qon::sFalse;
