@@ -289,8 +289,9 @@ TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
                 qon::CreateHttpClientFactory(core.Locator()).Get());
   const std::string& program = server.Program();
   const Server site([&](const Server::Request& request) {
-    if (!request.headers.contains("range"))
+    if (!request.headers.contains("range")) {
       return Server::AnswerInPart(200, program.substr(0, 500));
+    }
     return Server::Answer(206, program.substr(500));
   });
   drives.Write(u"C:\\old.txt", "old");

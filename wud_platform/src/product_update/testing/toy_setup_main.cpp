@@ -29,8 +29,9 @@ using namespace bl::product_update;
 
 void Send(const MessageWriter& message) {
   const auto size = static_cast<std::uint32_t>(message.Payload().size());
-  if (::write(0, &size, sizeof size) < 0 || ::write(0, message.Payload().data(), size) < 0)
+  if (::write(0, &size, sizeof size) < 0 || ::write(0, message.Payload().data(), size) < 0) {
     _exit(2);
+  }
 }
 
 void ReadAll(void* data, std::size_t size) {

@@ -47,16 +47,13 @@ TEST_F(QbSupportTest, CleansTheQuarantineAtTheStartAndEverySixHours) {
 
 TEST_F(QbSupportTest, FollowsTheProductsSettings) {
   tessel::cProductSettings old, now;
-  const auto change = [&] {
-    {
-      ProductSyncDataAccessor data(core.Core(), true);
-      auto& state = data.GetData().GetStateData();
-      state.Set(&tessel::cBLBaseSettings::LimitQuarantineTime, now.LimitQuarantineTime);
-      state.Set(&tessel::cBLBaseSettings::QuarantineDays, now.QuarantineDays);
-    }
-  };
   now.LimitQuarantineTime = 0;
-  change();
+  {
+    ProductSyncDataAccessor data(core.Core(), true);
+    auto& state = data.GetData().GetStateData();
+    state.Set(&tessel::cBLBaseSettings::LimitQuarantineTime, now.LimitQuarantineTime);
+    state.Set(&tessel::cBLBaseSettings::QuarantineDays, now.QuarantineDays);
+  }
   core.Signals().OnSettingsChanged(qon::RecordRef(old), qon::RecordRef(now));
   EXPECT_EQ(StoredPeriods(), std::pair(0u, 30u));
 
