@@ -20,7 +20,6 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/requests.h"
-#include "platform/windows/clock.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
@@ -150,7 +149,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   bool m_isStartupDone = false;
   bool m_delayedEventReceived = false;
   StartKind m_startKind = StartKind::kOrdinary;
-  std::atomic<std::uint64_t> m_startTick{windows::GetTickCount64()};
+  std::atomic<std::uint64_t> m_startTick{0};  // 0 until the last start is known
   bool m_startAfterReboot = false;
   bool m_restoredAfterRefresh = false;
 

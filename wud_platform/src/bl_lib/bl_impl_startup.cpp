@@ -144,6 +144,7 @@ bool BlImpl::UpdateLastStartTime() {
 
 // The next start compares its time with that of this one.
 void BlImpl::OnSystemTimeChanged() {
+  if (m_startTick == 0) return;
   const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * 10'000;
   SetPersistentValue(m_lastStart, windows::GetSystemTimeAsFileTime() - sinceStart);
 }
