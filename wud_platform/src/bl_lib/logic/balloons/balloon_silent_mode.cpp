@@ -47,8 +47,6 @@ BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
   Connect(Signals().OnStop, &BalloonSilentMode::OnPowerOff);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &BalloonSilentMode::OnPowerEvent);
-  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
-                   &BalloonSilentMode::OnSystemTimeChanged);
 }
 
 bool BalloonSilentMode::IsSilent() { return GetPersistentValue<std::int32_t>(m_state) == kSilent; }
@@ -73,11 +71,6 @@ void BalloonSilentMode::OnPowerEvent(const tessel::cPowerEvent& event) {
   if (!GetPersistentValue<bool>(m_isStartTimeValid)) return;
   if (event.code == kSuspend || event.code == kStandbyBegins) OnPowerOff();
   if (event.code == kResume || event.code == kStandbyEnds) OnPowerOn();
-}
-
-// The schedule would wait for as long as the clock was ahead.
-void BalloonSilentMode::OnSystemTimeChanged() {
-  if (GetPersistentValue<bool>(m_isStartTimeValid)) CheckTimeout(kFirstSchedule);
 }
 
 void BalloonSilentMode::OnPowerOn() {
@@ -108,16 +101,13 @@ void BalloonSilentMode::OnScheduledEvent(std::uint32_t id) {
   if (id == kSecondSchedule) CheckTimeout(kFirstSchedule);
 }
 
-// Also each time the machine wakes up, long after the hour.
+// Also each time the machine wakes up, long after the hour. After the clock was set back nobody can
+// tell how much of the hour is left, but the schedule has kept its delay.
 void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
   if (!IsSilent()) return;
-  std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
-  if (elapsed < 0) {  // the clock was set back: nobody knows how much of the hour is over
-    elapsed = 0;
-    SetPersistentValue(m_startTime, Now());
-  }
+  const std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
   QON_TRACE(Tracer(), 700) << "seconds elapsed: " << elapsed;
-  if (elapsed >= kSilentSeconds) {
+  if (elapsed < 0 || elapsed >= kSilentSeconds) {
     QON_TRACE(Tracer(), 700) << "mode off by timeout";
     SetPersistentValue(m_state, std::int32_t{kOver});
     m_modeOffHandlers();

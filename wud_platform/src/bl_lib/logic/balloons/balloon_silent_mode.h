@@ -25,7 +25,6 @@ class BalloonSilentMode final : public Logic<IBalloonSilentMode, IBalloonsAllowe
   bool IsSuppressed(const BalloonData&, const std::optional<BalloonUiState>&) { return IsSilent(); }
   void OnStartup(bool);
   void OnPowerEvent(const tessel::cPowerEvent& event);
-  void OnSystemTimeChanged();
   void OnPowerOn();
   void OnPowerOff();
   void OnScheduledEvent(std::uint32_t id);
