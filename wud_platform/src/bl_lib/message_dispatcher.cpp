@@ -59,9 +59,11 @@ class MessageReceiver final : public tessel::IMessageReceiver {
   }
 
   void Withdraw() {
-    std::unordered_map<std::uint32_t, std::shared_ptr<HandlerList>> ended;  // outlives the lock
-    std::unique_lock lock(m_lock);
-    ended.swap(m_lists);
+    std::unordered_map<std::uint32_t, std::shared_ptr<HandlerList>> ended;
+    {
+      std::unique_lock lock(m_lock);
+      ended.swap(m_lists);
+    }
     for (const auto& [messageClass, list] : ended) Unregister(messageClass);
   }
 
