@@ -164,7 +164,7 @@ void AutoUpdate::OnSystemTimeChanged() {
 void AutoUpdate::OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef,
                                     result_t result) {
   if (task.name != tessel::profile::kUpdater || qon::QON_SUCCEEDED(result)) return;
-  m_wasRefused = true;
+  m_refusalTime = Now();
   FireAsync([this] { RescheduleAutoUpdate(); });
 }
 
@@ -200,13 +200,15 @@ void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef set
   CustomizeUpdaterSchedule(*schedule);
 }
 
-void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) {
+void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
   schedule.needsInternet = IsInternetNeeded();
   QON_TRACE(Tracer(), 700) << "Is need internet " << schedule.needsInternet;
   if (schedule.mode != ScheduleMode::kAutomatic) return;
+  const std::optional<std::uint32_t> refusal = m_refusalTime;
+  const std::uint32_t now = Now();
   AutoUpdateTime next = GetNextAutoUpdateTime();
-  if (m_wasRefused.exchange(false)) {
-    const std::uint32_t retry = Now() + 60 * GetPersistentValue<std::uint32_t>(m_failPeriod);
+  if (refusal && !IsEarlier(now, *refusal)) {  // else the clock was set back
+    const std::uint32_t retry = *refusal + 60 * GetPersistentValue<std::uint32_t>(m_failPeriod);
     if (IsEarlier(next.time, retry)) next.time = retry;
   }
   schedule.type = tessel::ScheduleType::kOnce;
@@ -214,7 +216,6 @@ void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) {
   schedule.startDelay = next.startDelay;
   // By the present difference to UTC, as the task manager takes it back. In the night in which the
   // clocks go back, the next time would else count as past, and the next one after it, too.
-  const std::uint32_t now = Now();
   schedule.firstRun = std::uint32_t{ToLocalTime(now) + (next.time - now)};
   QON_TRACE(Tracer(), 700) << "Updater OS start delay: " << next.startDelay;
   QON_TRACE(Tracer(), 700) << "Schedule first start run time = " << TimeText{next.time};

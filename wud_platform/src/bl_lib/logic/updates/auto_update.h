@@ -63,7 +63,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
 
   // Lets the task manager ask for the time again.
   bool RescheduleAutoUpdate();
-  void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule);
+  void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule) const;
   bool IsInternetNeeded() const;
   void RefreshAutoUpdateState();
   // "False" for no.
@@ -90,7 +90,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   std::atomic<bool> m_isStarted{false};
   std::atomic<bool> m_isStateRefreshed{false};
   std::atomic<std::uint32_t> m_awakeSince{0};  // 0 when an update has come since
-  std::atomic<bool> m_wasRefused{false};       // until the next schedule
+  // When the task manager last refused to start the updater.
+  std::atomic<std::optional<std::uint32_t>> m_refusalTime;
   std::atomic<bool> m_handlesReducedBases{false};
 };
 

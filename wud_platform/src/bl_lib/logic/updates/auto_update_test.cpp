@@ -147,8 +147,7 @@ TEST_F(AutoUpdateTest, TriesAgainWhatWasRefused) {
   };
   EXPECT_FALSE(answerStart(qon::sOk));
   EXPECT_TRUE(answerStart(qon::eCancelled));
-  EXPECT_EQ(NextUpdate(), 20 * kMinute);
-  EXPECT_LT(NextUpdate(), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextUpdate(), 20 * kMinute);  // whoever asks first
   SetLastUpdate(kNow);
   answerStart(qon::eCancelled);
   EXPECT_EQ(NextUpdate(), 120 * kMinute);
