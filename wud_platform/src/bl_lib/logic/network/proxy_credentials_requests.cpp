@@ -117,9 +117,10 @@ result_t ProxySettingsProvider::Run() {
 
 result_t ProxySettingsProvider::PromptProxyCredentials(ProxyCredentials& credentials) {
   if (!IsProxyUsed()) return qon::sFalse;
+  const std::u16string server = GetActiveProxy().address;
   const result_t result = m_prompt.Ask(credentials);
   if (result != qon::sOk) return result;
-  StoreCredentials(credentials);
+  StoreCredentials(server, credentials);
   QON_TRACE(Tracer(), 700) << "Proxy credentials are provided, user name "
                            << DescribeSecret(credentials.userName) << ", password "
                            << DescribeSecret(credentials.password);

@@ -111,6 +111,19 @@ TEST_F(ProxyCredentialsThreads, TheSettingsAnswerUntilTheProxyRefusesThem) {
   EXPECT_EQ(user->questions, 1);
 }
 
+TEST_F(ProxyCredentialsThreads, AnAnswerIsForTheServerThatWasThere) {
+  HoldQuestion();
+  auto first = std::async(std::launch::async, [this] { return Request(); });
+  asked.acquire();
+  const ProxySettings settings{.host = u"other"};
+  provider->SetProxySettings(&settings);
+  answers.release();
+  EXPECT_EQ(first.get(), (Outcome{qon::sOk, u"secret"}));
+  answers.release();
+  Request();
+  EXPECT_EQ(user->questions, 2);
+}
+
 TEST_F(ProxyCredentialsThreads, CancelledQuestionsComeBackAfterLongerAndLongerPauses) {
   int questions = 0;
   const auto isAskedAfter = [&](std::uint64_t milliseconds) {

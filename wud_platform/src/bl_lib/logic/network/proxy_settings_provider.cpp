@@ -114,6 +114,10 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
                              << DescribeSecret(settings.password) << ", host "
                              << DescribeSecret(settings.host) << ", bypass local addresses: "
                              << YesNo(settings.bypassLocalAddresses);
+    // What the user has entered for one server is no other server's business.
+    const bool isOtherServer =
+        !m_activeProxy.address.empty() && m_activeProxy.address != settings.host;
+    if (isOtherServer) m_activeProxy.credentials = {};
     m_activeProxy.address = settings.host;
     m_activeProxy.port = static_cast<std::uint16_t>(settings.port);
     m_activeProxy.kind = kConfiguredProxy;
@@ -183,9 +187,11 @@ Proxy ProxySettingsProvider::GetActiveProxy() {
   return proxy;
 }
 
-void ProxySettingsProvider::StoreCredentials(const ProxyCredentials& credentials) {
+// The user may have chosen another server while he was asked.
+void ProxySettingsProvider::StoreCredentials(const std::u16string& server,
+                                             const ProxyCredentials& credentials) {
   std::scoped_lock lock(m_settingsLock);
-  m_activeProxy.credentials = credentials;
+  if (m_activeProxy.address == server) m_activeProxy.credentials = credentials;
 }
 
 bool ProxySettingsProvider::IsProxyUsed() {

@@ -61,7 +61,7 @@ class ProxySettingsProvider final
   result_t Crypt(CryptMode mode, std::u16string& password);
   bool DecryptOrReset(Proxy& proxy);
   Proxy GetActiveProxy();
-  void StoreCredentials(const ProxyCredentials& credentials);
+  void StoreCredentials(const std::u16string& server, const ProxyCredentials& credentials);
   qon::objptr_t<qon::IProxyDetector> GetProxyDetector();
 
   std::optional<ProxyCredentials> FindOtherCredentials(const ProxyCredentials& refused);

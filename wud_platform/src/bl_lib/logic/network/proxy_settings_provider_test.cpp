@@ -112,6 +112,15 @@ TEST_F(ProxySettingsProviderTest, ShowsPasswordsToTheNetworkServicesAlone) {
   provider->SetProxySettings(&settings);
   EXPECT_EQ(Published().proxy.credentials.userName, u"Zaphod");
 
+  // But no other server gets them.
+  settings.host = u"first";
+  provider->SetProxySettings(&settings);
+  EXPECT_EQ(Published().proxy.credentials.userName, u"Zaphod");
+  settings.host = u"second";
+  provider->SetProxySettings(&settings);
+  EXPECT_EQ(Published().proxy.credentials.userName, u"");
+  EXPECT_EQ(Published().proxy.credentials.password, u"");
+
   settings = {.userName = u"Zaphod", .password = u"not encrypted", .useAuthentication = true};
   provider->SetProxySettings(&settings);
   EXPECT_EQ(Published().proxy.credentials.userName, u"");
@@ -169,11 +178,14 @@ TEST_F(ProxySettingsProviderTest, ForgetsProxiesWhenTheNetworkOrTheUserChanges) 
   const struct {
     std::function<void()> event;
     bool forgets;
-  } cases[] = {
-      {send(tessel::kProxyChanged1), true},         {send(tessel::kProxyChanged2), true},
-      {send(tessel::kNetDetectImpersonate), false}, {fire(qon::SessionChange::kLogon), true},
-      {fire(qon::SessionChange::kLogoff), false},   {fire(qon::SessionChange::kUnlock), false},
-      {[this] { core.Signals().OnAnnounceStop(); }, false}, {send(tessel::kProxyChanged1), false}};
+  } cases[] = {{send(tessel::kProxyChanged1), true},
+               {send(tessel::kProxyChanged2), true},
+               {send(tessel::kNetDetectImpersonate), false},
+               {fire(qon::SessionChange::kLogon), true},
+               {fire(qon::SessionChange::kLogoff), false},
+               {fire(qon::SessionChange::kUnlock), false},
+               {[this] { core.Signals().OnAnnounceStop(); }, false},
+               {send(tessel::kProxyChanged1), false}};
   for (const auto& c : cases) {
     detector.InvalidateCache();
     detector.SetSystemProxies({{}});
