@@ -113,6 +113,8 @@ void StatisticsLogic::RefreshNyqMembership() {
     return;
   }
   m_nyqAllowed = membership->CheckMembership() == qon::sOk;
+  // What waits for its batch would leave when the user takes part again.
+  if (!m_nyqAllowed) m_uiStore.Discard();
   QON_TRACE(Tracer(), 500) << "Using NYQ is " << (m_nyqAllowed ? "on" : "off");
 }
 

@@ -336,6 +336,17 @@ TEST_F(StatisticsLogicTest, GathersOnlyWhileTheUserTakesPart) {
   EXPECT_TRUE(statistics->ContentDownloaded("a"));
 }
 
+TEST_F(StatisticsLogicTest, ForgetsWhatItHasGatheredWhenTheUserTakesHisConsentBack) {
+  Start(/*cacheAmount=*/2);
+  statistics->ClickEvent("before");
+  user->Decide(false);
+  user->Decide(true);
+  statistics->ClickEvent("after");
+  EXPECT_THAT(TakeSent(), IsEmpty());
+  core.Signals().OnStop();
+  EXPECT_THAT(TakeSent(), ElementsAre(AllOf(HasSubstr("click=after"), Not(HasSubstr("before")))));
+}
+
 TEST_F(StatisticsLogicTest, SkipsDetectionsThatTellNothingNew) {
   using tessel::cDetectObjectInfo;
   struct Case {

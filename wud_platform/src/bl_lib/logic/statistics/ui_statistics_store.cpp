@@ -31,6 +31,18 @@ void UiStatisticsStore::Flush() {
   Flush(m_notifications);
 }
 
+void UiStatisticsStore::Discard() {
+  const auto clear = [](auto& queue) {
+    std::scoped_lock lock(queue.lock);
+    queue.items.clear();
+  };
+  clear(m_pageNavigations);
+  clear(m_clicks);
+  clear(m_alerts);
+  clear(m_settingsChanges);
+  clear(m_notifications);
+}
+
 // The batch leaves the queue before it is sent, so that nobody waits for the host.
 template <class Batch>
 void UiStatisticsStore::Add(Queue<Batch>& queue, typename Batch::Item item) {

@@ -25,6 +25,8 @@ class UiStatisticsStore {
   void AddNotification(NotificationItem item);
 
   void Flush();
+  // Forgets what is not sent yet.
+  void Discard();
   // How many items make a batch; with 0 and 1 each is sent at once.
   void SetCacheAmount(std::uint32_t amount) { m_cacheAmount = amount; }
 
