@@ -10,7 +10,9 @@ constexpr const char* kSource = "logic\\scan_task_state_provider";
 
 // A scan that was interrupted and resumed may have several rows.
 constexpr const char* kFirstRowOfScan =
-    "SELECT threats, untreated, cured, deleted, quarantined, totalScanned "
+    "SELECT threats, untreated, cured, deleted, quarantined, totalScanned, "
+    "tbl.taskState IN (SELECT value FROM OnDemandTaskStateEnum "
+    "WHERE name IN('TaskStopped', 'TaskFailed', 'TaskCompleted')) "
     "FROM ODSTaskStatisticsEvent AS tbl INNER JOIN TaskEvent AS evt ON tbl.TaskEvent_id = evt.id "
     "WHERE tbl.taskId = ? AND scanType IN (SELECT value FROM ODSScanTypeEnum "
     "WHERE name IN('CustomScan', 'VulnerabilityScan', 'RootkitScan', 'QuickScan', "
@@ -59,7 +61,8 @@ qon::result_t ScanTaskCounters::GetStatisticsFromReports(std::uint32_t taskId,
     counters.threatsQuarantined = column(4);
     counters.scanned = column(5);
     counters.threatsTreated = counters.threatsDetected - counters.threatsNotDisinfected;
-    return qon::sOk;
+    const bool hasEnded = column(6);
+    return hasEnded ? qon::sOk : qon::sFalse;
   } catch (...) {
     return qon::ManageException(m_tracer, "");
   }

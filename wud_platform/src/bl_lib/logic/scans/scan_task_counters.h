@@ -20,7 +20,8 @@ class ScanTaskCounters {
   // Leaves the number of scanned objects and the highest level as they are.
   static void SetThreats(const ThreatStatistics& threats, ScanTaskThreatCounters& counters);
 
-  // "Not found" for a scan that is not in the reports. After a failure nothing has changed.
+  // "Not found" for a scan that is not in the reports, sFalse for one whose end is not there yet.
+  // After a failure nothing has changed.
   qon::result_t GetStatisticsFromReports(std::uint32_t taskId,
                                          ScanTaskThreatCounters& counters) const;
 

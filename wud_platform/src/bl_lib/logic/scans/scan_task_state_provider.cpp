@@ -252,14 +252,21 @@ result_t ScanTaskStateProvider::GetScanTaskStateById(std::uint32_t taskId, ScanT
 // Of a task that was not followed.
 void ScanTaskStateProvider::RecallTask(Profile info) {
   ScanTaskState scan = BuildScanTaskState(info, info);
-  if (!qon::QON_SUCCEEDED(m_counters.GetStatisticsFromReports(info.m_nRuntimeId, scan.counters))) {
+  const result_t read = m_counters.GetStatisticsFromReports(info.m_nRuntimeId, scan.counters);
+  if (!qon::QON_SUCCEEDED(read)) {
     QON_TRACE(Tracer(), 300) << "Can't get statistics from reports";
   }
-  if (scan.type == ScanTaskType::kObjects) scan.customScanObjects = FindCustomObjects(info);
+  // Reports are written a moment later: those of a scan that has just ended are not whole.
+  const bool isJustOver = read != qon::sOk && HasEnded(info.state);
+  if (scan.type == ScanTaskType::kObjects) {
+    scan.customScanObjects = isJustOver ? m_customObjects.GetCustomScanObjectsFromProfile(info)
+                                        : FindCustomObjects(info);
+  }
   {
     std::scoped_lock lock(m_dataLock);
     m_states.try_emplace(info.m_nRuntimeId, scan);
   }
+  if (isJustOver) FillStatisticsFromThreatsInfoProvider(info, kAlways);
   CatchUp(info.m_nRuntimeId);
 }
 

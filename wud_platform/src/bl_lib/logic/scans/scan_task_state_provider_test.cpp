@@ -233,6 +233,10 @@ TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
       "deleted=2,quarantined=3,untreated=4,totalScanned=50");
   reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
   reports->db->Exec("update TaskEvent set timestamp=id");
+  reports->Add(taskId,
+               reporting::ScanStateChangedEvent{reporting::OnDemandTaskStateEnum::TaskCompleted,
+                                                qon::datetime_t{kNow}, 4});
+  SetThreats(taskId, 77, 7);
   core.tasks.Finish("Scan_My_Computer");
 
   const ScanTaskThreatCounters counters = Get(taskId).counters;
@@ -257,6 +261,17 @@ TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
   EXPECT_EQ(Get(second).state, kFinished);
   EXPECT_THAT(Told(), IsEmpty());
   EXPECT_THAT(balloons->Take(), IsEmpty());
+
+  // The reports do not know of the last second yet.
+  for (const bool hasRow : {false, true}) {
+    const std::uint32_t brief = Start("Scan_My_Computer");
+    if (hasRow) {
+      reports->Add(brief, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
+    }
+    SetThreats(brief, 3, 1);
+    core.tasks.Finish("Scan_My_Computer");
+    EXPECT_EQ(Get(brief).counters.threatsNotDisinfected, 1u);
+  }
 
   // One that ends while the reports are searched.
   const std::uint32_t third = Start("Scan_My_Computer");
@@ -317,6 +332,8 @@ TEST_F(ScanTaskStateProviderTest, KnowsWhatACustomScanLooksAt) {
   core.tasks.Finish("Scan_Objects");
   EXPECT_EQ(provider->GetCustomScanObjects(taskId, objects), qon::sOk);
   EXPECT_THAT(objects, IsEmpty());
+  Restart();
+  EXPECT_EQ(types(Get(taskId).customScanObjects), expected);
   reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::CustomScan,
                                                    {},
                                                    {},
