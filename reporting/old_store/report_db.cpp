@@ -83,13 +83,14 @@ std::uint32_t FindFixedPart(std::string_view name) {
 
 // How much the store may keep; 0 for no limit.
 struct Limits {
+  Limits() = default;
   explicit Limits(const tessel::cBLBaseSettings& settings)
       : days(settings.LimitReportsTime ? settings.ReportsDays : 0),
         megabytes(settings.LimitReportsSize ? settings.ReportsMegabytes : 0) {}
   friend bool operator==(const Limits&, const Limits&) = default;
 
-  std::uint32_t days;
-  std::uint32_t megabytes;
+  std::uint32_t days = 0;
+  std::uint32_t megabytes = 0;
 };
 
 Limits GetLimits(BlCore* core) {
@@ -197,7 +198,8 @@ bool ReportDb::IsCrcCheckEnabled() const {
 }
 
 void ReportDb::InitParts() {
-  const Limits limits = GetLimits(Environment().Core().get());
+  // The defaults could cost a user what he wants to keep for longer.
+  const Limits limits = m_hasSettings ? GetLimits(Environment().Core().get()) : Limits();
   InitPart("Processes", 100, 365);
   InitPart(kStatistics, 24, limits.days);
   LimitWholeSize(limits.megabytes);
@@ -214,6 +216,7 @@ void ReportDb::LimitWholeSize(std::uint32_t megabytes) {
 
 // The store is opened before the product has its settings.
 void ReportDb::OnSettingsApplied(qon::RecordRef settings) {
+  m_hasSettings = true;
   const auto* product = settings.As<tessel::cBLBaseSettings>();
   if (!product || !GetDatabase()) return;
   const Limits limits(*product);

@@ -63,6 +63,7 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
 
   const qon::objptr_t<IPersistentValue> m_isDamaged;  // kept for the next run
   std::atomic<bool> m_dataCorrupted{false};
+  std::atomic<bool> m_hasSettings{false};  // the product, in this run
 
   std::recursive_mutex m_openLock;  // held while the store is opened, before the component's lock
   bool m_isGivenUp = false;         // damaged for good; the next run tries again

@@ -63,11 +63,11 @@ TEST_F(ReportDbTest, OpensTheStoreOnceAndLimitsIt) {
   int created = 0;
   core.Signals().OnReportDbCreated.Connect([&] { ++created; });
   const auto database = Start();
-  EXPECT_THAT(calls->Take(),
-              ElementsAre("InitReportDatabase 1", "OpenPart 5 100", "SetTableLimit 5 2 31536000",
-                          "SetTableLimit 5 4 1048576", "SetTableLimit 5 5 2592000", "OpenPart 6 24",
-                          "SetTableLimit 6 2 2592000", "SetTableLimit 6 4 1048576",
-                          "SetTableLimit 6 5 2592000", "SetTableLimit 255 7 1073741824"));
+  EXPECT_THAT(
+      calls->Take(),
+      ElementsAre("InitReportDatabase 1", "OpenPart 5 100", "SetTableLimit 5 2 31536000",
+                  "SetTableLimit 5 4 1048576", "SetTableLimit 5 5 2592000", "OpenPart 6 24",
+                  "SetTableLimit 6 2 0", "SetTableLimit 6 4 1048576", "SetTableLimit 6 5 2592000"));
   EXPECT_EQ(created, 1);
   core.Signals().OnObjectInitDone();
   EXPECT_THAT(calls->Take(), IsEmpty());
