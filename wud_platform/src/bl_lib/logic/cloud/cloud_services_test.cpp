@@ -89,6 +89,8 @@ TEST_F(CloudServicesTest, TheWebConsoleHearsOfUpdatesThatSucceed) {
   EXPECT_THAT(end(u"Updater", tessel::kTaskCompleted), ElementsAre("PublishUpdateSucceeded"));
   EXPECT_THAT(end(u"Updater", tessel::kTaskStopped), IsEmpty());
   EXPECT_THAT(end(u"RollbackUpdate", tessel::kTaskCompleted), IsEmpty());
+  core.lifeCycle->isStopping = true;
+  EXPECT_THAT(end(u"Updater", tessel::kTaskFailed), IsEmpty());
 }
 
 }  // namespace

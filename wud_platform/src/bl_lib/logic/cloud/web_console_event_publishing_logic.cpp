@@ -22,8 +22,9 @@ WebConsoleEventPublishingLogic::WebConsoleEventPublishingLogic(
   Connect(Signals().OnTaskFinished, &WebConsoleEventPublishingLogic::OnTaskFinished);
 }
 
-// A run that was stopped has brought nothing.
+// A run that was stopped has brought nothing. While the product stops, nobody stores how runs end.
 void WebConsoleEventPublishingLogic::OnTaskFinished(const tessel::cProfileBase& task) {
+  if (IsStopping()) return;
   const bool isUpdate = task.name == tessel::profile::kUpdater;
   if (isUpdate && task.state != tessel::kTaskStopped) OnUpdaterFinished();
 }
