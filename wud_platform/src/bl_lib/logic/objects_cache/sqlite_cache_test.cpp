@@ -82,7 +82,6 @@ TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
   EXPECT_EQ(Count(*cache), 1);
 }
 
-// A transaction that stayed open would make the next one fail, and the file would be replaced.
 TEST_F(SqliteCacheTest, TrustsNoValueForAsLongAsTheClockWasAhead) {
   const auto cache = Open();
   cache->Set(Bytes("key"), Bytes("value"), 1000);
@@ -91,6 +90,7 @@ TEST_F(SqliteCacheTest, TrustsNoValueForAsLongAsTheClockWasAhead) {
   EXPECT_EQ(Get(*cache, "key"), "value!");
 }
 
+// A transaction that stayed open would make the next one fail, and the file would be replaced.
 TEST_F(SqliteCacheTest, LosesNothingWhenAKeyIsAbsent) {
   for (const bool journal : {false, true}) {
     const auto cache = Open(FileSettings(journal));
