@@ -289,6 +289,11 @@ TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
   EXPECT_THAT(Take(), ElementsAre("Start 2"));
   updates.Finish(qon::eNotReady);
   EXPECT_EQ(Get(), "2");
+
+  updates.startResult = qon::eNotFound;
+  core.environment->Set(u"Localization", u"de");
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_EQ(Get(), "3");
 }
 
 TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {

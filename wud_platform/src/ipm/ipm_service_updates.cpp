@@ -90,6 +90,7 @@ result_t IPMService::RunUpdate() {
     return update->Start(m_pool.Get());
   });
   if (!qon::QON_SUCCEEDED(result)) {
+    m_content.ReloadCustom();  // after a change of the locale no end of an update would do so
     std::scoped_lock lock(m_updateLock);
     m_update = nullptr;
     m_isUpdating = false;
