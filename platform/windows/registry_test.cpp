@@ -287,13 +287,12 @@ TEST(Registry, StaysPrivateWhenItIsRewritten) {
   fake::DriveRoot drives;
   const std::string file = drives.Native() + "/registry";
   RegistryKey key = MakeKey();
-  struct stat before, after;
-  ASSERT_EQ(stat(file.c_str(), &before), 0);
   const RegistryValue value{REG_BINARY, std::vector<std::uint8_t>(1000)};
   for (int i = 0; i < 100; ++i) ASSERT_EQ(key.SetValue(u"a", value), ERROR_SUCCESS);
-  ASSERT_EQ(stat(file.c_str(), &after), 0);
-  EXPECT_NE(after.st_ino, before.st_ino);
-  EXPECT_EQ(after.st_mode & 0777, 0600u);
+  struct stat status;
+  ASSERT_EQ(stat(file.c_str(), &status), 0);
+  EXPECT_LT(status.st_size, 100 * 1000) << "it still holds what was replaced";
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
 TEST(Security, ReadsAndWritesSecurityIdentifiers) {

@@ -570,9 +570,9 @@ TEST_F(ProductUpdateThreads, LetsTheUserInterfaceInstall) {
   EXPECT_EQ(path, GetSetupPath(core.Locator()));
   EXPECT_EQ(parameters, u" /uek /pAGREETOEULA=1 /pJOINNYQ=1" +
                             GetUnprotectedKeyLocation(core.Locator()).MakeResultKeySwitch());
-  // A program that has ended before anybody watched it.
+  // A program that has ended before anybody watched it: no process has an id that high.
   WriteResult(u"user", 4, false, false);
-  EXPECT_EQ(update->WatchSetupProcess(4'000'000), qon::sOk);
+  EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
   EXPECT_EQ(GetState(), State::Stage1Failed);
   EXPECT_THAT(balloons->Take(), IsEmpty());
 }
