@@ -6,7 +6,6 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/testing/threat_context.h"
-#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/threats/threat_disinfect_events.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -22,8 +21,7 @@ void AutomaticAnswer(benchmark::State& state) {
     product->environment->Set(u"ShowNonInteractiveAlerts", u"1");
     product->Load();
     product->SendStartup();
-    bl::ProductSyncDataAccessor data(&product->Core(), true);
-    data.GetData().GetStateData().Set(&tessel::cProductSettings::m_bInteractive, 0);
+    product->ChangeSetting(&tessel::cProductSettings::m_bInteractive, 0);
   }
   for (auto _ : state) {
     tessel::cThreatDisinfectionAskAction question;

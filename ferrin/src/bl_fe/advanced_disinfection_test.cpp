@@ -116,9 +116,9 @@ class Life {
     rootkit->properties->Put(product::threat_property_id::kTaskId, taskId);
     std::uint32_t action = kSkip;
     bool applyToAll = false;
-    m_product.Core().GetService<IAskThreatDisinfectAction>()->AskAction(
-        kAdvancedDisinfection | kSkip, kAdvancedDisinfection | kSkip, 0, rootkit.Get(), action,
-        applyToAll);
+    m_product.GetService<IAskThreatDisinfectAction>()->AskAction(kAdvancedDisinfection | kSkip,
+                                                                 kAdvancedDisinfection | kSkip, 0,
+                                                                 rootkit.Get(), action, applyToAll);
     PassMoment();
     if (action != kAdvancedDisinfection) return m_disk.Note("refused");
     tessel::cAskObjectAction request;
@@ -131,7 +131,7 @@ class Life {
   }
 
   void FinishTheWork() {
-    m_product.Core().GetService<IActiveDisinfectionManager>()->StartFullScanIfNeeded();
+    m_product.GetService<IActiveDisinfectionManager>()->StartFullScanIfNeeded();
     PassMoment();
     if (m_product.tasks.State("Scan_My_Computer") == tessel::kTaskRunning) {
       m_product.tasks.Finish("Scan_My_Computer");

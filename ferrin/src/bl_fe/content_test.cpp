@@ -1,18 +1,14 @@
 // News on their whole way through the product: the server offers them, they are downloaded, checked
 // and unpacked, the user is told of them, reads them, and hears no more when they are withdrawn.
-#include <unistd.h>
-
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/content_server.h"
-#include "qon/security_token.h"
 #include "wud_platform/bl/interfaces/content_service.h"
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
-#include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/ipm/content_updates.h"
 #include "wud_platform/src/ipm/updates/testing/content_site.h"
 
@@ -29,12 +25,6 @@ std::u16string DataFolder(fake::Host& host) {
   return folder;
 }
 
-std::string UserSid() {
-  windows::Token token;
-  EXPECT_EQ(qon::OpenProcessTokenById(static_cast<std::uint32_t>(getpid()), token), qon::sOk);
-  return qon::ToUtf8(windows::ConvertSidToStringSid(token.user));
-}
-
 class Content : public ::testing::Test {
  protected:
   Content() {
@@ -46,19 +36,15 @@ class Content : public ::testing::Test {
 
   void Start() {
     ASSERT_EQ(product.Load(), qon::sOk);
-    Get<INyqParticipation>()->SetParticipant(true);
+    product.GetService<INyqParticipation>()->SetParticipant(true);
     product.SendStartup();
-    product.Core().Signals().OnGuiReady(static_cast<std::uint32_t>(getpid()));
+    product.ConnectUserInterface();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
     product.WaitForTasks();
   }
   void Stop() {
     product.SendPrepareToStop();
     product.Unload();
-  }
-  template <class I>
-  qon::objptr_t<I> Get() {
-    return qon::GetInterface<I>(product.Locator());
   }
 
   ContentReference OfferNews(const std::string& id) {
@@ -80,7 +66,8 @@ class Content : public ::testing::Test {
   // "UnreadNews 2", or nothing when there are no news.
   std::string Shown() {
     qon::objptr_t<notification_center::IUserNotificationCenter> center;
-    Get<INotificationCenter>()->CreateUserNotificationCenter(UserSid(), center.Ref());
+    product.GetService<INotificationCenter>()->CreateUserNotificationCenter(product.UserSid(),
+                                                                            center.Ref());
     std::vector<NotificationGroup> groups;
     center->GetNotifications(groups);
     for (const NotificationGroup& group : groups) {
@@ -107,7 +94,7 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   qon::anyptr_t content;
   const auto news = [&] {
     std::vector<qon::anyptr_t> items;
-    Get<IContentService>()->GetContentArray(NewsItem::serid, nullptr, items);
+    product.GetService<IContentService>()->GetContentArray(NewsItem::serid, nullptr, items);
     return items;
   };
   const std::u16string uri = news().at(0).As<NewsItem>()->contentUri;
@@ -116,10 +103,11 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
 
   // Others find the preferences by any of their interfaces.
   qon::objptr_t<IIpmUserPreferences> preferences;
-  Get<IIpmUserPreferencesStorage>()->GetUserPreferences(UserSid(), preferences.Ref());
+  product.GetService<IIpmUserPreferencesStorage>()->GetUserPreferences(product.UserSid(),
+                                                                       preferences.Ref());
   preferences->MarkAsRead("a");
   preferences = nullptr;
-  Get<IIpmPreferencesByUser>()->MarkAsRead(UserSid(), "b");
+  product.GetService<IIpmPreferencesByUser>()->MarkAsRead(product.UserSid(), "b");
   product.WaitForTasks();
   EXPECT_EQ(Shown(), "AllNewsAreRead 0");
 

@@ -34,10 +34,10 @@ TEST(ProxyThreads, LeadsTheHostToTheSettingsAndToTheUser) {
   TestProduct product;
   ASSERT_EQ(product.Load(), qon::sOk);
   ASSERT_EQ(product.SendStartup(), qon::sOk);
-  product.Core().GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
+  product.GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
       product.machine->sessions.at(0).id, qon::MakeObject<UserInterface>().Get());
 
-  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&kProxy);
+  product.GetService<IProxySettings>()->SetProxySettings(&kProxy);
   tessel::cProxyAddressRequest request{.address = u"far.example"};
   EXPECT_EQ(product.tessel.Send(tessel::kNetDetectClass, tessel::kNetDetectProxyAddress,
                                 qon::RecordRef(request)),
@@ -46,8 +46,7 @@ TEST(ProxyThreads, LeadsTheHostToTheSettingsAndToTheUser) {
   EXPECT_EQ(request.answer.As<tessel::cProxyAddress>()->port, 3128);
 
   qon::Proxy proxy{.address = u"proxy", .port = 3128};
-  EXPECT_EQ(qon::GetInterface<qon::IProxyCredentialsProvider>(product.Locator())
-                ->RequestProxyCredentials(0, proxy),
+  EXPECT_EQ(product.GetService<qon::IProxyCredentialsProvider>()->RequestProxyCredentials(0, proxy),
             qon::sOk);
   EXPECT_EQ(proxy.credentials.password, u"secret");
   product.Unload();
@@ -80,14 +79,13 @@ TEST(ProxyThreads, TakesTheQuestionBackWhenTheProductStops) {
   ASSERT_EQ(product.Load(), qon::sOk);
   ASSERT_EQ(product.SendStartup(), qon::sOk);
   const auto user = qon::MakeObject<AbsentUser>();
-  product.Core().GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
+  product.GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
       product.machine->sessions.at(0).id, user.Get());
-  qon::GetInterface<IProxySettings>(product.Locator())->SetProxySettings(&kProxy);
-  std::jthread network(
-      [credentials = qon::GetInterface<qon::IProxyCredentialsProvider>(product.Locator())] {
-        qon::Proxy proxy{.address = u"proxy", .port = 3128};
-        EXPECT_EQ(credentials->RequestProxyCredentials(0, proxy), qon::eCancelled);
-      });
+  product.GetService<IProxySettings>()->SetProxySettings(&kProxy);
+  std::jthread network([credentials = product.GetService<qon::IProxyCredentialsProvider>()] {
+    qon::Proxy proxy{.address = u"proxy", .port = 3128};
+    EXPECT_EQ(credentials->RequestProxyCredentials(0, proxy), qon::eCancelled);
+  });
   user->isAsked.wait();
   product.Core().Signals().OnStop.Connect([&] { user->isOver.release(); });
   product.SendPrepareToStop();

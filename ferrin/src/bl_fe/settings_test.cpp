@@ -27,13 +27,9 @@ class UserSettings : public ::testing::Test {
     product.Unload();
     Start();
   }
-  template <class I>
-  qon::objptr_t<I> Get() {
-    return qon::GetInterface<I>(product.Locator());
-  }
   std::u16string Proxy() {
     ProxySettings settings;
-    Get<IProxySettings>()->GetProxySettings(&settings);
+    product.GetService<IProxySettings>()->GetProxySettings(&settings);
     return settings.host;
   }
   template <class Settings>
@@ -52,14 +48,16 @@ TEST_F(UserSettings, OutliveARestartAndEndWithAReset) {
                                     qon::anyptr_t(ProxySettings{.host = u"proxy"}));
   product.tasks.SetProfileInfo(
       "Orvik", tessel::OrvikTaskSettings{.users = {{.userId = u"S-1"}, {.userId = u"S-2"}}});
-  Get<IPasswordHandler>()->UpdatePasswordSettings({.enabled = true, .password = u"open"});
+  product.GetService<IPasswordHandler>()->UpdatePasswordSettings(
+      {.enabled = true, .password = u"open"});
   Restart();
   EXPECT_EQ(Proxy(), u"proxy");
-  EXPECT_EQ(Get<IPasswordHandler>()->CheckPassword(u"open"), qon::sOk);
+  EXPECT_EQ(product.GetService<IPasswordHandler>()->CheckPassword(u"open"), qon::sOk);
 
-  Get<IResetSettings>()->Reset(u"S-1");
+  product.GetService<IResetSettings>()->Reset(u"S-1");
   EXPECT_EQ(Proxy(), u"");
-  EXPECT_EQ(Get<IPasswordHandler>()->CheckPassword(u"wrong"), IPasswordHandler::kProtectionOff);
+  EXPECT_EQ(product.GetService<IPasswordHandler>()->CheckPassword(u"wrong"),
+            IPasswordHandler::kProtectionOff);
   const auto banking = SettingsOf<tessel::OrvikTaskSettings>("Orvik");
   ASSERT_EQ(banking.users.size(), 1u);
   EXPECT_EQ(banking.users[0].userId, u"S-2");

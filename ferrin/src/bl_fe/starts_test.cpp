@@ -5,20 +5,15 @@
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/product/installer.h"
 #include "platform/qon/storage.h"
-#include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/system_info.h"
-#include "platform/windows/machine.h"
 #include "upgrade/testing/old_settings.h"
-#include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/interfaces/oxr_installer_service.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
-#include "wud_platform/bl/interfaces/ui_sessions.h"
-#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/startup/restore_after_windows_refresh.h"
 
 namespace bl {
@@ -35,12 +30,6 @@ class Starts : public ::testing::Test {
     std::string calls;
   };
 
-  void SetInitMode(std::uint32_t mode) {
-    ProductSyncDataAccessor(&product.Core(), true)
-        .GetData()
-        .GetStateData()
-        .Set(&tessel::cProductSettings::InitMode, mode);
-  }
   // The calls that steer drivers, the engine, the service and certificates.
   std::string TakeCalls() {
     constexpr std::string_view kSteering[] = {
@@ -60,10 +49,10 @@ class Starts : public ::testing::Test {
     if (start.prepare) start.prepare();
     product.calls->Take();
     EXPECT_EQ(product.Load(), qon::sOk);
-    SetInitMode(start.initMode);
+    product.ChangeSetting(&tessel::cProductSettings::InitMode, start.initMode);
     product.SendStartup();
     // The user interface does its first steps.
-    qon::GetInterface<IInitModeResetter>(product.Locator())->ResetInitMode();
+    product.GetService<IInitModeResetter>()->ResetInitMode();
     product.SendStartup();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
     product.WaitForTasks();
@@ -74,7 +63,7 @@ class Starts : public ::testing::Test {
   }
   std::string GetFacts() {
     std::string facts;
-    const auto plugins = qon::GetInterface<IPluginsSupport>(product.Locator());
+    const auto plugins = product.GetService<IPluginsSupport>();
     if (plugins->IsPluginMissing(kInternetExplorerPlugin) == 1) facts += "; plug-in missing";
     if (product.Core().GetStateProvider()->IsRestoredAfterRefresh()) facts += "; settings restored";
     return facts;
@@ -143,9 +132,9 @@ TEST_F(Starts, WaitForTheUserAfterTheInstallerHasExchangedTheProduct) {
   ASSERT_EQ(product.Load(), qon::sOk);
   EXPECT_EQ(product.SendStartup(), qon::sOk);
   qon::objptr_t<IProductService> service;
-  ASSERT_EQ(qon::GetInterface<IOxrInstallerService>(product.Locator())
-                ->GetProductService(u"migration", service.Ref()),
-            qon::sOk);
+  ASSERT_EQ(
+      product.GetService<IOxrInstallerService>()->GetProductService(u"migration", service.Ref()),
+      qon::sOk);
   EXPECT_EQ(service->Run(), qon::sOk);
   service = nullptr;
   EXPECT_TRUE(g_installer.isReleased);
@@ -167,18 +156,10 @@ TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {
   RestartMachine();
   ASSERT_EQ(product.Load(), qon::sOk);
   product.SendStartup();
-  product.Core().GetService<IEula>()->Accept();
-  fake::UserInterface userInterface{windows::GetCurrentProcessId()};
-  product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &userInterface);
+  product.GetService<IEula>()->Accept();
+  product.ConnectUserInterface();
   product.WaitForTasks();
-  std::vector<UiSessionInfo> sessions;
-  product.Core().GetService<IUiSessionsProvider>()->GetSessions(sessions);
-  ASSERT_EQ(sessions.size(), 1u);
-  BalloonData balloon;
-  EXPECT_EQ(product.Core().GetService<IBalloonQueueClient>()->PopBalloon(
-                {.guiId = sessions[0].sessionId}, balloon),
-            qon::sOk);
-  EXPECT_EQ(balloon.notificationId, eNtfAdaptationDoneAfterOsVerChanged);
+  EXPECT_EQ(product.PopBalloon(), eNtfAdaptationDoneAfterOsVerChanged);
 }
 
 TEST_F(Starts, TakeOverTheSettingsOfAnOlderVersion) {

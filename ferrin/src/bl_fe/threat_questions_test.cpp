@@ -9,7 +9,6 @@
 #include "platform/tessel/records/alerts.h"
 #include "platform/testing/threat_context.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
-#include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
@@ -27,7 +26,7 @@ class ThreatQuestions : public ::testing::Test {
     EXPECT_EQ(product.SendStartup(), qon::sOk);
     product.tasks.StartTask("Scan_Objects");
     taskId = product.tasks.Profile("Scan_Objects").m_nRuntimeId;
-    scanner = product.Core().GetService<IAskThreatDisinfectAction>();
+    scanner = product.GetService<IAskThreatDisinfectAction>();
   }
   ~ThreatQuestions() {
     scanner = nullptr;
@@ -35,8 +34,7 @@ class ThreatQuestions : public ::testing::Test {
   }
 
   void BeInteractive(bool interactive) {
-    ProductSyncDataAccessor data(&product.Core(), true);
-    data.GetData().GetStateData().Set(&tessel::cProductSettings::m_bInteractive, interactive);
+    product.ChangeSetting(&tessel::cProductSettings::m_bInteractive, interactive);
   }
   // What the scanner is told to do; what it got if nobody told it anything.
   qon::result_t Ask(std::uint32_t& action, const std::string& threat = "Worm.A") {

@@ -3,17 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
-#include "platform/tessel/messages.h"
-#include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
-#include "platform/testing/update_events.h"
-#include "platform/windows/machine.h"
-#include "platform/windows/process_end.h"
 #include "qon/datetime.h"
-#include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/product_states.h"
-#include "wud_platform/bl/interfaces/ui_sessions.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -34,8 +27,6 @@ class Updates : public ::testing::Test {
   Updates() {
     product.tracer->SetLevel(0);
     product.tessel.Remember(false);
-    // Once in a hundred years the product ends its process on purpose.
-    product.machine->Part<windows::ProcessEnd>().instead = [](std::uint32_t) {};
     Start();
     tessel::cTaskSchedule schedule;
     schedule.mode = tessel::ScheduleMode::kAutomatic;
@@ -60,8 +51,8 @@ class Updates : public ::testing::Test {
         });
     product.tasks.Start();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
-    product.Core().GetService<IEula>()->Accept();
-    product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &m_userInterface);
+    product.GetService<IEula>()->Accept();
+    product.ConnectUserInterface();
     product.WaitForTasks();
   }
   std::string AgeOfBases() const {
@@ -74,16 +65,9 @@ class Updates : public ::testing::Test {
       clock.Advance(60 * 60'000);
       product.WaitForTasks();
       if (product.tasks.State("Updater") == tessel::kTaskRunning) EndUpdate(outcome);
-      LookAtBalloons();
-    }
-  }
-  void LookAtBalloons() {
-    std::vector<UiSessionInfo> sessions;
-    product.Core().GetService<IUiSessionsProvider>()->GetSessions(sessions);
-    BalloonData balloon;
-    while (product.Core().GetService<IBalloonQueueClient>()->PopBalloon(
-               {.guiId = sessions.at(0).sessionId}, balloon) == qon::sOk) {
-      balloons.push_back(AgeOfBases() + ToString(balloon.notificationId));
+      while (const enNotification balloon = product.PopBalloon()) {
+        balloons.push_back(AgeOfBases() + ToString(balloon));
+      }
     }
   }
   void EndUpdate(Outcome outcome) {
@@ -91,27 +75,17 @@ class Updates : public ::testing::Test {
     if (outcome == Outcome::kRestart) {
       product.Unload();
       Start();
-      LoadBases();
+      product.LoadBases(m_basesTime);
       m_lastEnd = 0;
       return;
     }
     if (outcome == Outcome::kSuccess) BringBases();
-    product.tasks.Finish(
-        "Updater", outcome == Outcome::kFailure ? tessel::kTaskFailed : tessel::kTaskCompleted);
-    product.Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 1u);
-    product.WaitForTasks();
+    product.FinishUpdate(outcome == Outcome::kFailure ? tessel::kTaskFailed
+                                                      : tessel::kTaskCompleted);
   }
   void BringBases() {
     m_basesTime = qon::GetCurrentUtcTime();
-    LoadBases();
-  }
-  // As the engine does after each update and at each start.
-  void LoadBases() {
-    const product::BasesInfo info{.basesTime = m_basesTime,
-                                  .state = product::BasesInfo::kDateValid};
-    product.Get<fake::Bases>().Set(info);
-    product.Get<fake::BasesLoadEvents>().Fire(&product::IBasesLoadEvents::OnBasesLoaded, info, 0u);
-    product.WaitForTasks();
+    product.LoadBases(m_basesTime);
   }
 
   fake::StoppedClock clock;
@@ -126,7 +100,6 @@ class Updates : public ::testing::Test {
   std::uint64_t m_lastEnd = 0;
   std::uint64_t m_basesTime = 0;
   std::string m_verdict;
-  fake::UserInterface m_userInterface{windows::GetCurrentProcessId()};
 };
 
 TEST_F(Updates, KeepTheirScheduleForSixtyDays) {

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -14,7 +13,6 @@
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/product_settings.h"
-#include "platform/testing/bases.h"
 #include "platform/testing/database.h"
 #include "platform/testing/fraud_prevention.h"
 #include "platform/testing/http_server.h"
@@ -22,14 +20,12 @@
 #include "platform/testing/secure_banking.h"
 #include "platform/testing/threat_context.h"
 #include "platform/testing/threats.h"
-#include "platform/testing/update_events.h"
 #include "platform/testing/web.h"
 #include "platform/windows/file.h"
+#include "platform/windows/machine.h"
 #include "platform/windows/path.h"
-#include "platform/windows/process_end.h"
 #include "platform/windows/registry.h"
 #include "qon/datetime.h"
-#include "qon/security_token.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
@@ -51,14 +47,6 @@ constexpr std::uint64_t kHour = 36'000'000'000;
 
 void Require(bool isTrue, const char* what) {
   if (!isTrue) throw std::runtime_error(what);
-}
-
-// The user at the console, whose user interface this process is.
-std::string UserSid() {
-  windows::Token token;
-  Require(qon::OpenProcessTokenById(static_cast<std::uint32_t>(getpid()), token) == qon::sOk,
-          "Somebody is at the console");
-  return qon::ToUtf8(windows::ConvertSidToStringSid(token.user));
 }
 
 // The time of the test's clock.
@@ -147,13 +135,10 @@ MachineLife::MachineLife(const fake::DriveRoot* drives)
       product(drives),
       m_setupServer(product, product.drives),
       m_site(product, {Expand(u"%DataFolder%"), Expand(u"%DataFolder%") + u"\\ipm\\control", {}}),
-      m_userInterface(static_cast<std::uint32_t>(getpid())),
       m_browserProfiles(qon::MakeObject<BrowserProfiles>()),
       m_versionListener(qon::MakeObject<VersionListener>()) {
   product.tracer->SetLevel(300);
   product.tessel.Remember(false);
-  // Once in a hundred years the product ends its process on purpose.
-  product.machine->Part<windows::ProcessEnd>().instead = [](std::uint32_t) {};
   // The product says itself what it is.
   product.Remove<ipm::IRequestParameters>();
   product.Remove<IParamResolver>();
@@ -201,7 +186,7 @@ int MachineLife::FindNewestReport() const {
 void MachineLife::FindWhatWasLeft() {
   Require(FindNewestReport() >= m_diary.newestReport, "All reports are there");
   bool isAccepted = false;
-  Get<IEula>()->IsAccepted(isAccepted);
+  product.GetService<IEula>()->IsAccepted(isAccepted);
   Require(isAccepted || m_diary.begun == 0, "The agreement is still accepted");
 }
 
@@ -246,14 +231,15 @@ void MachineLife::Start() {
   Require(product.Load() == qon::sOk, "The product is loaded");
   qon::result_t started = product.tasks.Start();
   // After an installation it waits for the first steps of its user interface.
-  if (started == qon::eUnspecified) started = Get<IInitModeResetter>()->ResetInitMode();
+  if (started == qon::eUnspecified)
+    started = product.GetService<IInitModeResetter>()->ResetInitMode();
   Require(started == qon::sOk, "The product starts");
-  product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &m_userInterface);
+  product.ConnectUserInterface();
   product.tessel.Send(tessel::kProductClass, tessel::kStartDelayedTasks);
-  Get<IProductUpdateEventsSubscription>()->Subscribe(m_versionListener.Get());
+  product.GetService<IProductUpdateEventsSubscription>()->Subscribe(m_versionListener.Get());
   product.WaitForTasks();
   FindWhatWasLeft();
-  LoadBases();
+  product.LoadBases(m_diary.basesTime);
   if (m_diary.begun > NumberOfToday()) Enter(Today().world);
 }
 
@@ -341,26 +327,16 @@ void MachineLife::EndUpdate() {
   if (m_world.isUpdateServerThere) {
     m_diary.basesTime = qon::GetCurrentUtcTime();
     WriteDiary();
-    LoadBases();
+    product.LoadBases(m_diary.basesTime);
   }
-  product.tasks.Finish("Updater",
-                       m_world.isUpdateServerThere ? tessel::kTaskCompleted : tessel::kTaskFailed);
-  product.Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 1u);
-  product.WaitForTasks();
-}
-
-void MachineLife::LoadBases() {
-  const product::BasesInfo info{.basesTime = m_diary.basesTime,
-                                .state = product::BasesInfo::kDateValid};
-  product.Get<fake::Bases>().Set(info);
-  product.Get<fake::BasesLoadEvents>().Fire(&product::IBasesLoadEvents::OnBasesLoaded, info, 0u);
-  product.WaitForTasks();
+  product.FinishUpdate(m_world.isUpdateServerThere ? tessel::kTaskCompleted : tessel::kTaskFailed);
 }
 
 std::string MachineLife::Picture() {
   using namespace notification_center;
   qon::objptr_t<IUserNotificationCenter> center;
-  Get<INotificationCenter>()->CreateUserNotificationCenter(UserSid(), center.Ref());
+  product.GetService<INotificationCenter>()->CreateUserNotificationCenter(product.UserSid(),
+                                                                          center.Ref());
   AggregatedStatus status;
   center->GetAggregatedStatus(status);
   std::string text = status.status + ":";
@@ -372,7 +348,7 @@ std::string MachineLife::Picture() {
     }
   }
   std::vector<std::string> items;
-  Get<IProductStatesReader>()->GetItems(items);
+  product.GetService<IProductStatesReader>()->GetItems(items);
   for (const std::string& item : items) text += " [" + item + ']';
   return text;
 }
@@ -403,8 +379,8 @@ int MachineLife::MinutesToNextUpdate() {
 }
 
 void MachineLife::TakeFirstSteps() {
-  Get<IEula>()->Accept();
-  Get<INyqParticipation>()->SetParticipant(true);
+  product.GetService<IEula>()->Accept();
+  product.GetService<INyqParticipation>()->SetParticipant(true);
   tessel::cProductSettings settings;
   product.tasks.GetProfileInfo("Product", settings);
   settings.EnableSelfProtection = 1;
@@ -423,21 +399,22 @@ void MachineLife::FindWorm() {
   });
   product.tasks.StartTask("Scan_My_Computer");
   const auto worm = qon::MakeObject<fake::ThreatContext>();
-  worm->processId = m_userInterface.processId;
+  worm->processId = windows::GetCurrentProcessId();
   worm->properties->Put(product::threat_property_id::kTaskId,
                         product.tasks.Profile("Scan_My_Computer").m_nRuntimeId);
   using namespace product::threat_action;
   std::uint32_t action = kCure;
   bool applyToAll = false;
-  Get<IAskThreatDisinfectAction>()->AskAction(kCure | kDelete | kSkip, kCure | kDelete, 0,
-                                              worm.Get(), action, applyToAll);
+  product.GetService<IAskThreatDisinfectAction>()->AskAction(
+      kCure | kDelete | kSkip, kCure | kDelete, 0, worm.Get(), action, applyToAll);
   Require(action == kDelete, "The user decides on the worm");
   product.tasks.Finish("Scan_My_Computer");
 }
 
 void MachineLife::ReadNews() {
   qon::objptr_t<ipm::IIpmUserPreferences> preferences;
-  Get<ipm::IIpmUserPreferencesStorage>()->GetUserPreferences(UserSid(), preferences.Ref());
+  product.GetService<ipm::IIpmUserPreferencesStorage>()->GetUserPreferences(product.UserSid(),
+                                                                            preferences.Ref());
   preferences->MarkAsRead("holidays");
   product.WaitForTasks();
 }
@@ -454,7 +431,7 @@ void MachineLife::ReinstallBrowser() {
     m_browserProfiles->path = folder;
     product.Get<fake::SafeBrowsersEvents>().Fire(&product::ISafeBrowsersEvents::OnSafeBrowserEvent,
                                                  product::SafeBrowserEvent(),
-                                                 m_userInterface.processId, true);
+                                                 windows::GetCurrentProcessId(), true);
     product.WaitForTasks();
   }
   tessel::cPluginActivatorSettings settings;
@@ -482,7 +459,7 @@ void MachineLife::Crash() {
             request.headers.at("host") + "/'/></Report></Product></Servers>");
   });
   product.environment->Set(u"DumpServerConfigUrl", qon::FromUtf8(maker.Url()));
-  const auto reporting = Get<IErrorReporting>();
+  const auto reporting = product.GetService<IErrorReporting>();
   reporting->SetSendSystemInfo(false);
   reporting->SetReportFolders({.traceFolder = u"C:\\Traces"});
   product.Register<qon::IHttpClientFactory>(qon::CreateHttpClientFactory(product.Locator()));

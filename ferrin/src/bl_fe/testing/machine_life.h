@@ -70,11 +70,6 @@ class MachineLife {
   // Those that have reached the maker.
   int CountCrashReports() const { return m_crashReports; }
 
-  template <class I>
-  qon::objptr_t<I> Get() {
-    return qon::GetInterface<I>(product.Locator());
-  }
-
  private:
   // What the next life goes on with.
   struct Diary {
@@ -110,7 +105,6 @@ class MachineLife {
   std::string QueryReports(const std::string& sql) const;
   std::u16string Expand(const std::u16string& text) const;
   void EndUpdate();
-  void LoadBases();
   void TellOfThreat(std::uint32_t status);
   void SetPower(tessel::PowerEvent code);
   ipm::ContentReference Offer(const std::string& id, qon::anyptr_t content, ipm::ZipItem file);
@@ -123,7 +117,6 @@ class MachineLife {
  private:
   product_update::SetupServer m_setupServer;
   ipm::ContentSite m_site;
-  fake::UserInterface m_userInterface;
   const qon::objptr_t<BrowserProfiles> m_browserProfiles;
   const qon::objptr_t<VersionListener> m_versionListener;
   World m_world;

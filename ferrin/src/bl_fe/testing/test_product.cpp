@@ -2,14 +2,23 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
+#include "platform/testing/bases.h"
 #include "platform/testing/settings.h"
+#include "platform/testing/update_events.h"
+#include "platform/windows/machine.h"
+#include "platform/windows/process_end.h"
+#include "qon/security_token.h"
+#include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
+#include "wud_platform/bl/interfaces/ui_sessions.h"
 
 namespace bl {
 namespace {
 
 constexpr const char16_t* kProxySettings = u"bl.ProxySettingsProvider";
 constexpr qon::ClassId kProxyProvider = 0xF54C7DA0;
+// Once in a hundred years the product ends its process on purpose.
+constexpr std::uint32_t kTestFault = 0x84A7B94A;
 
 // The host's part in the settings of a service that the module provides: it keeps them, and hands
 // them over when the service is made and whenever they change.
@@ -30,6 +39,13 @@ class ProxyService final : public qon::Object<qon::ISettingsEventsSink> {
 };
 
 }  // namespace
+
+TestProduct::TestProduct(const fake::DriveRoot* former)
+    : ProductHost(former), m_userInterface(windows::GetCurrentProcessId()) {
+  machine->Part<windows::ProcessEnd>().instead = [](std::uint32_t code) {
+    if (code != kTestFault) std::abort();
+  };
+}
 
 TestProduct::~TestProduct() { Unload(); }
 
@@ -62,6 +78,39 @@ void TestProduct::Unload() {
   tessel.Destroy(std::move(m_core));
   tessel.Detach(module.entry);
   SetModule(nullptr);
+}
+
+std::string TestProduct::UserSid() const {
+  windows::Token token;
+  if (qon::OpenProcessTokenById(m_userInterface.processId, token) != qon::sOk) {
+    throw std::runtime_error("Nobody is at the console");
+  }
+  return qon::ToUtf8(windows::ConvertSidToStringSid(token.user));
+}
+
+void TestProduct::ConnectUserInterface() {
+  tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected, &m_userInterface);
+}
+
+enNotification TestProduct::PopBalloon() {
+  std::vector<UiSessionInfo> sessions;
+  GetService<IUiSessionsProvider>()->GetSessions(sessions);
+  BalloonData balloon;
+  GetService<IBalloonQueueClient>()->PopBalloon({.guiId = sessions.at(0).sessionId}, balloon);
+  return balloon.notificationId;
+}
+
+void TestProduct::LoadBases(std::uint64_t time) {
+  const product::BasesInfo info{.basesTime = time, .state = product::BasesInfo::kDateValid};
+  Get<fake::Bases>().Set(info);
+  Get<fake::BasesLoadEvents>().Fire(&product::IBasesLoadEvents::OnBasesLoaded, info, 0u);
+  WaitForTasks();
+}
+
+void TestProduct::FinishUpdate(tessel::TaskState state) {
+  tasks.Finish("Updater", state);
+  Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 1u);
+  WaitForTasks();
 }
 
 }  // namespace bl
