@@ -20,6 +20,7 @@ AVEngineScanLevel::AVEngineScanLevel(LogicEnvironment& environment,
   TraceFailedResult(Tracer(), "logic\\antimalware\\avengine_scan_level", 30,
                     "SubscribeEvents(IScanLevelEvents)",
                     SubscribeEvents<product::IScanLevelEventsSource>(this));
+  SubscribeEvents<IAvEngineStartupEventsSubscription>(this);
 }
 
 void AVEngineScanLevel::OnStartupDelayed() {
@@ -32,17 +33,32 @@ result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wa
     if (!lock && m_isLocked) return qon::sFalse;
     m_isLocked = lock;
     m_level = level;
-    const result_t result = SwitchScanLevel(level, wait);
-    if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 300) << "Failed to switch scan level, err = " << qon::Hex(result);
-      return result;
-    }
-    QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
-    return qon::sOk;
+    return SwitchScanLevel(wait);
   });
 }
 
-result_t AVEngineScanLevel::SwitchScanLevel(std::uint32_t level, bool wait) {
+// In a thread of its own: the engine may start while this one waits for its answer.
+result_t AVEngineScanLevel::OnAvEngineStarted() {
+  FireAsync([this] {
+    std::scoped_lock switching(m_switchLock);
+    if (m_isSwitchDue) SwitchScanLevel(/*wait=*/false);
+  });
+  return qon::sOk;
+}
+
+result_t AVEngineScanLevel::SwitchScanLevel(bool wait) {
+  const std::uint32_t level = m_level;
+  const result_t result = TellEngine(level, wait);
+  m_isSwitchDue = !qon::QON_SUCCEEDED(result);
+  if (m_isSwitchDue) {
+    QON_TRACE(Tracer(), 300) << "Failed to switch scan level, err = " << qon::Hex(result);
+    return result;
+  }
+  QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
+  return qon::sOk;
+}
+
+result_t AVEngineScanLevel::TellEngine(std::uint32_t level, bool wait) const {
   using Control = product::IScanLevelControl;
   qon::objptr_t<Control> engine;
   const result_t found = qon::GetInterface(GetServiceLocator(), engine, Control::clsid);

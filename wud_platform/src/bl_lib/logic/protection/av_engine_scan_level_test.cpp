@@ -4,6 +4,7 @@
 
 #include "platform/testing/environment.h"
 #include "platform/testing/scan_engine.h"
+#include "qon/system.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -54,12 +55,22 @@ TEST_F(AVEngineScanLevelTest, KeepsToTheLightDatabasesWhereTheProductWantsIt) {
   EXPECT_THAT(core.calls->Take(), IsEmpty());
 }
 
-TEST_F(AVEngineScanLevelTest, TellsThatTheEngineDidNotSwitch) {
+TEST_F(AVEngineScanLevelTest, SwitchesALateEngineWhenItStarts) {
+  using product::IScanLevelControl;
   core.Get<fake::ScanLevelEvents>().Refuse(qon::eNotReady);
   const auto logic = Create();
-  core.Register(product::IScanLevelControl::iid, nullptr, product::IScanLevelControl::clsid);
+  qon::objptr_t<IScanLevelControl> engine;
+  ASSERT_EQ(qon::GetInterface(core.Locator(), engine, IScanLevelControl::clsid), qon::sOk);
+  core.Register(IScanLevelControl::iid, nullptr, IScanLevelControl::clsid);
   EXPECT_LT(logic->SetScanLevel(2, false, false), 0);
   EXPECT_EQ(LevelOf(*logic), 2u);
+
+  core.Register(engine, IScanLevelControl::clsid);
+  for (int starts = 0; starts < 2; ++starts) {
+    logic->OnAvEngineStarted();
+    core.WaitForTasks();
+  }
+  EXPECT_THAT(core.calls->Take(), ElementsAre("SetScanLevel 2"));
 }
 
 TEST_F(AVEngineScanLevelTest, KnowsWhetherAllDatabasesAreUpdated) {
