@@ -17,7 +17,9 @@ const LogicConstructor kConstructor = Constructs<VarnFileMonitorStarter>(0x3D5E3
 
 VarnFileMonitorStarter::VarnFileMonitorStarter(LogicEnvironment& environment)
     : Logic(environment, "VarnFileMonitorStarter") {
-  if (IsVarnAvailable()) Connect(Signals().OnStartup, &VarnFileMonitorStarter::Start);
+  if (!IsVarnAvailable()) return;
+  Connect(Signals().OnStartup, &VarnFileMonitorStarter::OnStartup);
+  Connect(Signals().OnStartupDelayed, &VarnFileMonitorStarter::Start);
 }
 
 VarnFileMonitorStarter::~VarnFileMonitorStarter() {
@@ -26,8 +28,10 @@ VarnFileMonitorStarter::~VarnFileMonitorStarter() {
   QON_TRACE(Tracer(), 700) << "FileMonitor was stopped";
 }
 
-void VarnFileMonitorStarter::Start(bool) {
+void VarnFileMonitorStarter::Start() {
   Guard([this] {
+    std::scoped_lock lock(m_startLock);
+    if (m_isRunning) return;
     qon::IServiceLocator* locator = GetServiceLocator();
     Require(qon::GetInterface(locator, m_logicHolder),
             u"Failed to get antimalware::facade::ILogicHolder");
@@ -36,6 +40,7 @@ void VarnFileMonitorStarter::Start(bool) {
 
     Require(m_fileMonitor->SetState(product::IFileMonitor::kRunning),
             u"Failed to set running state to the FileMonitor");
+    m_isRunning = true;
     QON_TRACE(Tracer(), 700) << "FileMonitor was set to running state";
     std::uint32_t state = 0;
     Require(m_fileMonitor->GetState(state), u"Failed to get FileMonitor state");

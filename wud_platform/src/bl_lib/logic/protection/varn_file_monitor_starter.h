@@ -1,5 +1,8 @@
-// Has the driver watch the access to files for as long as the product runs.
+// Has the driver watch the access to files for as long as the product runs. What could not be had
+// at the product's start is asked for once more when the guards run.
 #pragma once
+
+#include <mutex>
 
 #include "platform/product/drivers.h"
 #include "platform/product/process_monitor.h"
@@ -13,8 +16,11 @@ class VarnFileMonitorStarter final : public Logic<> {
   ~VarnFileMonitorStarter() override;
 
  private:
-  void Start(bool);
+  void OnStartup(bool) { Start(); }
+  void Start();
 
+  std::mutex m_startLock;  // guards the following, and is held during a start
+  bool m_isRunning = false;
   // What the monitor relies on is there as long as it runs.
   qon::objptr_t<product::IAntimalwareLogicHolder> m_logicHolder;
   qon::objptr_t<product::IProcessMonitor> m_processMonitor;

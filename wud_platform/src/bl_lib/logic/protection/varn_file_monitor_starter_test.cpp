@@ -23,6 +23,18 @@ TEST(VarnFileMonitorStarter, WatchesAsLongAsItLives) {
   }
 }
 
+TEST(VarnFileMonitorStarter, TriesAgainWhenTheGuardsRun) {
+  TestCore core;
+  auto& monitor = core.Get<fake::FileMonitor>();
+  core.Remove<product::IFileMonitor>();
+  const auto starter = MakeLogic<VarnFileMonitorStarter>(core.Environment());
+  core.Signals().OnStartup(false);
+  core.Register<product::IFileMonitor>(qon::objptr_t<fake::FileMonitor>(&monitor));
+  core.Signals().OnStartupDelayed();
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 1"));
+}
+
 TEST(VarnFileMonitorStarter, StopsNothingThatItDidNotStart) {
   TestCore core;
   core.Remove<product::IFileMonitor>();
