@@ -954,6 +954,11 @@ TEST_F(LegacyEventSinkTest, FollowsTheCourseOfTasks) {
   }
   EXPECT_EQ(Writer::Read("select taskState,finishTime,untreated from ODSTaskStatisticsEvent"),
             "2|130701927020000000|7");
+  core.Remove<product::IThreatsInfoProvider>();
+  EXPECT_THAT(change(u"Scan_Objects$12", tessel::kTaskFailed),
+              ElementsAre("ods: TaskStateChangedEvent taskState=2",
+                          "ods: ScanStateChangedEvent taskState=2",
+                          "ods: TaskExecutionFailedEvent errorCode=9"));
 }
 
 TEST_F(LegacyEventSinkTest, ReportsTasksThatCannotRun) {

@@ -110,8 +110,9 @@ void TaskStateReports::ReportScanHalted(const ReportTaskInfo& task, TaskStateEnu
 
 std::uint32_t TaskStateReports::CountUntreated(std::uint32_t taskId) {
   product::IThreatsInfoProvider::TaskStatistics counters{};
-  const auto threats = GetService<product::IThreatsInfoProvider>(m_road, 3598);
-  if (threats->GetTaskThreatStatistics(taskId, 0, counters) < 0) return 0;
+  // A scan whose engine has gone has ended all the same.
+  const auto threats = qon::TryGetInterface<product::IThreatsInfoProvider>(m_road.Locator());
+  if (!threats || threats->GetTaskThreatStatistics(taskId, 0, counters) < 0) return 0;
   return counters[1] + counters[5] + counters[6];
 }
 
