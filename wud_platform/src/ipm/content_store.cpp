@@ -14,6 +14,13 @@ using qon::result_t;
 
 constexpr const char* kSource = "ipm";
 
+// Content for other versions of the product, whose records this one doesn't know, is not.
+bool IsDamaged(IUpdatableSettingsService& reader, const std::u16string& path) {
+  qon::anyptr_t description;
+  const result_t result = reader.LoadFromXmlFile(path, description);
+  return !qon::QON_SUCCEEDED(result) && result != qon::eMetaInformationNotFound;
+}
+
 }  // namespace
 
 ContentStore::ContentStore(qon::IServiceLocator* locator, qon::ITracer* tracer,
@@ -131,25 +138,23 @@ std::u16string ContentStore::Expand(const char* macro) {
 }
 
 std::vector<ContentReference> ContentStore::GetKnownItems() {
+  const std::u16string folder = Folders().Custom();
   Response index;
   if (const Provider custom = Custom()) {
     custom->GetIndex(index);
-    return index.content;
+  } else {
+    // The locale may have been changed to one for which there is content from earlier times. There
+    // may also be update packages alone, of which nothing can be shown.
+    qon::objptr_t<CustomizableContent> source;
+    if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) != qon::sOk) return {};
+    source->LoadResources(folder);
+    source->GetIndex(index);
   }
-  // The locale may have been changed to one for which there is content from earlier times. There
-  // may also be update packages alone, of which nothing can be shown. What is damaged is fetched
-  // again.
-  qon::objptr_t<CustomizableContent> source;
-  if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) != qon::sOk) return {};
-  const std::u16string folder = Folders().Custom();
-  source->LoadResources(folder);
-  source->GetIndex(index);
+  // What is damaged or gone is fetched again.
   const auto reader = qon::GetInterface<IUpdatableSettingsService>(m_locator);
   std::erase_if(index.content, [&](const ContentReference& item) {
-    qon::anyptr_t description;
     return !IsSafeContentId(item.id) ||
-           !qon::QON_SUCCEEDED(reader->LoadFromXmlFile(
-               ContentFolders::DescriptionOf(folder, item.id), description));
+           IsDamaged(*reader, ContentFolders::DescriptionOf(folder, item.id));
   });
   return index.content;
 }

@@ -202,6 +202,17 @@ TEST_F(IpmServiceTest, FetchesUpdatePackagesOnce) {
   EXPECT_THAT(Take(), ElementsAre("Start package"));
 }
 
+TEST_F(IpmServiceTest, FetchesAgainWhatIsDamaged) {
+  const std::u16string folder = u"C:\\Data\\ipm\\custom\\en";
+  WriteCustom(u"en", "good");
+  files.WriteIndex(folder, {"good", "damaged", "gone", "for others"});
+  drives.Write(folder + u"\\damaged\\meta.xml", "<broken");
+  drives.Write(folder + u"\\for others\\meta.xml", R"(<record serid="0x12345678"/>)");
+  EXPECT_EQ(Get(), "good");
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_THAT(Take(), ElementsAre("Start good,for others"));
+}
+
 TEST_F(IpmServiceTest, LearnsItsLocaleAsSoonAsThereIsOne) {
   WriteDefault("1");
   core.environment->Set(u"Localization", u"xx");
