@@ -159,7 +159,7 @@ std::vector<ContentReference> ContentStore::GetKnownItems() {
   return index.content;
 }
 
-result_t ContentStore::ReloadCustom() {
+result_t ContentStore::ReloadCustom(bool isComplete) {
   std::scoped_lock loading(m_loading);
   {
     std::scoped_lock lock(m_lock);
@@ -173,6 +173,8 @@ result_t ContentStore::ReloadCustom() {
   QON_TRACE(m_tracer, 700) << "Unloading content ...";
   Load();
   QON_TRACE(m_tracer, 700) << "Content has been unloaded";
+  std::scoped_lock lock(m_lock);
+  if (isComplete && !std::exchange(m_isComplete, true)) m_isLocaleNew = true;
   return qon::sOk;
 }
 
@@ -186,6 +188,7 @@ result_t ContentStore::ChangeLocale() {
     std::swap(custom, m_custom);
     std::swap(standard, m_default);
     m_isBetweenLocales = m_isLocaleNew = m_isLoaded;
+    m_isComplete = !m_isLoaded;
   });
 }
 
@@ -211,6 +214,11 @@ bool ContentStore::IsStopped() const {
 bool ContentStore::IsThere() const {
   std::scoped_lock lock(m_lock);
   return !m_isStopped && !m_isBetweenLocales;
+}
+
+bool ContentStore::IsComplete() const {
+  std::scoped_lock lock(m_lock);
+  return m_isComplete;
 }
 
 bool ContentStore::TakeNewLocale() {

@@ -31,9 +31,9 @@ class ContentStore {
   // What the downloaded content of the locale consists of, whether it is shown or not.
   std::vector<ContentReference> GetKnownItems();
 
-  // "Invalid state" while nobody has asked for content, "prohibited" after the stop. There may be
-  // none any more.
-  qon::result_t ReloadCustom();
+  // After an update that has brought all there is, or has failed. "Invalid state" while nobody has
+  // asked for content, "prohibited" after the stop. There may be none any more.
+  qon::result_t ReloadCustom(bool isComplete);
   // Takes over the product's locale. There is no content until it is loaded again.
   qon::result_t ChangeLocale();
   // The same if the locale has changed without anybody telling.
@@ -43,7 +43,10 @@ class ContentStore {
   bool IsStopped() const;
   // Not between two locales, nor after the stop. There may be no content all the same.
   bool IsThere() const;
-  // Once after each change of the locale, as soon as the content of the new one is there.
+  // Not while no update has succeeded since the locale was changed.
+  bool IsComplete() const;
+  // Once after each change of the locale, as soon as the content of the new one is there, and again
+  // when it is complete.
   bool TakeNewLocale();
 
  private:
@@ -76,6 +79,7 @@ class ContentStore {
   bool m_isLoaded = false;  // or was tried to
   bool m_isBetweenLocales = false;
   bool m_isLocaleNew = false;
+  bool m_isComplete = true;
   bool m_isStopped = false;
 };
 

@@ -70,7 +70,7 @@ void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IConte
                               bool isOther) {
   const bool wasThere = m_isThere();
   const Content content = Look(key, source);
-  if (!wasThere || !m_isThere()) return;
+  if (!wasThere || !m_isThere() || (!content.snapshot && !m_isComplete())) return;
   if (content.snapshot == old && !(isOther && content.snapshot)) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "Not changed serid " << qon::Hex(key.type) << " (id "
                                    << Text(old) << "; locale " << key.locale.Text() << ")";

@@ -17,10 +17,10 @@ class ContentTracker {
   enum class Kind { kSingle, kArray };
 
   // While `isThere` says no, the content is gone for a moment, and nobody is told that it was
-  // withdrawn.
-  explicit ContentTracker(
-      Kind kind, std::function<bool()> isThere = [] { return true; })
-      : m_kind(kind), m_isThere(std::move(isThere)) {}
+  // withdrawn. Nor is he while `isComplete` says no: it may still come.
+  explicit ContentTracker(Kind kind, std::function<bool()> isThere = &Yes,
+                          std::function<bool()> isComplete = &Yes)
+      : m_kind(kind), m_isThere(std::move(isThere)), m_isComplete(std::move(isComplete)) {}
   ~ContentTracker();
 
   // Throws "already done" for a subscriber that watches this content already.
@@ -43,6 +43,7 @@ class ContentTracker {
     Snapshot snapshot;
   };
 
+  static bool Yes() { return true; }
   Content Look(const ContentKey& key, IContentService& source) const;
   qon::result_t Fetch(const ContentKey& key, IContentService& source, Content& content) const;
   void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source, bool isOther);
@@ -53,6 +54,7 @@ class ContentTracker {
 
   const Kind m_kind;
   const std::function<bool()> m_isThere;
+  const std::function<bool()> m_isComplete;
   // Held while subscribers are told, so that each hears of one change after another. They may call
   // back in their own thread.
   std::recursive_mutex m_checking;

@@ -91,7 +91,8 @@ class IPMService final
 
   ContentStore m_content;
   ContentTracker m_singleTracker{ContentTracker::Kind::kSingle,
-                                 [this] { return m_content.IsThere(); }};
+                                 [this] { return m_content.IsThere(); },
+                                 [this] { return m_content.IsComplete(); }};
   ContentTracker m_arrayTracker{ContentTracker::Kind::kArray,
                                 [this] { return m_content.IsThere(); }};
   ContentSubscribers m_everyCheck;

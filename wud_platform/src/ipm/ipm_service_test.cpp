@@ -339,6 +339,16 @@ TEST_F(IpmServiceTest, TellsOfNoWithdrawalWhileContentIsGoneForAMoment) {
   service->CheckContentUpdates();
   EXPECT_THAT(Take(), ElementsAre("updated 1", "updated array 1"));
 
+  // Without an answer of the server nobody knows what there is in the new language.
+  qon::filesystem::RemoveAll(u"C:\\Data\\ipm\\default");
+  core.environment->Set(u"Localization", u"fr");
+  service->Poke(PokeReason::kLocaleChanged);
+  updates.Finish(qon::eNotReady);
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated array 0"));
+  service->Poke(PokeReason::kScheduled);
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated -", "updated array 0"));
+
   service->Poke(PokeReason::kScheduled);
   updates.onStop = [this] { service->CheckContentUpdates(); };
   Take();

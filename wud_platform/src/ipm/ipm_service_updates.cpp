@@ -90,7 +90,8 @@ result_t IPMService::RunUpdate() {
     return update->Start(m_pool.Get());
   });
   if (!qon::QON_SUCCEEDED(result)) {
-    m_content.ReloadCustom();  // after a change of the locale no end of an update would do so
+    // After a change of the locale no end of an update would do so.
+    m_content.ReloadCustom(/*isComplete=*/false);
     std::scoped_lock lock(m_updateLock);
     m_update = nullptr;
     m_isUpdating = false;
@@ -122,9 +123,12 @@ result_t IPMService::OnContentChanged(const std::string& contentId) {
 }
 
 result_t IPMService::OnUpdateFinished(result_t result) {
-  const bool isReloaded = qon::QON_SUCCEEDED(m_content.ReloadCustom());
-  qon::objptr_t<IContentUpdate> ended;
   std::unique_lock lock(m_updateLock);
+  const bool isComplete = !m_isRestartRequested && qon::QON_SUCCEEDED(result);
+  lock.unlock();
+  const bool isReloaded = qon::QON_SUCCEEDED(m_content.ReloadCustom(isComplete));
+  qon::objptr_t<IContentUpdate> ended;
+  lock.lock();
   std::swap(ended, m_update);
   const bool isRestarted = std::exchange(m_isRestartRequested, false);
   // Between the two runs it still counts as updating.
