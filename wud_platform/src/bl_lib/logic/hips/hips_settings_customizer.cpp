@@ -70,16 +70,18 @@ std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const
     QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), file '" << path << "' is not found.";
     return std::nullopt;
   }
-  CHipsSettings settings;
-  const result_t result = Guard([&] {
+  qon::anyptr_t record;
+  result_t result = Guard([&] {
     qon::objptr_t<qon::IStorage> file;
     const result_t opened = qon::GetInterface<qon::IXmlStorageFactory>(GetServiceLocator())
                                 ->CreateXmlStorageFromFile(path, /*readOnly=*/true, file.Ref());
     if (!QON_SUCCEEDED(opened)) return opened;
     return qon::GetInterface<qon::IStorageSerializer>(GetServiceLocator())
-        ->Deserialize(file.Get(), settings);
+        ->DeserializeAny(file.Get(), record);
   });
-  if (QON_SUCCEEDED(result)) return settings;
+  // Another document would pass for a database without rules, and take those in force away.
+  if (const auto* settings = record.As<CHipsSettings>()) return *settings;
+  if (QON_SUCCEEDED(result)) result = qon::eInvalidType;
   QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), CHipsSettings::deserialize() returns: "
                            << qon::Hex(result);
   return std::nullopt;

@@ -185,7 +185,7 @@ TEST_F(HipsSettingsCustomizerTest, SettingsInForceOutliveABrokenDatabase) {
   settings.rules = {Rule(5, 5)};
   Customize(settings);
   EXPECT_THAT(Calls(), HasSubstr("RemoveApplications"));
-  for (const char* content : {"", "<hips", "<propertiesmap><key name=\"rules\">"}) {
+  for (const char* content : {"", "<hips", "<propertiesmap><key name=\"rules\">", "<html/>"}) {
     drives.Write(u"C:\\Bases\\hipsdb5.xml", content);
     Customize(settings);
     EXPECT_FALSE(customizer->MergeSettingsWithDatabase(settings)) << content;
