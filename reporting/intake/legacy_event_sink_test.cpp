@@ -954,6 +954,11 @@ TEST_F(LegacyEventSinkTest, FollowsTheCourseOfTasks) {
   }
   EXPECT_EQ(Writer::Read("select taskState,finishTime,untreated from ODSTaskStatisticsEvent"),
             "2|130701927020000000|7");
+
+  // An engine that is not there yet, or has gone.
+  core.Remove<product::IBasesInfoProvider>();
+  EXPECT_THAT(change(u"Scan_Objects$12", tessel::kTaskStarting),
+              ElementsAre("ods: TaskStateChangedEvent", "ods: ScanStartedEvent name=\"D:\""));
   core.Remove<product::IThreatsInfoProvider>();
   EXPECT_THAT(change(u"Scan_Objects$12", tessel::kTaskFailed),
               ElementsAre("ods: TaskStateChangedEvent taskState=2",

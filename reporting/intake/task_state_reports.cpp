@@ -81,22 +81,32 @@ void TaskStateReports::OnTaskStateStep(const ReportTaskInfo& task, TaskStateEnum
   }
 }
 
+// The scan may be what makes a late engine load its databases. Without a row for it, nothing that
+// it finds would be counted.
 void TaskStateReports::ReportScanStarted(const ReportTaskInfo& task) {
+  const auto scanType = MapTaskNameToOdsScanType(task.taskName);
+  if (!scanType) return;
+  ScanStartedEvent event;
+  event.scanType = *scanType;
+  try {
+    DescribeScan(task.taskId, event);
+  } catch (const std::exception& e) {
+    QON_TRACE(m_road.Tracer(), 300) << "Not all is known of a scan that starts: " << e;
+  }
+  m_road.PublishStatistics(task, event);
+}
+
+void TaskStateReports::DescribeScan(std::uint32_t taskId, ScanStartedEvent& event) const {
+  qon::CheckResult(GetService<IScanTaskCustomObjects>(m_road, 2983)
+                       ->GetCustomScanObjects(taskId, event.customScanObjects),
+                   kIntakeSource, 2988);
   const auto bases = GetService<product::IBasesInfoProvider>(m_road, 2978);
   product::BasesInfo info;
   qon::CheckResult(bases->GetBasesInfo(info), kIntakeSource, 2979);
+  event.basesReleaseDate.value = info.basesTime;
   product::BasesType type{};
   qon::CheckResult(bases->GetBasesType(type), kIntakeSource, 2980);
-  ScanStartedEvent event;
-  event.basesReleaseDate.value = info.basesTime;
   event.basesType = static_cast<BasesTypeEnum>(type);
-  qon::CheckResult(GetService<IScanTaskCustomObjects>(m_road, 2983)
-                       ->GetCustomScanObjects(task.taskId, event.customScanObjects),
-                   kIntakeSource, 2988);
-  const auto scanType = MapTaskNameToOdsScanType(task.taskName);
-  if (!scanType) return;
-  event.scanType = *scanType;
-  m_road.PublishStatistics(task, event);
 }
 
 void TaskStateReports::ReportScanHalted(const ReportTaskInfo& task, TaskStateEnum state) {

@@ -12,6 +12,8 @@
 
 namespace bl::reporting {
 
+struct ScanStartedEvent;
+
 class TaskStateReports {
  public:
   TaskStateReports(const ReportRoad& road, CleanObjects& cleanObjects)
@@ -30,6 +32,7 @@ class TaskStateReports {
   };
 
   void ReportScanStarted(const ReportTaskInfo& task);
+  void DescribeScan(std::uint32_t taskId, ScanStartedEvent& event) const;
   void ReportScanHalted(const ReportTaskInfo& task, TaskStateEnum state);
   std::uint32_t CountUntreated(std::uint32_t taskId);
   void ReportResult(std::uint32_t taskId);
