@@ -20,7 +20,7 @@ class PartnerTexts : public ::testing::Test {
          .link = u"link1",
          .agreementFile = u"C:\\one.txt"},
         {.url = u"https://two.example",
-         .urls = {u"https://pay.two.example/x"},
+         .urls = {u"https://", u"https://pay.two.example/x"},
          .localizationId = u"two",
          .link = u"link2",
          .alternativeLink = u"other2",

@@ -13,12 +13,19 @@ constexpr const char* kSource = "logic\\customized_resources_provider";
 
 using product::ConfigurationInfo;
 
+// Empty for a text that is no address: one partner's mistake is not to cost the others anything.
+std::u16string HostOf(const std::u16string& address) {
+  try {
+    return std::u16string(qon::network::Url(address).host);
+  } catch (const qon::network::UrlSyntaxError&) {
+    return {};
+  }
+}
+
 // Without empty ones: as masks they might match everything.
 std::vector<std::u16string> HostsOf(const ConfigurationInfo& configuration) {
-  std::vector<std::u16string> hosts{std::u16string(qon::network::Url(configuration.url).host)};
-  for (const std::u16string& url : configuration.urls) {
-    hosts.emplace_back(qon::network::Url(url).host);
-  }
+  std::vector<std::u16string> hosts{HostOf(configuration.url)};
+  for (const std::u16string& url : configuration.urls) hosts.push_back(HostOf(url));
   std::erase(hosts, u"");
   return hosts;
 }
