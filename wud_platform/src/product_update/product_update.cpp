@@ -169,10 +169,12 @@ void ProductUpdate::TakeEarlySchedules() {
   for (const std::uint32_t id : early) OnScheduledEvent(id);
 }
 
-// A state that nothing leads out of begins anew, and so does an offer of the version that runs.
+// A state that nothing leads out of begins anew, and so does an offer of the version that runs. One
+// that was cut off while it was stored would count as known, and never be made again.
 State ProductUpdate::GetStoredState() {
   const auto state = static_cast<State>(m_record.state.Get());
-  if (state < State::Stopped && !IsOfferInstalled(state)) return state;
+  const bool isCutOff = state == State::WaitForNewVersion && !m_record.contentId.Get().empty();
+  if (state < State::Stopped && !isCutOff && !IsOfferInstalled(state)) return state;
   m_record.ResetOffer();
   m_record.state.Reset();
   m_patches->EnableAp(true);

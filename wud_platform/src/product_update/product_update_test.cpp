@@ -371,8 +371,8 @@ TEST_F(ProductUpdateThreads, GoesOnAfterARestartInAnyState) {
   for (const auto& c : cases) {
     for (const StartKind kind : {StartKind::kOrdinary, StartKind::kAfterReboot}) {
       StoreState(c.before);
-      // A state that leads nowhere takes the offer anew.
-      const bool isLost = c.before >= Stopped;
+      // A state that leads nowhere takes the offer anew, as does one that knows of none.
+      const bool isLost = c.before >= Stopped || c.before == WaitForNewVersion;
       StartProduct(kind);
       EXPECT_EQ(GetState(), isLost                         ? WaitFirstNtfSchedule
                             : kind == StartKind::kOrdinary ? c.afterRestart
