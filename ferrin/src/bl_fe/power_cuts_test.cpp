@@ -49,8 +49,11 @@ void Live(const fake::DriveRoot& drives, int records) {
     const Days& today = life.Today();
     life.LiveADay();
     const std::string picture = life.Picture();
+    // A new version that the cut has kept from its orderly restart is left to the user.
+    const bool isLeftToUser =
+        today.world.hasNewVersion && picture.find("[NewVersionAvailable]") != picture.npos;
     // What the power has interrupted may take until the next day.
-    if (days > 1 && picture != today.picture) {
+    if (days > 1 && !isLeftToUser && picture != today.picture) {
       throw std::runtime_error("day " + std::to_string(life.Day()) + ": " + picture);
     }
   }
