@@ -215,7 +215,7 @@ TEST_F(HostMessages, RoutesQuestionsToTheUser) {
   }
 }
 
-TEST_F(HostMessages, ReportsATaskThatBeginsToFailOnce) {
+TEST_F(HostMessages, TellsOfEachChangeOfATaskAndOfItsEnd) {
   ASSERT_EQ(product.Load(), qon::sOk);
   std::vector<std::u16string> changed, finished;
   Signals().OnTaskStateChanged.Connect([&](const cProfileBase& p) { changed.push_back(p.name); });
