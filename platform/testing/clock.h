@@ -12,6 +12,8 @@ class StoppedClock {
   static constexpr std::uint64_t kDefaultTime = 130701927020000000;
 
   explicit StoppedClock(std::uint64_t fileTime = kDefaultTime);
+  // On a machine that runs for so many milliseconds.
+  StoppedClock(std::uint64_t fileTime, std::uint64_t uptime);
   ~StoppedClock();
   StoppedClock(const StoppedClock&) = delete;
 

@@ -73,10 +73,12 @@ namespace fake {
 
 using windows::TheClock;
 
-StoppedClock::StoppedClock(std::uint64_t fileTime) {
+StoppedClock::StoppedClock(std::uint64_t fileTime) : StoppedClock(fileTime, windows::RealTicks()) {}
+
+StoppedClock::StoppedClock(std::uint64_t fileTime, std::uint64_t uptime) {
   auto& clock = TheClock();
   std::scoped_lock lock(clock.lock);
-  clock.ticks = windows::RealTicks();
+  clock.ticks = uptime;
   clock.fileTime = fileTime;
   clock.stopped = true;
 }

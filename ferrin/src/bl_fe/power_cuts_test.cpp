@@ -49,11 +49,9 @@ void Live(const fake::DriveRoot& drives, int records) {
     const Days& today = life.Today();
     life.LiveADay();
     const std::string picture = life.Picture();
-    // A new version that the cut has kept from its orderly restart is left to the user.
-    const bool isLeftToUser =
-        today.world.hasNewVersion && picture.find("[NewVersionAvailable]") != picture.npos;
-    // What the power has interrupted may take until the next day.
-    if (days > 1 && !isLeftToUser && picture != today.picture) {
+    // What the power has interrupted may take until the next day, and a new version whose
+    // installation it has cut off is left to the user.
+    if (days > 1 && !today.world.hasNewVersion && picture != today.picture) {
       throw std::runtime_error("day " + std::to_string(life.Day()) + ": " + picture);
     }
   }
@@ -65,6 +63,7 @@ enum class End { kOfPower, kOfLife, kByFailure };
 End LiveOnce(const fake::DriveRoot& drives, int records) {
   const pid_t process = fork();
   if (process == 0) {
+    setpgid(0, 0);
     try {
       Live(drives, records);
       _exit(0);
@@ -75,6 +74,7 @@ End LiveOnce(const fake::DriveRoot& drives, int records) {
   }
   int status = 0;
   waitpid(process, &status, 0);
+  kill(-process, SIGKILL);  // the setup program of a new version may still run
   if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) return End::kOfPower;
   return WIFEXITED(status) && WEXITSTATUS(status) == 0 ? End::kOfLife : End::kByFailure;
 }

@@ -57,10 +57,12 @@ void StampWithTime(const std::u16string& path) {
   utimensat(AT_FDCWD, windows::NativePath(path).c_str(), times, 0);
 }
 
-std::uint64_t ReadTime(const fake::DriveRoot* drives) {
-  std::uint64_t time = fake::StoppedClock::kDefaultTime;
-  if (drives) std::ifstream(drives->Native() + "/time") >> time;
-  return time;
+constexpr std::uint64_t kBootTime = 60'000;  // milliseconds
+
+std::uint64_t FindStartTime(const fake::DriveRoot* drives) {
+  std::uint64_t end = 0;
+  if (drives) std::ifstream(drives->Native() + "/time") >> end;
+  return end == 0 ? fake::StoppedClock::kDefaultTime : end + (kBootTime + 1000) * 10'000;
 }
 
 void Write(const std::string& path, const std::string& text) {
@@ -131,7 +133,7 @@ const std::vector<Days>& MachineLife::Plan() {
 }
 
 MachineLife::MachineLife(const fake::DriveRoot* drives)
-    : m_clock(ReadTime(drives)),
+    : m_clock(FindStartTime(drives), kBootTime),
       product(drives),
       m_setupServer(product, product.drives),
       m_site(product, {Expand(u"%DataFolder%"), Expand(u"%DataFolder%") + u"\\ipm\\control", {}}),
