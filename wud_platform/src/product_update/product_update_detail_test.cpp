@@ -37,7 +37,9 @@ TEST(ProductUpdateDetail, ReadsIdsAndVersions) {
   };
   EXPECT_EQ(parse(u"{00010203-0405-0607-0809-0A0B0C0D0E0F}"), "1");
   EXPECT_EQ(parse(u"000102030405060708090a0b0c0d0e0f7"), "1");
-  EXPECT_EQ(parse(u"00\x0130\x0131" u"0102030405060708090a0b0c0d0e0f"), "1");
+  EXPECT_EQ(parse(u"00\x0130\x0131"
+                  u"0102030405060708090a0b0c0d0e0f"),
+            "1");
   EXPECT_EQ(parse(u"0001"), "Invalid GUID. Not enough hexes");
   EXPECT_EQ(parse(u"000102030405060708090a0b0c0d0e0f00"), "Invalid GUID. Too much hexes");
 

@@ -47,8 +47,9 @@ void ProductUpdate::BuildMainMachine(State state) {
   using Migration = std::shared_ptr<MigrationTryStartData>;
 
   const std::vector<State> withOffer = {
-      WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule, WaitConflictTasks,
-      WaitStartInstall,     WaitStartDownload,       Stage1Failed,            DownloadDistrSilent};
+      WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule,
+      WaitConflictTasks,    WaitStartInstall,        WaitStartDownload,
+      Stage1Failed,         DownloadDistrSilent};
   std::vector<State> withOrWithoutOffer = withOffer;
   withOrWithoutOffer.push_back(WaitForNewVersion);
 
