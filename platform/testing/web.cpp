@@ -39,8 +39,10 @@ class Web::Network {
     std::scoped_lock lock(m_lock);
     m_pages[std::move(url)] = std::move(page);
   }
-  std::optional<WebPage> Receive(WebRequest request) {
+  // Whoever sees the request may let it go on at once: its turn is that of this moment.
+  std::optional<WebPage> Receive(WebRequest request, int& turn) {
     std::scoped_lock lock(m_lock);
+    turn = m_turn;
     const auto found = m_pages.find(request.url);
     m_requests.push_back(std::move(request));
     return found == m_pages.end() ? std::nullopt : std::optional(found->second);
@@ -51,9 +53,8 @@ class Web::Network {
   }
 
   // False when the request was cancelled meanwhile.
-  bool WaitToGoOn(const std::atomic<bool>& isCancelled) {
+  bool WaitToGoOn(int turn, const std::atomic<bool>& isCancelled) {
     std::unique_lock lock(m_lock);
-    const int turn = m_turn;
     m_changed.wait(lock, [&] { return m_isDown || isCancelled || m_turn != turn; });
     return !m_isDown && !isCancelled;
   }
@@ -115,7 +116,7 @@ class Web::Request final : public qon::HttpRequestBase {
       SetProgress(m_upload, {});
     }
     const std::u16string url = m_order.request.url;
-    const std::optional<WebPage> page = m_network->Receive(m_order.request);
+    const std::optional<WebPage> page = m_network->Receive(m_order.request, m_turn);
     if (!page) return qon::eNotFound;
     if (url.starts_with(u"https") && !IsTrusted(url, page->certificates)) return qon::eAccessDenied;
     response.status = page->status;
@@ -141,7 +142,7 @@ class Web::Request final : public qon::HttpRequestBase {
     const std::string_view body = page.body;
     const std::size_t half = page.isHeld ? body.size() / 2 : 0;
     result_t result = Write(body.substr(0, half), body.size());
-    if (page.isHeld && !m_network->WaitToGoOn(m_isCancelled)) return qon::eCancelled;
+    if (page.isHeld && !m_network->WaitToGoOn(m_turn, m_isCancelled)) return qon::eCancelled;
     if (m_isCancelled) return qon::eCancelled;
     if (QON_SUCCEEDED(result)) result = Write(body.substr(half), body.size());
     return result;
@@ -160,6 +161,7 @@ class Web::Request final : public qon::HttpRequestBase {
   const std::shared_ptr<Network> m_network;
   Order m_order;
   std::atomic<bool> m_isCancelled{false};
+  int m_turn = 0;
   qon::HttpProgress m_upload;
   std::uint64_t m_done = 0;  // of the answer
 };
