@@ -97,11 +97,11 @@ void SelfProtectedProcesses::DescribeTransitions() {
       {{DisabledPaused}, On<event::Resume>(), {}, {Disabled}},
   });
   for (const SelfProtectionState off : {Disabled, DisabledPaused}) {
-    m_machine.SetEnterHook(off, [this] { ShowAsProtected(false); });
+    m_machine.SetEnterHook(off, [this] { UpdateNotProtectedState(false); });
   }
-  m_machine.SetEnterHook(Enabled, [this] { ShowAsProtected(!m_isRefused); });
+  m_machine.SetEnterHook(Enabled, [this] { UpdateNotProtectedState(!m_isRefused); });
   // A pause is short, and nothing that the user could do anything about.
-  m_machine.SetEnterHook(EnabledPaused, [this] { ShowAsProtected(true); });
+  m_machine.SetEnterHook(EnabledPaused, [this] { UpdateNotProtectedState(true); });
   m_machine.OnTransition = [this](SelfProtectionState from, SelfProtectionState to) {
     QON_TRACE(Tracer(), 700) << "Transition " << qon::NameOf(from) << " -> " << qon::NameOf(to);
   };
@@ -147,7 +147,9 @@ void SelfProtectedProcesses::FlushEnableSelfProtection() {
   QON_TRACE(Tracer(), 300) << "Can't flush EnableSelfProtection field, err =" << qon::Hex(result);
 }
 
-void SelfProtectedProcesses::OnStartupNotification() { ShowAsProtected(IsEnabledInSettings()); }
+void SelfProtectedProcesses::OnStartupNotification() {
+  UpdateNotProtectedState(IsEnabledInSettings());
+}
 
 void SelfProtectedProcesses::OnSettingsApplied(qon::RecordRef settings) {
   SetEnabled(IsEnabledIn(settings));
@@ -216,7 +218,7 @@ void SelfProtectedProcesses::ProtectProcess(std::uint32_t processId, bool invisi
   if (invisible) m_selfDefence->RegisterInvisibleProcess(processId);
 }
 
-void SelfProtectedProcesses::ShowAsProtected(bool isProtected) {
+void SelfProtectedProcesses::UpdateNotProtectedState(bool isProtected) {
   ProductStateWriterGuard writer(m_productStates.Get());
   isProtected ? writer->RemoveItem(state_item::kProductNotProtected)
               : writer->AddItem(state_item::kProductNotProtected, NotifyIfNew);

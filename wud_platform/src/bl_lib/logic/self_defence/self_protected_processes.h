@@ -57,7 +57,7 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   void SetEnabled(bool enabled);
   void SetProtection(bool enable);
   void ProtectProcess(std::uint32_t processId, bool invisible);
-  void ShowAsProtected(bool isProtected);
+  void UpdateNotProtectedState(bool isProtected);
 
   const qon::objptr_t<IProductStates> m_productStates;
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // empty when there is none

@@ -51,11 +51,11 @@ void OsUpgrade::OnOsVersionChanged(qon::ISystemInfo& systemInfo) {
 void OsUpgrade::OnOsVersionKept() {
   if (GetPersistentValue<bool>(m_isAdaptationRequired) ||
       GetPersistentValue<bool>(m_silentAdaptationDone)) {
-    Connect(Signals().OnStartup, &OsUpgrade::OnAdapted);
+    Connect(Signals().OnStartup, &OsUpgrade::ShowAdaptationDoneBalloon);
   }
 }
 
-void OsUpgrade::OnAdapted(bool) {
+void OsUpgrade::ShowAdaptationDoneBalloon(bool) {
   SetPersistentValue(m_isAdaptationRequired, false);
   SetPersistentValue(m_silentAdaptationDone, false);
   m_balloons->ShowBalloon(eNtfAdaptationDoneAfterOsVerChanged,

@@ -33,7 +33,7 @@ class OsUpgrade final : public Logic<IOsUpgrade> {
   void CheckOsVersion();
   void OnOsVersionChanged(qon::ISystemInfo& systemInfo);
   void OnOsVersionKept();
-  void OnAdapted(bool);
+  void ShowAdaptationDoneBalloon(bool);
   void ResetRebootCounters();
 
   const qon::objptr_t<IPersistentValue> m_silentAdaptationDone;  // set by the installer

@@ -323,7 +323,7 @@ bool AutoUpdate::AreBasesReduced() const {
   return type == product::BasesType::kReduced;
 }
 
-result_t AutoUpdate::IsScheduleAuto() const {
+result_t AutoUpdate::IsScheduleNotAuto() const {
   cTaskSchedule schedule;
   const result_t result =
       qon::TraceFailedResult(Tracer(), kSource, 560, "GetProfileInfo",
@@ -334,10 +334,10 @@ result_t AutoUpdate::IsScheduleAuto() const {
 
 result_t AutoUpdate::IsIdleUpdateNeeded() {
   return Guard([&] {
-    const result_t isAuto =
-        qon::TraceFailedResult(Tracer(), kSource, 425, "isScheduleAuto", IsScheduleAuto());
-    if (!qon::QON_SUCCEEDED(isAuto)) return isAuto;
-    if (isAuto == qon::sFalse) {
+    const result_t notAuto =
+        qon::TraceFailedResult(Tracer(), kSource, 425, "isScheduleAuto", IsScheduleNotAuto());
+    if (!qon::QON_SUCCEEDED(notAuto)) return notAuto;
+    if (notAuto == qon::sFalse) {
       QON_TRACE(Tracer(), 700) << "Idle update isn't needed: update schedule isn't automatic";
       return qon::sFalse;
     }

@@ -66,8 +66,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule) const;
   bool IsInternetNeeded() const;
   void RefreshAutoUpdateState();
-  // "False" for no.
-  result_t IsScheduleAuto() const;
+  // "False" for yes.
+  result_t IsScheduleNotAuto() const;
 
   std::uint32_t GetStartDelay() const;
   std::uint32_t GetAutoUpdatePeriod() const;
