@@ -18,15 +18,6 @@ namespace bl::product_update {
 namespace {
 
 constexpr const char* kSource = "product_update";
-constexpr std::uint32_t kUnknownCategory = 9;
-constexpr std::uint32_t kLastCategory = 12;
-
-// For the user, who knows only the declared ones.
-std::uint32_t ErrorCategoryFromValue(qon::ITracer* tracer, std::uint32_t value) {
-  if (value <= kLastCategory) return value;
-  QON_TRACE(tracer, 300) << "Unknown setup::ErrorCategory: " << value;
-  return kUnknownCategory;
-}
 
 std::int32_t GetUnixTime() {
   const auto now = static_cast<std::int64_t>(qon::GetCurrentUtcTime());
@@ -55,7 +46,6 @@ ProductUpdate::ProductUpdate(
     : Logic(environment, "ProductUpdate"),
       m_content(std::move(content)),
       m_networking(std::move(networking)),
-      m_balloons(std::move(balloons)),
       m_silentMode(std::move(silentMode)),
       m_patches(std::move(patches)),
       m_settingsExporter(std::move(settingsExporter)),
@@ -68,7 +58,12 @@ ProductUpdate::ProductUpdate(
       m_agreements(GetServiceLocator(), Tracer(), m_record, std::move(installedAgreements)),
       m_statistics(environment, Tracer(), m_record,
                    {std::move(build), std::move(machineId), std::move(localization)}),
-      m_pipeline(CreatePipeline()) {
+      m_pipeline(CreatePipeline()),
+      m_installation(GetServiceLocator(), Tracer(), m_record, m_agreements, m_statistics,
+                     std::move(balloons),
+                     {[this](std::any event) { PostEvent(std::move(event)); },
+                      [this](std::function<void()> action) { Run(std::move(action)); },
+                      [this](std::function<void()> action) { FireAsync(std::move(action)); }}) {
   BuildInitMachine();
 }
 
@@ -234,13 +229,7 @@ void ProductUpdate::OnStartupDelayed() {
 
 void ProductUpdate::OnStop() {
   QON_TRACE(Tracer(), 700) << "OnGoingToStop";
-  std::vector<std::shared_ptr<windows::ProcessEndWatch>> watches;
-  {
-    std::scoped_lock lock(Lock());
-    m_isStopping = true;
-    watches = m_setupWatches;
-  }
-  for (const auto& watch : watches) watch->Cancel();
+  m_installation.Stop();
   EndImportWait(false);
   if (m_isMainMachineBuilt) m_mainMachine->Post(Event::OnGoingToStop{});
 }
@@ -361,7 +350,7 @@ void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {
   QON_TRACE(Tracer(), 700) << "Content added/replaced";
   RemoveOffer("content replaced");
   // The setup of the version that runs may still lie there, and would count as the new one's.
-  RemoveDistributive();
+  m_installation.RemoveSetup();
   const std::u16string contentId = qon::FromUtf8(content.contentId);
   QON_TRACE(Tracer(), 700) << "Content id: " << contentId;
   try {
@@ -391,16 +380,7 @@ void ProductUpdate::RemoveOffer(const char* reason) {
   SetNewVersionAvailable(false);
   m_schedules.DeleteAllSchedules();
   m_record.ResetOffer();
-  ReleaseDownloader();
-  ReleaseSetupForUser();
-  RemoveDistributive();
-}
-
-void ProductUpdate::RemoveDistributive() {
-  const std::u16string folder = GetSetupFolder(GetServiceLocator());
-  if (qon::filesystem::CheckExists(folder) != qon::sOk) return;
-  const result_t result = qon::filesystem::RemoveAll(folder);
-  QON_TRACE(Tracer(), 700) << "Removed distr, path: " << folder << ", res: " << std::hex << result;
+  m_installation.RemoveSetup();
 }
 
 bool ProductUpdate::UpdateNotificationsEnabled() const {
@@ -409,78 +389,11 @@ bool ProductUpdate::UpdateNotificationsEnabled() const {
                             &tessel::cProductSettings::NewVersionNotifications) != kOff;
 }
 
-// --- The download ---
+// --- The installation ---
 
 bool ProductUpdate::CanStartDownload() const {
   return !m_isPaidNetwork && !m_silentBalloonMode && m_conditions.HasFreeSpace();
 }
-
-void ProductUpdate::StartDownload() {
-  const std::uint32_t download = ++m_download;
-  const auto onSetupDownloaded = [=, this] {
-    Run([=, this] {
-      if (download == m_download) m_mainMachine->Post(Event::SetupDownloaded{});
-    });
-  };
-  const auto onFinished = [=, this](DownloadOutcome outcome, const SetupInfo& setup) {
-    Run([=, this] { OnDownloadDistributiveFinished(download, outcome, setup); });
-  };
-  ReleaseSetupForUser();
-  const result_t started = Guard([&] {
-    return GetDownloader()->StartDownload(m_record.distributiveUrl.Get(),
-                                          m_record.isSetupDownloaded.Get(),
-                                          {onSetupDownloaded, onFinished});
-  });
-  // Nobody else would tell of its end.
-  if (started != qon::sOk) PostEvent(Event::DownloadFinished{false, download});
-}
-
-std::shared_ptr<ProductUpdateTask> ProductUpdate::GetDownloader() {
-  std::scoped_lock lock(Lock());
-  if (!m_downloader) {
-    m_downloader = std::make_shared<ProductUpdateTask>(GetServiceLocator(), Tracer());
-  }
-  return m_downloader;
-}
-
-std::shared_ptr<ProductUpdateTask> ProductUpdate::FindDownloader() {
-  std::scoped_lock lock(Lock());
-  return m_downloader;
-}
-void ProductUpdate::CancelDownloading() {
-  ++m_download;
-  if (const auto downloader = FindDownloader()) downloader->CancelDownloading();
-}
-void ProductUpdate::StopDownloader() {
-  if (const auto downloader = FindDownloader()) downloader->Stop();
-}
-
-// Its end waits for its thread, so no lock is held then.
-void ProductUpdate::ReleaseDownloader() {
-  std::shared_ptr<ProductUpdateTask> downloader;
-  std::scoped_lock lock(Lock());
-  downloader.swap(m_downloader);
-}
-
-void ProductUpdate::OnDownloadDistributiveFinished(std::uint32_t download, DownloadOutcome outcome,
-                                                   const SetupInfo& setup) {
-  if (download != m_download) return;
-  QON_TRACE(Tracer(), 700) << "OnDownloadDistributiveFinished, result: "
-                           << static_cast<std::int32_t>(outcome);
-  bool isDone = outcome == DownloadOutcome::kDone;
-  const result_t kept = Guard([&] {
-    if (!isDone) return;
-    m_record.isDistributiveDownloaded.Set(true);
-    m_agreements.Read(setup);
-    m_record.setupPath.Set(setup.setupPath);
-    m_record.setupSize.Set(setup.setupSize);
-  });
-  // A version whose agreements nobody can read is fetched again.
-  isDone = isDone && qon::QON_SUCCEEDED(kept);
-  PostEvent(Event::DownloadFinished{isDone, download});
-}
-
-// --- The installation ---
 
 bool ProductUpdate::CanStartInstall() const {
   const bool isRebootScheduled =
@@ -495,29 +408,12 @@ void ProductUpdate::StartInstall() {
   SendGuiBlockReason(kInstallationBlocks);
   m_patches->EnableAp(false);
   m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
-  ReleaseDownloader();
   m_settingsExporter->RequestExport();
-  const result_t started = Guard([this] { return StartSetup(); });
-  if (started == qon::eInvalidSignature) {
-    PostEvent(Event::SetupLost{});
-  } else if (started != qon::sOk) {
-    PostEvent(Event::InstallFinished{kUnknownCategory, false});
-  }
-}
-
-result_t ProductUpdate::StartSetup() {
-  const bool showAfter = m_agreements.ShowAfter();
-  std::uint32_t processId = 0;
-  const result_t result =
-      GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
-  if (result != qon::sOk) return result;
-  StartSetupWait(processId, GetProtectedKeyLocation());
-  m_record.isForceUpdateInProgress.Set(u"1");
-  return qon::sOk;
+  m_installation.Start();
 }
 
 result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& parameters) {
-  const result_t result = Guard([&] { return MakeSetupCommand(path, parameters); });
+  const result_t result = Guard([&] { return m_installation.GetCommandForUser(path, parameters); });
   if (result == qon::sOk) return result;
   // In the order of the user's steps: the one before may still be on its way.
   Run([this, result] {
@@ -532,119 +428,27 @@ result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& pa
   return result;
 }
 
-// The program that the user interface starts has the same right to be trusted as ours: it stays as
-// it was verified until it is downloaded anew or given up.
-result_t ProductUpdate::MakeSetupCommand(std::u16string& path, std::u16string& parameters) {
-  auto setup = HoldTrustedSetup(GetServiceLocator(), Tracer());
-  if (!setup) return qon::eAccessDenied;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(m_setupForUser, setup);
-  }
-  const bool knowsEula = m_record.notAcceptedEula.Get().empty();
-  const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
-  path = GetSetupPath(GetServiceLocator());
-  parameters = u" /u";
-  if (knowsEula) parameters += u'e';
-  if (knowsNyq) parameters += u'k';
-  if (knowsEula) parameters += u" /pAGREETOEULA=1";
-  if (knowsNyq && m_agreements.IsNyqMember()) parameters += u" /pJOINNYQ=1";
-  parameters += GetUnprotectedKeyLocation(GetServiceLocator()).MakeResultKeySwitch();
-  QON_TRACE(Tracer(), 700) << "path: " << path << ", params: " << parameters;
-  return qon::sOk;
-}
-
-void ProductUpdate::ReleaseSetupForUser() {
-  qon::objptr_t<qon::IStream> setup;
-  std::scoped_lock lock(Lock());
-  std::swap(setup, m_setupForUser);
-}
-
 result_t ProductUpdate::WatchSetupProcess(std::uint32_t processId) {
-  return Guard([&] { StartSetupWait(processId, GetUnprotectedKeyLocation(GetServiceLocator())); });
-}
-
-void ProductUpdate::StartSetupWait(std::uint32_t processId, const RegistryLocation& key) {
-  FireAsync([=, this] { WaitSetupProcess(processId, key); });
-}
-
-void ProductUpdate::WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key) {
-  QON_TRACE(Tracer(), 700) << "Setup pid: " << processId;
-  if (!WaitForEnd(processId)) return;
-  QON_TRACE(Tracer(), 700) << "Process finished, pid: " << processId;
-  if (!ProcessSetupResult(key)) PostEvent(Event::InstallFinished{kUnknownCategory, false});
-}
-
-bool ProductUpdate::WaitForEnd(std::uint32_t processId) {
-  const auto watch = std::make_shared<windows::ProcessEndWatch>();
-  if (!watch->Open(processId)) {
-    // A program that has ended already has told how it went, too.
-    QON_TRACE(Tracer(), 300) << "Failed to open process pid " << processId;
-    return true;
-  }
-  {
-    std::scoped_lock lock(Lock());
-    if (m_isStopping) return false;
-    m_setupWatches.push_back(watch);
-  }
-  const auto result = watch->Wait();
-  {
-    std::scoped_lock lock(Lock());
-    std::erase(m_setupWatches, watch);
-  }
-  if (result != windows::ProcessEndWatch::kCancelled) return true;
-  QON_TRACE(Tracer(), 700) << "Stop event";
-  return false;
-}
-
-bool ProductUpdate::ProcessSetupResult(const RegistryLocation& key) {
-  std::uint32_t category = 0, wasSilent = 0, retriable = 0;
-  if (key.ReadDwordValue(GetServiceLocator(), "ErrorCategory", category) < 0) return false;
-  if (key.ReadDwordValue(GetServiceLocator(), "WasSilent", wasSilent) < 0) return false;
-  key.ReadDwordValue(GetServiceLocator(), "IsErrorRetriable", retriable);
-  QON_TRACE(Tracer(), 700) << "Err cat: " << category << ", was silent: " << (wasSilent != 0)
-                           << ", is retriable: " << (retriable != 0);
-  if (retriable == 0) {
-    m_statistics.SendMinStat(category == 0 ? UpdateEventType::kInstalled : UpdateEventType::kFailed,
-                             category);
-    {
-      std::scoped_lock lock(Lock());
-      m_record.lastUpdateErrorCategory.Set(category);
-      m_record.lastErrorTimeUtc.Set({qon::GetCurrentUtcTime()});
-    }
-    if (wasSilent != 0 && (category != 0 || m_agreements.ShowBefore())) {
-      ShowInstallResultBalloon(category);
-    }
-  }
-  PostEvent(Event::InstallFinished{category, retriable != 0});
-  return true;
-}
-
-void ProductUpdate::ProcessAndDelete(const RegistryLocation& key) {
-  ProcessSetupResult(key);
-  key.Delete(GetServiceLocator());
-}
-
-void ProductUpdate::ProcessUsersResult() {
-  ProcessAndDelete(GetUnprotectedKeyLocation(GetServiceLocator()));
+  return Guard([&] {
+    m_installation.Watch(processId, GetUnprotectedKeyLocation(GetServiceLocator()));
+  });
 }
 
 void ProductUpdate::ProcessLeftoverResults() {
-  ProcessUsersResult();
-  ProcessAndDelete(GetUntypedKeyLocation());
+  m_installation.ProcessLeftoverResults();
   m_record.isForceUpdateInProgress.Set(u"0");
 }
 
 // The service was only restarted: the setup program may still run.
 void ProductUpdate::LookForResult() {
   SendGuiBlockReason(kInstallationBlocks);
-  ProcessSetupResult(GetProtectedKeyLocation());
+  m_installation.ProcessResult(GetProtectedKeyLocation());
 }
 
 void ProductUpdate::TakeResultAfterReboot() {
   SetNewVersionAvailable(true);
   m_selfProtection->Resume();
-  if (!ProcessSetupResult(GetProtectedKeyLocation())) {
+  if (!m_installation.ProcessResult(GetProtectedKeyLocation())) {
     PostEvent(Event::InstallFinished{kUnknownCategory, false});
   }
 }
@@ -654,8 +458,7 @@ void ProductUpdate::AbortInstall(bool showAsAvailable) {
   m_record.isForceUpdateInProgress.Set(u"0");
   m_patches->EnableAp(true);
   if (showAsAvailable) SetNewVersionAvailable(true);
-  GetUnprotectedKeyLocation(GetServiceLocator()).Delete(GetServiceLocator());
-  GetProtectedKeyLocation().Delete(GetServiceLocator());
+  m_installation.RemoveResults();
 }
 
 void ProductUpdate::FinishInstall() {
@@ -670,20 +473,20 @@ void ProductUpdate::FinishInstall() {
 // The setup lies among temporary files, which others clean up.
 void ProductUpdate::DownloadAgain() {
   SetNewVersionAvailable(false);
-  ReleaseDownloader();
+  m_installation.ReleaseDownloader();
   m_schedules.ScheduleReloadDistributive();
 }
 
 void ProductUpdate::RemindLater() {
   m_statistics.SendMinStat(UpdateEventType::kPostponed, 0);
-  ReleaseDownloader();
+  m_installation.ReleaseDownloader();
   m_schedules.ScheduleRemindLater(m_record.remindInDays.Get());
   ReadVersionContent();
 }
 
 void ProductUpdate::PrepareInteractiveInstall() {
   m_schedules.DeleteAllSchedules();
-  ReleaseDownloader();
+  m_installation.ReleaseDownloader();
   m_statistics.SendMinStat(UpdateEventType::kInstallationStarted, 0);
 }
 
@@ -723,14 +526,6 @@ void ProductUpdate::SendGuiBlockReason(std::uint32_t reason) {
     BlockEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
                                   &IProductUpdateBlockEvents::OnBlockReasonChanged, reason);
   });
-}
-
-void ProductUpdate::ShowInstallResultBalloon(std::uint32_t category) {
-  const InstallResultBalloonData data{ErrorCategoryFromValue(Tracer(), category)};
-  QON_TRACE(Tracer(), 700) << "Show balloon, id: " << std::hex
-                           << std::uint32_t{eNtfNewVersionInstallResult} << std::dec
-                           << ", err cat: " << data.errorCategory;
-  m_balloons->ShowBalloon(eNtfNewVersionInstallResult, qon::anyptr_t(data));
 }
 
 result_t ProductUpdate::HandleGuiCommand(ProductUpdateCommand command) {
@@ -782,16 +577,7 @@ result_t ProductUpdate::GetCollection(const char* name,
 }
 
 result_t ProductUpdate::GetLastUpdateResult(std::uint32_t& category, qon::FileTime& time) {
-  return Guard([&]() -> result_t {
-    std::scoped_lock lock(Lock());
-    category = m_record.lastUpdateErrorCategory.Get();
-    const qon::datetime_t stored = m_record.lastErrorTimeUtc.Get();
-    if (stored == kNoTime) return qon::sFalse;
-    time = stored.value;
-    QON_TRACE(Tracer(), 700) << "GetLastUpdateResult, err cat: " << category
-                             << ", time: " << stored;
-    return qon::sOk;
-  });
+  return Guard([&] { return m_installation.GetLastResult(category, time); });
 }
 
 result_t ProductUpdate::CheckPrevVersionUninstall() {

@@ -12,7 +12,6 @@
 #include <set>
 #include <vector>
 
-#include "platform/windows/child_process.h"
 #include "qon/enum_names.h"
 #include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/balloon_silent_mode.h"
@@ -27,9 +26,9 @@
 #include "wud_platform/bl/interfaces/updater_control.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/common/state_machine.h"
+#include "wud_platform/src/product_update/installation.h"
 #include "wud_platform/src/product_update/new_agreements.h"
 #include "wud_platform/src/product_update/product_update_detail.h"
-#include "wud_platform/src/product_update/product_update_task.h"
 #include "wud_platform/src/product_update/system_conditions.h"
 #include "wud_platform/src/product_update/update_schedules.h"
 #include "wud_platform/src/product_update/update_statistics.h"
@@ -52,6 +51,40 @@ class ProductUpdate final
     : public Logic<IProductUpdate, UpdateEvents, BlockEvents, ipm::IContentUpdatesSubscriber,
                    IPostponedConfigurationsEvents> {
  public:
+  // What drives the machines, besides ipm::VerCheck and the two questions below.
+  struct Event {
+    struct OnStartup {
+      bool flag;  // the first start after a reboot or an installation
+    };
+    struct OnNewSubscriber {};
+    struct OnNewBlockSubscriber {};
+    struct OnGoingToStop {};
+    struct SettingsChanged {};
+    struct PaidNetwork {
+      bool flag;
+    };
+    struct SilentBalloonMode {
+      bool flag;
+    };
+    struct UpdaterFinished {};
+    struct SetupDownloaded {};
+    struct DownloadFinished {
+      bool success;
+      std::uint32_t download;
+    };
+    struct InstallFinished {
+      std::uint32_t category;
+      bool retriable;
+    };
+    struct SetupLost {};  // the downloaded program is gone, or is not what it was
+    struct NtfSchedule {
+      std::uint32_t id;
+    };
+    struct ProblemListUpdBtn {};
+    struct NewVerScreenUpdBtn {};
+    struct RemindMeLater {};
+  };
+
   ProductUpdate(LogicEnvironment& environment, qon::objptr_t<ipm::IContentService> content,
                 const qon::objptr_t<IPersistentStorage>& storage,
                 qon::objptr_t<ICustomBuildInfo> build,
@@ -90,40 +123,6 @@ class ProductUpdate final
   result_t OnImportFinished() override;
 
  private:
-  // What drives the machines, besides ipm::VerCheck and the two questions below.
-  struct Event {
-    struct OnStartup {
-      bool flag;  // the first start after a reboot or an installation
-    };
-    struct OnNewSubscriber {};
-    struct OnNewBlockSubscriber {};
-    struct OnGoingToStop {};
-    struct SettingsChanged {};
-    struct PaidNetwork {
-      bool flag;
-    };
-    struct SilentBalloonMode {
-      bool flag;
-    };
-    struct UpdaterFinished {};
-    struct SetupDownloaded {};
-    struct DownloadFinished {
-      bool success;
-      std::uint32_t download;
-    };
-    struct InstallFinished {
-      std::uint32_t category;
-      bool retriable;
-    };
-    struct SetupLost {};  // the downloaded program is gone, or is not what it was
-    struct NtfSchedule {
-      std::uint32_t id;
-    };
-    struct ProblemListUpdBtn {};
-    struct NewVerScreenUpdBtn {};
-    struct RemindMeLater {};
-  };
-
   // Whether the updater, or a migration of settings, may start. The answer is "no" when the
   // question gets lost.
   struct UpdaterTryStartData : std::promise<bool> {};
@@ -168,34 +167,14 @@ class ProductUpdate final
   void ApplyNewVersionContent(const ipm::VerCheck& content);
   void ScheduleFirstNotification();
   void RemoveOffer(const char* reason);
-  void RemoveDistributive();
   bool UpdateNotificationsEnabled() const;
-
-  // Download.
-  bool CanStartDownload() const;
-  void StartDownload();
-  std::shared_ptr<ProductUpdateTask> GetDownloader();
-  std::shared_ptr<ProductUpdateTask> FindDownloader();
-  void CancelDownloading();
-  void StopDownloader();
-  void ReleaseDownloader();
-  void OnDownloadDistributiveFinished(std::uint32_t download, DownloadOutcome outcome,
-                                      const SetupInfo& setup);
 
   // Installation.
   void UpdateSystemState() { m_conditions.Update(m_record.setupSize.Get()); }
   void CheckFreeSpace() { m_conditions.CheckFreeSpace(m_record.setupSize.Get()); }
+  bool CanStartDownload() const;
   bool CanStartInstall() const;
   void StartInstall();
-  result_t StartSetup();
-  result_t MakeSetupCommand(std::u16string& path, std::u16string& parameters);
-  void ReleaseSetupForUser();
-  void StartSetupWait(std::uint32_t processId, const RegistryLocation& key);
-  void WaitSetupProcess(std::uint32_t processId, const RegistryLocation& key);
-  bool WaitForEnd(std::uint32_t processId);  // false when the product stops before
-  bool ProcessSetupResult(const RegistryLocation& key);
-  void ProcessAndDelete(const RegistryLocation& key);
-  void ProcessUsersResult();
   void ProcessLeftoverResults();
   void LookForResult();
   void TakeResultAfterReboot();
@@ -211,7 +190,6 @@ class ProductUpdate final
   void SendGuiNotification();
   static constexpr std::uint32_t kNothingBlocks = 0, kInstallationBlocks = 1;
   void SendGuiBlockReason(std::uint32_t reason);
-  void ShowInstallResultBalloon(std::uint32_t category);
 
   result_t GetCollection(const char* name, PersistentStruct<std::vector<AgreementInfo>>& stored,
                          std::vector<AgreementInfo>& agreements) const;
@@ -219,7 +197,6 @@ class ProductUpdate final
 
   const qon::objptr_t<ipm::IContentService> m_content;
   const qon::objptr_t<ICostAwareNetworking> m_networking;
-  const qon::objptr_t<IBalloonQueue> m_balloons;
   const qon::objptr_t<IBalloonSilentMode> m_silentMode;
   const qon::objptr_t<IUpdatePatchesSwitch> m_patches;
   const qon::objptr_t<IForceUpdateSettingsExporter> m_settingsExporter;
@@ -241,23 +218,19 @@ class ProductUpdate final
   std::atomic<bool> m_updaterRunning{false};
   std::atomic<bool> m_migrationRunning{false};
   std::atomic<bool> m_autoInstallAllowed{true};
-  std::atomic<std::uint32_t> m_download{0};  // the number of the present one
 
   std::once_flag m_importEnded;
   std::promise<bool> m_importResult;  // false when the product stops before
   const std::shared_future<bool> m_isImported = m_importResult.get_future().share();
 
-  // The component's lock guards the next five.
-  std::set<std::uint32_t> m_earlySchedules;  // what came due before the main machine was there
-  std::shared_ptr<ProductUpdateTask> m_downloader;
-  qon::objptr_t<qon::IStream> m_setupForUser;  // keeps the program as it was verified
-  std::vector<std::shared_ptr<windows::ProcessEndWatch>> m_setupWatches;
-  bool m_isStopping = false;
+  // What came due before the main machine was there. Under the component's lock.
+  std::set<std::uint32_t> m_earlySchedules;
 
   StateMachine<InitState> m_initMachine;
   std::unique_ptr<StateMachine<State>> m_mainMachine;
   std::atomic<bool> m_isMainMachineBuilt{false};
   const qon::objptr_t<ILogicPipeline> m_pipeline;
+  Installation m_installation;
 };
 
 }  // namespace bl::product_update

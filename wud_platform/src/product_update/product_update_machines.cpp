@@ -62,8 +62,9 @@ void ProductUpdate::BuildMainMachine(State state) {
   const auto lacks = [this](ScheduleId id) {
     return On<OnStartup>([this, id] { return !m_schedules.ScheduleExists(id); });
   };
-  // It has been given up meanwhile, and another one may go on.
-  const auto isOutdated = [this](const DownloadFinished& e) { return e.download != m_download; };
+  const auto isOutdated = [this](const DownloadFinished& e) {
+    return m_installation.IsOutdated(e.download);
+  };
   const auto forTheUser = [this](const DownloadFinished& e) {
     return e.success && !m_autoInstallAllowed;
   };
@@ -135,7 +136,7 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{},                         On<Migration>(),                    [this](const Migration& e) { AllowMigration(*e); },  {}},
       {{},                         On<Event::UpdaterFinished>(),       [this] { m_updaterRunning = false; },                {}},
 
-      {{},                         On<Event::OnGoingToStop>(),         [this] { StopDownloader(); },                        {Stopped}},
+      {{},                         On<Event::OnGoingToStop>(),         [this] { m_installation.Stop(); },                   {Stopped}},
       {{},                         On<Event::SetupDownloaded>(),       [this] { m_record.isSetupDownloaded.Set(true); },    {}},
 
       // What the last run of the product has left.
@@ -147,9 +148,9 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{DownloadDistrSilent},      On<OnStartup>(),                    loadAgain,                                           {WaitReloadDistrSchedule}},
       {{ShowNewVersion},           On<OnStartup>(),                    remindAgain,                                         {WaitRemindLaterSchedule}},
       {{WaitForNewVersion},        On<OnStartup>(),                    [this] { ProcessLeftoverResults(); },                {}},
-      {{WaitInteractInstRes},      On<OnStartup>(isAutomatic),         [this] { ProcessUsersResult(); RemindLater(); },     {WaitRemindLaterSchedule}},
-      {{WaitInteractInstRes},      On<OnStartup>(isSet),               [this] { ProcessUsersResult(); SetNewVersionAvailable(true); }, {Stage1Failed}},
-      {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { ProcessUsersResult(); },                    {}},
+      {{WaitInteractInstRes},      On<OnStartup>(isAutomatic),         [this] { m_installation.ProcessUsersResult(); RemindLater(); }, {WaitRemindLaterSchedule}},
+      {{WaitInteractInstRes},      On<OnStartup>(isSet),               [this] { m_installation.ProcessUsersResult(); SetNewVersionAvailable(true); }, {Stage1Failed}},
+      {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { m_installation.ProcessUsersResult(); },      {}},
       {{WaitConflictTasks},        On<OnStartup>(),                    [this] { m_schedules.ScheduleStartInstall(); },      {WaitStartInstall}},
       {{WaitSilentInstRes},        On<OnStartup>(isSet),               [this] { TakeResultAfterReboot(); },                 {}},
       {{WaitSilentInstRes},        On<OnStartup>(),                    [this] { LookForResult(); },                         {}},
@@ -160,7 +161,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   });
   m_mainMachine->AddCompletionTransitions({
       {{WaitRemindLaterSchedule},  When([this] { return m_remindLaterDue && !m_silentBalloonMode; }), {},                   {ShowNewVersion}},
-      {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { StartDownload(); },                {DownloadDistrSilent}},
+      {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { m_installation.StartDownload(); }, {DownloadDistrSilent}},
       {{WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule,
         Stage1Failed, WaitStartDownload, DownloadDistrSilent},
                                    When([this] { return !UpdateNotificationsEnabled(); }),
@@ -183,7 +184,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->SetExitHook(WaitStartDownload, stopLooking);
   m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
   m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
-  m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { CancelDownloading(); });
+  m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { m_installation.CancelDownload(); });
   m_mainMachine->SetExitHook(WaitSilentInstRes, [this] { SendGuiBlockReason(kNothingBlocks); });
 
   m_mainMachine->OnTransition = [this](State from, State to) {

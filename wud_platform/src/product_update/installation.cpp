@@ -1,0 +1,262 @@
+#include "wud_platform/src/product_update/installation.h"
+
+#include "qon/datetime.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/trace.h"
+#include "wud_platform/src/product_update/product_update.h"
+
+namespace bl::product_update {
+namespace {
+
+constexpr std::uint32_t kLastCategory = 12;
+
+using Event = ProductUpdate::Event;
+
+// For the user, who knows only the declared ones.
+std::uint32_t ErrorCategoryFromValue(qon::ITracer* tracer, std::uint32_t value) {
+  if (value <= kLastCategory) return value;
+  QON_TRACE(tracer, 300) << "Unknown setup::ErrorCategory: " << value;
+  return kUnknownCategory;
+}
+
+}  // namespace
+
+Installation::Installation(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer,
+                           UpdateRecord& record, const NewAgreements& agreements,
+                           UpdateStatistics& statistics, qon::objptr_t<IBalloonQueue> balloons,
+                           Owner owner)
+    : m_locator(locator),
+      m_tracer(std::move(tracer)),
+      m_record(record),
+      m_agreements(agreements),
+      m_statistics(statistics),
+      m_balloons(std::move(balloons)),
+      m_owner(std::move(owner)) {}
+
+// --- The download ---
+
+void Installation::StartDownload() {
+  const std::uint32_t download = ++m_download;
+  const auto onSetupDownloaded = [=, this] {
+    m_owner.Run([=, this] {
+      if (!IsOutdated(download)) m_owner.Post(Event::SetupDownloaded{});
+    });
+  };
+  const auto onFinished = [=, this](DownloadOutcome outcome, const SetupInfo& setup) {
+    m_owner.Run([=, this] { OnDownloadFinished(download, outcome, setup); });
+  };
+  ReleaseSetupForUser();
+  const result_t started = qon::Guard(m_tracer.Get(), [&] {
+    return GetDownloader()->StartDownload(m_record.distributiveUrl.Get(),
+                                          m_record.isSetupDownloaded.Get(),
+                                          {onSetupDownloaded, onFinished});
+  });
+  // Nobody else would tell of its end.
+  if (started != qon::sOk) m_owner.Post(Event::DownloadFinished{false, download});
+}
+
+std::shared_ptr<ProductUpdateTask> Installation::GetDownloader() {
+  std::scoped_lock lock(m_lock);
+  if (!m_downloader) m_downloader = std::make_shared<ProductUpdateTask>(m_locator, m_tracer);
+  return m_downloader;
+}
+
+std::shared_ptr<ProductUpdateTask> Installation::FindDownloader() {
+  std::scoped_lock lock(m_lock);
+  return m_downloader;
+}
+
+void Installation::CancelDownload() {
+  ++m_download;
+  if (const auto downloader = FindDownloader()) downloader->CancelDownloading();
+}
+
+// Its end waits for its thread, so no lock is held then.
+void Installation::ReleaseDownloader() {
+  std::shared_ptr<ProductUpdateTask> downloader;
+  std::scoped_lock lock(m_lock);
+  downloader.swap(m_downloader);
+}
+
+void Installation::OnDownloadFinished(std::uint32_t download, DownloadOutcome outcome,
+                                      const SetupInfo& setup) {
+  if (IsOutdated(download)) return;
+  QON_TRACE(m_tracer, 700) << "OnDownloadDistributiveFinished, result: "
+                           << static_cast<std::int32_t>(outcome);
+  bool isDone = outcome == DownloadOutcome::kDone;
+  const result_t kept = qon::Guard(m_tracer.Get(), [&] {
+    if (!isDone) return;
+    m_record.isDistributiveDownloaded.Set(true);
+    m_agreements.Read(setup);
+    m_record.setupPath.Set(setup.setupPath);
+    m_record.setupSize.Set(setup.setupSize);
+  });
+  // A version whose agreements nobody can read is fetched again.
+  isDone = isDone && qon::QON_SUCCEEDED(kept);
+  m_owner.Post(Event::DownloadFinished{isDone, download});
+}
+
+void Installation::RemoveSetup() {
+  ReleaseDownloader();
+  ReleaseSetupForUser();
+  const std::u16string folder = GetSetupFolder(m_locator);
+  if (qon::filesystem::CheckExists(folder) != qon::sOk) return;
+  const result_t result = qon::filesystem::RemoveAll(folder);
+  QON_TRACE(m_tracer, 700) << "Removed distr, path: " << folder << ", res: " << std::hex << result;
+}
+
+// --- The start ---
+
+void Installation::Start() {
+  ReleaseDownloader();
+  const result_t started = qon::Guard(m_tracer.Get(), [this] { return StartSetup(); });
+  if (started == qon::eInvalidSignature) {
+    m_owner.Post(Event::SetupLost{});
+  } else if (started != qon::sOk) {
+    m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
+  }
+}
+
+result_t Installation::StartSetup() {
+  const bool showAfter = m_agreements.ShowAfter();
+  std::uint32_t processId = 0;
+  const result_t result =
+      GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
+  if (result != qon::sOk) return result;
+  Watch(processId, GetProtectedKeyLocation());
+  m_record.isForceUpdateInProgress.Set(u"1");
+  return qon::sOk;
+}
+
+// The program that the user interface starts has the same right to be trusted as ours: it stays as
+// it was verified until it is downloaded anew or given up.
+result_t Installation::GetCommandForUser(std::u16string& path, std::u16string& parameters) {
+  auto setup = HoldTrustedSetup(m_locator, m_tracer.Get());
+  if (!setup) return qon::eAccessDenied;
+  {
+    std::scoped_lock lock(m_lock);
+    std::swap(m_setupForUser, setup);
+  }
+  const bool knowsEula = m_record.notAcceptedEula.Get().empty();
+  const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
+  path = GetSetupPath(m_locator);
+  parameters = u" /u";
+  if (knowsEula) parameters += u'e';
+  if (knowsNyq) parameters += u'k';
+  if (knowsEula) parameters += u" /pAGREETOEULA=1";
+  if (knowsNyq && m_agreements.IsNyqMember()) parameters += u" /pJOINNYQ=1";
+  parameters += GetUnprotectedKeyLocation(m_locator).MakeResultKeySwitch();
+  QON_TRACE(m_tracer, 700) << "path: " << path << ", params: " << parameters;
+  return qon::sOk;
+}
+
+void Installation::ReleaseSetupForUser() {
+  qon::objptr_t<qon::IStream> setup;
+  std::scoped_lock lock(m_lock);
+  std::swap(setup, m_setupForUser);
+}
+
+// --- The end ---
+
+void Installation::Watch(std::uint32_t processId, const RegistryLocation& key) {
+  m_owner.RunAsync([=, this] { WaitForResult(processId, key); });
+}
+
+void Installation::WaitForResult(std::uint32_t processId, const RegistryLocation& key) {
+  QON_TRACE(m_tracer, 700) << "Setup pid: " << processId;
+  if (!WaitForEnd(processId)) return;
+  QON_TRACE(m_tracer, 700) << "Process finished, pid: " << processId;
+  if (!ProcessResult(key)) m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
+}
+
+bool Installation::WaitForEnd(std::uint32_t processId) {
+  const auto watch = std::make_shared<windows::ProcessEndWatch>();
+  if (!watch->Open(processId)) {
+    // A program that has ended already has told how it went, too.
+    QON_TRACE(m_tracer, 300) << "Failed to open process pid " << processId;
+    return true;
+  }
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_isStopping) return false;
+    m_watches.push_back(watch);
+  }
+  const auto result = watch->Wait();
+  {
+    std::scoped_lock lock(m_lock);
+    std::erase(m_watches, watch);
+  }
+  if (result != windows::ProcessEndWatch::kCancelled) return true;
+  QON_TRACE(m_tracer, 700) << "Stop event";
+  return false;
+}
+
+void Installation::Stop() {
+  std::vector<std::shared_ptr<windows::ProcessEndWatch>> watches;
+  {
+    std::scoped_lock lock(m_lock);
+    m_isStopping = true;
+    watches = m_watches;
+  }
+  for (const auto& watch : watches) watch->Cancel();
+  if (const auto downloader = FindDownloader()) downloader->Stop();
+}
+
+bool Installation::ProcessResult(const RegistryLocation& key) {
+  std::uint32_t category = 0, wasSilent = 0, retriable = 0;
+  if (key.ReadDwordValue(m_locator, "ErrorCategory", category) < 0) return false;
+  if (key.ReadDwordValue(m_locator, "WasSilent", wasSilent) < 0) return false;
+  key.ReadDwordValue(m_locator, "IsErrorRetriable", retriable);
+  QON_TRACE(m_tracer, 700) << "Err cat: " << category << ", was silent: " << (wasSilent != 0)
+                           << ", is retriable: " << (retriable != 0);
+  if (retriable == 0) {
+    m_statistics.SendMinStat(category == 0 ? UpdateEventType::kInstalled : UpdateEventType::kFailed,
+                             category);
+    {
+      std::scoped_lock lock(m_lock);
+      m_record.lastUpdateErrorCategory.Set(category);
+      m_record.lastErrorTimeUtc.Set({qon::GetCurrentUtcTime()});
+    }
+    if (wasSilent != 0 && (category != 0 || m_agreements.ShowBefore())) ShowResultBalloon(category);
+  }
+  m_owner.Post(Event::InstallFinished{category, retriable != 0});
+  return true;
+}
+
+void Installation::ShowResultBalloon(std::uint32_t category) const {
+  const InstallResultBalloonData data{ErrorCategoryFromValue(m_tracer.Get(), category)};
+  QON_TRACE(m_tracer, 700) << "Show balloon, id: " << std::hex
+                           << std::uint32_t{eNtfNewVersionInstallResult} << std::dec
+                           << ", err cat: " << data.errorCategory;
+  m_balloons->ShowBalloon(eNtfNewVersionInstallResult, qon::anyptr_t(data));
+}
+
+result_t Installation::GetLastResult(std::uint32_t& category, qon::FileTime& time) const {
+  std::scoped_lock lock(m_lock);
+  category = m_record.lastUpdateErrorCategory.Get();
+  const qon::datetime_t stored = m_record.lastErrorTimeUtc.Get();
+  if (stored == kNoTime) return qon::sFalse;
+  time = stored.value;
+  QON_TRACE(m_tracer, 700) << "GetLastUpdateResult, err cat: " << category << ", time: " << stored;
+  return qon::sOk;
+}
+
+void Installation::ProcessAndDelete(const RegistryLocation& key) {
+  ProcessResult(key);
+  key.Delete(m_locator);
+}
+
+void Installation::ProcessUsersResult() { ProcessAndDelete(GetUnprotectedKeyLocation(m_locator)); }
+
+void Installation::ProcessLeftoverResults() {
+  ProcessUsersResult();
+  ProcessAndDelete(GetUntypedKeyLocation());
+}
+
+void Installation::RemoveResults() const {
+  GetUnprotectedKeyLocation(m_locator).Delete(m_locator);
+  GetProtectedKeyLocation().Delete(m_locator);
+}
+
+}  // namespace bl::product_update
