@@ -11,11 +11,9 @@
 #include "qon/trace.h"
 #include "reporting/writer/folder_access.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/common/sqlite_file.h"
 
 namespace bl::reporting {
 
-using sqlite_wrappers::DaysAgo;
 using sqlite_wrappers::EmptyLog;
 using sqlite_wrappers::IsDamage;
 using sqlite_wrappers::Savepoint;
@@ -275,7 +273,7 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
   const std::int64_t tooMany = limits.megabytes ? CountRowsOverLimit(*limits.megabytes) : 0;
   std::int64_t events = 0, others = 0;
   if (limits.days) {
-    const qon::FileTime oldest = DaysAgo(*limits.days);
+    const qon::FileTime oldest = m_ages.DaysAgo(*m_db, *limits.days);
     events = DeleteEvents("timestamp<?", static_cast<std::int64_t>(oldest));
     for (const auto& table : m_model.PlainTables()) others += DeleteRowsBefore(*table, oldest);
   }
@@ -291,7 +289,8 @@ void ReportsDatabase::DeleteOldRows(const ReportsLimits& limits) {
         "(select taskId from ODSTaskStatisticsEvent);");
   }
   others += DeleteRowsBefore(m_model.DailyStatisticsTable(),
-                             DaysAgo(std::min(limits.days.value_or(~0u), kStatisticsDays)));
+                             m_ages.DaysAgo(*m_db, std::min(limits.days.value_or(~0u),
+                                                            kStatisticsDays)));
   if (events + others == 0) return;
   m_db->Exec("PRAGMA incremental_vacuum;");
   EmptyLog(*m_db);

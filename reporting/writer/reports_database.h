@@ -10,6 +10,7 @@
 
 #include "qon/sync.h"
 #include "reporting/model/reports_db_model.h"
+#include "wud_platform/common/sqlite_file.h"
 
 namespace bl::reporting {
 
@@ -39,6 +40,8 @@ class ReportsDatabase {
   // Another connection, for whoever reads reports.
   std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const;
 
+  // Stands in the transaction of each batch: age limits go by what the file knows of the time.
+  void KeepAges() { m_ages.Keep(*m_db); }
   // Stands outside of transactions. Never fails a caller.
   void ApplyLimits(const ReportsLimits& limits);
   // Removes all reports. Opens the file if need be.
@@ -84,6 +87,7 @@ class ReportsDatabase {
   int m_attempts = 10;  // to open a file that is locked, a second apart
   std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
+  sqlite_wrappers::DatabaseAges m_ages;
   bool m_isSuspect = false;
 
   std::mutex m_checkLock;

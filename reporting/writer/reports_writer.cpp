@@ -362,6 +362,7 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
+  m_database.KeepAges();
   std::size_t begin = 0;
   for (const std::size_t end : batch.eventEnds) {
     write([&] {

@@ -434,6 +434,28 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
 }
 
+// Malware may set the clock.
+TEST_F(ReportsWriterThreadsTest, AClockThatIsYearsAheadRemovesNoReports) {
+  tessel::cProductSettings settings;
+  settings.ReportsDays = 30;
+  core.Signals().OnSettingsApplied(settings);
+  Start();
+  Publish(Attack(u"new"));
+  Flush();
+  clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
+  for (int i = 0; i < 300; ++i) Publish(Attack(u""));
+  Flush();
+  core.Signals().OnStop();
+
+  TestCore next;
+  const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
+  next.Signals().OnSettingsApplied(settings);
+  next.Signals().OnStartup(false);
+  clock.Advance(5 * 60 * 1000);
+  next.Signals().OnStop();
+  EXPECT_EQ(Read("select count(*) from NetworkAttackEvent where attackDescription='new'"), "1");
+}
+
 TEST_F(ReportsWriterThreadsTest, ALimitOfZeroIsNone) {
   tessel::cProductSettings settings;
   settings.LimitReportsSize = settings.LimitReportsTime = 1;

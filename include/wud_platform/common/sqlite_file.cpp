@@ -2,9 +2,6 @@
 
 #include <sqlite3.h>
 
-#include <algorithm>
-
-#include "qon/datetime.h"
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
@@ -43,10 +40,18 @@ void EmptyLog(SqliteDb& db) {
   }
 }
 
-std::uint64_t DaysAgo(std::uint32_t days) {
-  constexpr qon::FileTime kDay = 864'000'000'000;
-  const qon::FileTime now = qon::GetCurrentUtcTime();
-  return now - std::min(now, days * kDay);
+std::uint64_t DatabaseAges::DaysAgo(SqliteDb& db, std::uint32_t days) {
+  Keep(db);
+  return m_clock->DaysAgo(days);
+}
+
+// In hours, as the place holds 32 bits.
+void DatabaseAges::Keep(SqliteDb& db) {
+  constexpr qon::FileTime kHour = 36'000'000'000;
+  const std::int64_t kept = db.Prepare("PRAGMA user_version;").Step().GetInt64(0);
+  if (!m_clock) m_clock.emplace(kept > 0 ? kept * kHour : 0);
+  const auto reached = static_cast<std::int64_t>(m_clock->Reached() / kHour);
+  if (reached != kept) db.Exec("PRAGMA user_version = " + std::to_string(reached) + ";");
 }
 
 qon::result_t RemoveDatabase(const std::u16string& path) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "wud_platform/common/age_clock.h"
 #include "wud_platform/common/sqlite_db.h"
 
 namespace bl::sqlite_wrappers {
@@ -19,8 +20,18 @@ std::uint64_t GetDatabaseSize(const std::u16string& path);
 // counts as part of the size until then.
 void EmptyLog(SqliteDb& db);
 
-// The file time before which rows are too old.
-std::uint64_t DaysAgo(std::uint32_t days);
+// The time by which the age limits of a database go. The file keeps it for the next run, in a place
+// that SQLite leaves to the application.
+class DatabaseAges {
+ public:
+  // The file time before which rows are too old.
+  std::uint64_t DaysAgo(SqliteDb& db, std::uint32_t days);
+  // Also as soon as the file is open: nothing else tells a later run that the clock was set ahead.
+  void Keep(SqliteDb& db);
+
+ private:
+  std::optional<AgeClock> m_clock;
+};
 
 // Removes the side files only when the database itself is gone: without its log it may lack what
 // was committed. A missing database is no failure.

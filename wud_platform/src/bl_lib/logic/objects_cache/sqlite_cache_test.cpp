@@ -174,6 +174,18 @@ TEST_F(SqliteCacheTest, RemovesTheOldestBeyondItsLimits) {
   EXPECT_EQ(Count(*cache), 0);
 }
 
+TEST_F(SqliteCacheTest, AClockThatIsYearsAheadRemovesNothing) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.ageLimit = 30;
+  auto cache = Open(settings);
+  cache->Set(Bytes("key"), Bytes("value"), 1000);
+  cache = nullptr;
+  clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
+  cache = Open(settings);
+  clock.Advance(60 * kMinute);
+  EXPECT_EQ(Count(*cache), 1);
+}
+
 TEST_F(SqliteCacheTest, KeepsAsMuchAsFits) {
   ObjectsCacheSettings settings = FileSettings();
   settings.sizeLimit = 15;

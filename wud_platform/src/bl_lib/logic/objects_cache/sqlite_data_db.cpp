@@ -114,6 +114,7 @@ void SqliteDataDb::OpenConnection() {
   try {
     auto db = std::make_unique<SqliteDb>(m_path, m_tracer);
     ApplyPragmas(*db);
+    KeepAges(*db);
     m_db = std::move(db);
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, 300) << "Failed to open connection: " << error.what();
@@ -132,6 +133,15 @@ void SqliteDataDb::ApplyPragmas(SqliteDb& db) const {
   db.Exec("PRAGMA temp_store = MEMORY;");
   db.Exec("PRAGMA journal_mode = WAL;");
   if (m_journal) db.Exec("PRAGMA synchronous = NORMAL;");
+}
+
+// The values can be read on a full disk, too.
+void SqliteDataDb::KeepAges(SqliteDb& db) {
+  try {
+    m_ages.Keep(db);
+  } catch (const SqliteError& error) {
+    QON_TRACE(m_tracer, 300) << "Failed to keep the time of the age limit: " << error.what();
+  }
 }
 
 void SqliteDataDb::TryCreateTables() {
@@ -257,7 +267,7 @@ result_t SqliteDataDb::FitInLimits() {
 void SqliteDataDb::Trim(std::uint64_t records) {
   const std::optional<std::uint32_t> surplus = CountSurplus(records);
   std::optional<std::uint64_t> oldest;
-  if (m_limits.days) oldest = sqlite_wrappers::DaysAgo(*m_limits.days);
+  if (m_limits.days) oldest = m_ages.DaysAgo(*m_db, *m_limits.days);
   QON_TRACE(m_tracer, 700) << "FitInLimits: daylimit: " << oldest.value_or(~std::uint64_t{0})
                            << ", recordsLimit: " << surplus.value_or(~std::uint32_t{0});
   if (!surplus && !oldest) return;

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "wud_platform/bl/delayed_call.h"
+#include "wud_platform/common/sqlite_file.h"
 #include "wud_platform/common/table_schema.h"
 
 namespace bl {
@@ -65,6 +66,7 @@ class SqliteDataDb {
   void OpenExisting();
   void OpenConnection();
   void ApplyPragmas(SqliteDb& db) const;
+  void KeepAges(SqliteDb& db);
   void TryCreateTables();
   bool Repair();
   bool RemoveDatabaseFiles() const;
@@ -82,6 +84,7 @@ class SqliteDataDb {
 
   std::recursive_mutex m_lock;  // guards the connection, and is held while it works
   std::unique_ptr<SqliteDb> m_db;
+  sqlite_wrappers::DatabaseAges m_ages;
 
   DelayedCall m_limitsCheck;
 };

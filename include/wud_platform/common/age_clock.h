@@ -1,0 +1,38 @@
+// The "now" by which age limits go. A clock that is years ahead, by a mistake or by the will of
+// malware, would make everything too old at once. So this time is never later than the machine's
+// clock, and follows it by a day at most for each hour that the product runs.
+//
+//   AgeClock ages(GetPersistentValue<std::uint64_t>(m_reached));  // as the last run has left it
+//   …
+//   const bool isTooOld = copy.time < ages.DaysAgo(30);
+//   SetPersistentValue(m_reached, ages.Reached());  // or a restart would trust the clock again
+//
+// A machine that was off for a month is behind for a day: whoever only wants to know whether the
+// clock can be trusted has to allow for that. Any thread may ask.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include "qon/datetime.h"
+
+namespace bl {
+
+class AgeClock {
+ public:
+  // Where nothing was kept, the machine's clock is right.
+  explicit AgeClock(qon::FileTime reached = 0);
+
+  qon::FileTime Now();
+  qon::FileTime DaysAgo(std::uint32_t days);
+  // What is to be kept for the next run. It goes back as slowly as it goes on: some machines start
+  // each day in the year 2000, until their clock is set.
+  qon::FileTime Reached();
+
+ private:
+  std::mutex m_lock;
+  qon::FileTime m_reached;
+  std::uint64_t m_tick;
+};
+
+}  // namespace bl
