@@ -136,6 +136,9 @@ bool CanReplace(const std::string& native) {
   return S_ISDIR(status.st_mode) ? Fail(ERROR_ACCESS_DENIED) : CanRemove(status);
 }
 
+// The user for whom the thread acts may remove what is his, and anything from a folder of his.
+bool MayRemove(const std::string& native) { return MayChange(native) || MayChangeFolderOf(native); }
+
 // "*" stands for any run of characters, "?" for one.
 bool Matches(std::u16string_view name, std::u16string_view mask) {
   std::size_t n = 0, m = 0, star = mask.npos, resume = 0;
@@ -201,7 +204,10 @@ bool CreateDirectory(std::u16string_view path) {
   const std::string native = NativePath(path);
   if (native.empty()) return false;
   RecordCall("CreateDirectory", path);
-  return mkdir(native.c_str(), 0777) == 0 || FailOn(native);
+  if (!MayChangeFolderOf(native)) return false;
+  if (mkdir(native.c_str(), 0777) != 0) return FailOn(native);
+  BelongToThreadUser(native);
+  return true;
 }
 
 bool RemoveDirectory(std::u16string_view path) {
@@ -210,6 +216,7 @@ bool RemoveDirectory(std::u16string_view path) {
   if (!GetStatus(native, status)) return false;
   if (!LeadsToFolder(native)) return Fail(ERROR_DIRECTORY);
   RecordCall("RemoveDirectory", path);
+  if (!MayRemove(native)) return false;
   const int result = S_ISLNK(status.st_mode) ? unlink(native.c_str()) : rmdir(native.c_str());
   return result == 0 || FailOn(native);
 }
@@ -221,6 +228,7 @@ bool DeleteFile(std::u16string_view path) {
   if (LeadsToFolder(native)) return Fail(ERROR_ACCESS_DENIED);
   if (!CanRemove(status)) return false;
   RecordCall("DeleteFile", path);
+  if (!MayRemove(native)) return false;
   return unlink(native.c_str()) == 0 || FailOn(native);
 }
 
@@ -230,6 +238,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   struct stat status;
   if (target.empty() || !GetStatus(source, status) || !CanRemove(status)) return false;
   RecordCall("MoveFile", std::u16string(from).append(u" to ").append(to));
+  if (!MayRemove(source) || !MayChangeFolderOf(target)) return false;
   if (source == target) {
     // The same entry gets the spelling of the new name.
     const std::u16string full = GetFullPathName(to);
@@ -249,7 +258,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExist
   if (failIfExists && Exists(target)) return Fail(ERROR_FILE_EXISTS);
   RecordCall("CopyFile", std::u16string(from).append(u" to ").append(to));
   Replacement copy(target);
-  if (!copy.Open()) return false;
+  if (!MayChangeFolderOf(target) || !copy.Open()) return false;
   std::vector<char> buffer(1 << 16);
   for (std::size_t read = buffer.size(); read == buffer.size();) {
     const bool copied =
@@ -327,6 +336,8 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   const bool existed = Exists(native);
   const bool truncates = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
   if (truncates) access |= GENERIC_WRITE;
+  if (!existed && !MayChangeFolderOf(native)) return false;
+  if (existed && access & GENERIC_WRITE && !MayChange(native)) return Fail(ERROR_ACCESS_DENIED);
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
   const int links = flags & FILE_FLAG_OPEN_REPARSE_POINT ? O_NOFOLLOW : 0;
   File file;
@@ -351,6 +362,7 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   }
   if (truncates && ftruncate(file.m_descriptor, 0) != 0) return FailWithErrno(errno);
   if (truncates || !existed) StampWrite(file.m_descriptor);
+  if (!existed) BelongToThreadUser(native);
   *this = std::move(file);
   // As Windows does, tell a caller that always gets a file whether it was there.
   const bool tells = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
@@ -432,7 +444,8 @@ bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
   if (native.empty()) return false;
   RecordCall("WriteFile", path);
   Replacement file(native);
-  return file.Open() && file.Write(content) && CanReplace(native) && file.Commit();
+  return MayChangeFolderOf(native) && file.Open() && file.Write(content) && CanReplace(native) &&
+         file.Commit();
 }
 
 std::u16string GetTempFileName(std::u16string_view folder, std::u16string_view prefix) {

@@ -4,7 +4,6 @@
 #include <any>
 #include <map>
 #include <mutex>
-#include <set>
 #include <typeindex>
 
 #include "platform/testing/call_log.h"
@@ -44,8 +43,6 @@ struct MachineState {
   std::uint32_t consoleSession = 1;
   std::vector<Process> processes;  // the first is this one, a service
   std::map<Sid, Account> accounts;
-  std::map<std::u16string, AccessList> accessLists;  // by the full path in upper case
-  std::set<std::u16string> protectedLists;           // those that take nothing from above
 
   // Libraries that are made up of functions, by the name of their file, and the resources that
   // modules carry, by name and type.

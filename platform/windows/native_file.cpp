@@ -39,7 +39,10 @@ bool Replacement::Open() {
     struct stat opened, present;
     const bool same = fstat(m_descriptor, &opened) == 0 && lstat(m_path.c_str(), &present) == 0 &&
                       opened.st_ino == present.st_ino;
-    if (same) return ftruncate(m_descriptor, 0) == 0 || FailWithErrno(errno);
+    if (same) {
+      BelongToThreadUser(m_path);
+      return ftruncate(m_descriptor, 0) == 0 || FailWithErrno(errno);
+    }
     close(m_descriptor);
   }
 }

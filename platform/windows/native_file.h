@@ -18,6 +18,12 @@ int OpenNative(const std::string& path, int flags, mode_t mode = 0666);
 // Whether an entry may be renamed or deleted: it is not read-only, and nobody who has it open
 // minds.
 bool CanRemove(const struct stat& status);
+// Whether the user for whom the thread acts may change an entry, or add entries to its folder and
+// remove them.
+bool MayChange(const std::string& native);
+bool MayChangeFolderOf(const std::string& native);
+// For an entry that the thread has just made.
+void BelongToThreadUser(const std::string& native);
 bool Rename(const std::string& from, const std::string& to, bool replace);
 bool WriteAll(int descriptor, std::string_view data);
 // What is written while a test holds the clock gets that clock's time.

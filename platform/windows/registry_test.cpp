@@ -310,24 +310,5 @@ TEST(Security, ReadsAndWritesSecurityIdentifiers) {
   EXPECT_EQ(ConvertSidToStringSid({1, 2, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0}), u"");
 }
 
-TEST(Security, FilesInheritWhatTheirFoldersHandDown) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  drives.Write(u"C:\\Reports\\reports.db", "");
-  drives.MakeFolder(u"C:\\Reports\\Sub");
-  const AccessEntry entry{*ConvertStringSidToSid(kInteractive), GENERIC_ALL, OBJECT_INHERIT_ACE};
-  ASSERT_TRUE(SetFileAccessList(u"C:\\reports\\", {entry}));
-  AccessList list;
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports", list));
-  EXPECT_EQ(list, AccessList{entry});
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
-  EXPECT_EQ(list, AccessList{entry});
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\Sub", list));
-  EXPECT_EQ(list, AccessList{});
-  ASSERT_TRUE(SetFileAccessList(u"C:\\Reports\\reports.db", {}, /*isProtected=*/true));
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
-  EXPECT_EQ(list, AccessList{});
-}
-
 }  // namespace
 }  // namespace windows

@@ -2,11 +2,8 @@
 
 #include <charconv>
 
-#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
-#include "platform/windows/path.h"
-#include "platform/windows/text_case.h"
 
 namespace windows {
 namespace {
@@ -24,18 +21,6 @@ std::optional<std::uint64_t> TakeNumber(std::string_view& text) {
   if (error != std::errc()) return {};
   text.remove_prefix(stop - text.data());
   return number;
-}
-
-std::u16string ParentOf(const std::u16string& path) {
-  const std::size_t separator = path.rfind(u'\\');
-  return separator == path.npos ? u"" : path.substr(0, separator);
-}
-
-// Lists are found by a path without a separator at its end.
-std::u16string ListKey(std::u16string_view path) {
-  std::u16string key = ToUpper(GetFullPathName(path));
-  if (!key.empty() && key.back() == u'\\') key.pop_back();
-  return key;
 }
 
 }  // namespace
@@ -119,38 +104,5 @@ bool RevertToSelf() {
 }
 
 Sid GetThreadUser() { return t_token ? t_token->user : LockedMachine()->processes.at(0).user; }
-
-bool GetFileAccessList(std::u16string_view path, AccessList& list) {
-  const std::uint32_t attributes = GetFileAttributes(path);
-  if (attributes == INVALID_FILE_ATTRIBUTES) return false;
-  const std::uint8_t inherited =
-      attributes & FILE_ATTRIBUTE_DIRECTORY ? CONTAINER_INHERIT_ACE : OBJECT_INHERIT_ACE;
-  list.clear();
-  LockedMachine machine;
-  std::uint8_t wanted = 0;
-  for (std::u16string key = ListKey(path); !key.empty(); key = ParentOf(key), wanted = inherited) {
-    const auto found = machine->accessLists.find(key);
-    if (found == machine->accessLists.end()) continue;
-    for (const AccessEntry& entry : found->second) {
-      if ((entry.flags & wanted) == wanted) list.push_back(entry);
-    }
-    if (machine->protectedLists.contains(key)) break;
-  }
-  return true;
-}
-
-bool SetFileAccessList(std::u16string_view path, AccessList list, bool isProtected) {
-  if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES) return false;
-  RecordCall("SetFileAccessList", path);
-  LockedMachine machine;
-  const std::u16string key = ListKey(path);
-  machine->accessLists[key] = std::move(list);
-  if (isProtected) {
-    machine->protectedLists.insert(key);
-  } else {
-    machine->protectedLists.erase(key);
-  }
-  return true;
-}
 
 }  // namespace windows

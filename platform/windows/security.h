@@ -1,5 +1,5 @@
-// Who a thread acts for, and who may do what. Security identifiers have their Windows form; access
-// lists are kept as data and stop nobody.
+// Who a thread acts for, and the lists of who may do what. Security identifiers have their Windows
+// form.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,13 @@ bool LookupAccountSid(const Sid& sid, std::u16string& name, std::u16string& doma
 inline constexpr std::u16string_view kLocalSystem = u"S-1-5-18";
 inline constexpr std::u16string_view kAnonymous = u"S-1-5-7";
 inline constexpr std::u16string_view kEveryone = u"S-1-1-0";
+inline constexpr std::u16string_view kCreatorOwner = u"S-1-3-0";  // whoever makes the next entry
 inline constexpr std::u16string_view kInteractive = u"S-1-5-4";
+inline constexpr std::u16string_view kAdministrators = u"S-1-5-32-544";
+inline constexpr std::u16string_view kUsers = u"S-1-5-32-545";
+// The system's installer, whose files not even administrators change.
+inline constexpr std::u16string_view kTrustedInstaller =
+    u"S-1-5-80-956008885-3418522649-1831038044-1853292631-2271478464";
 
 // The identity of a process, or the one that a thread has taken on.
 struct Token {
@@ -40,9 +46,13 @@ bool RevertToSelf();
 // The user that the calling thread acts for.
 Sid GetThreadUser();
 
+// Of files and keys alike: to read their access list, and to write it.
+inline constexpr std::uint32_t READ_CONTROL = 0x20000;
+inline constexpr std::uint32_t WRITE_DAC = 0x40000;
 inline constexpr std::uint32_t GENERIC_ALL = 0x10000000;
 inline constexpr std::uint8_t OBJECT_INHERIT_ACE = 1;
 inline constexpr std::uint8_t CONTAINER_INHERIT_ACE = 2;
+inline constexpr std::uint8_t INHERIT_ONLY_ACE = 8;  // it says nothing of the folder itself
 
 struct AccessEntry {
   Sid user;
@@ -53,10 +63,5 @@ struct AccessEntry {
 };
 // The explicit entries of an object, each of which allows something.
 using AccessList = std::vector<AccessEntry>;
-
-// Of files and folders. The list that is read ends with what the folders above hand down, unless it
-// was set as a protected one.
-bool GetFileAccessList(std::u16string_view path, AccessList& list);
-bool SetFileAccessList(std::u16string_view path, AccessList list, bool isProtected = false);
 
 }  // namespace windows

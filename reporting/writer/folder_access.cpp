@@ -1,8 +1,8 @@
 #include "reporting/writer/folder_access.h"
 
 #include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/security.h"
 #include "qon/trace.h"
 
 namespace bl::reporting {

@@ -11,6 +11,7 @@
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/tracer.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
 #include "qon/filesystem.h"
 #include "reporting/model/records/network.h"

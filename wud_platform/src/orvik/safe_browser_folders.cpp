@@ -2,8 +2,9 @@
 
 #include "common/hips_tree.h"
 #include "platform/qon/thread_pool.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/security.h"
+#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
@@ -25,6 +26,20 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
   return text;
 }
 
+// Its user may exchange a folder for a link at any time: what was opened stays the folder itself.
+void OpenFolderItself(const std::u16string& path, windows::File& folder) {
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  const bool isOpen = folder.Open(
+      path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll, windows::OPEN_EXISTING,
+      windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+  windows::FileData data;
+  if (!isOpen || !folder.GetData(data)) {
+    qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
+  }
+  qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY, kSource, 0);
+}
+
 // Replaces what the folder itself allows; what comes from above stays.
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
                          const std::u16string& userSid) {
@@ -33,7 +48,9 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     const auto user = windows::ConvertStringSidToSid(userSid);
     if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
     constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-    if (windows::SetFileAccessList(path, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
+    windows::File folder;
+    OpenFolderItself(path, folder);
+    if (windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
     const std::uint32_t error = windows::GetLastError();
     QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
     qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);

@@ -10,7 +10,7 @@
 #include "platform/testing/machine.h"
 #include "platform/testing/secure_banking.h"
 #include "platform/windows/file.h"
-#include "platform/windows/security.h"
+#include "platform/windows/file_security.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/orvik/browser_path.h"

@@ -10,7 +10,7 @@
 #include "platform/testing/web.h"
 #include "platform/windows/child_process.h"
 #include "platform/windows/file.h"
-#include "platform/windows/security.h"
+#include "platform/windows/file_security.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"

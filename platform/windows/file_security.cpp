@@ -1,0 +1,212 @@
+// Both stand in extended attributes of the native file: the owner as the text of his identifier, a
+// list as "protected" or "open" and the identifier, the mask and the flags of each entry.
+#include "platform/windows/file_security.h"
+
+#include <sys/xattr.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <sstream>
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/machine_state.h"
+#include "platform/windows/native_file.h"
+#include "platform/windows/path.h"
+#include "platform/windows/text_case.h"
+#include "qon/utf.h"
+
+namespace windows {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kOwner = "user.owner";
+constexpr const char* kAccess = "user.access";
+constexpr std::string_view kProfiles = "/C/Users/";
+
+Sid GetSystem() { return *ConvertStringSidToSid(kLocalSystem); }
+
+std::string ReadAttribute(const fs::path& file, const char* name) {
+  std::string text(4096, '\0');
+  const ssize_t size = getxattr(file.c_str(), name, text.data(), text.size());
+  text.resize(std::max<ssize_t>(size, 0));
+  return text;
+}
+
+bool WriteAttribute(const fs::path& file, const char* name, const std::string& text) {
+  return setxattr(file.c_str(), name, text.data(), text.size(), 0) == 0 || FailOn(file);
+}
+
+std::string ToText(const Sid& sid) { return qon::ToUtf8(ConvertSidToStringSid(sid)); }
+
+Sid ToSid(const std::string& text) {
+  return ConvertStringSidToSid(qon::FromUtf8(text)).value_or(Sid());
+}
+
+// By this name the file itself is found, whoever renames it.
+std::string PathOf(const File& file) {
+  return "/proc/self/fd/" + std::to_string(file.Descriptor());
+}
+
+// Where an entry is, or would be made. Links lead on, also those that lead to nothing yet.
+fs::path FollowLinks(fs::path path) {
+  constexpr int kMostLinks = 40;
+  std::error_code error;
+  for (int links = 0; links < kMostLinks && fs::is_symlink(path, error); ++links) {
+    path = path.parent_path() / fs::read_symlink(path, error);
+  }
+  const fs::path folder = fs::canonical(path.parent_path(), error);
+  return error ? path : folder / path.filename();
+}
+
+// The machine's drives are folders in it.
+fs::path GetDrives() {
+  std::error_code error;
+  return fs::canonical(GetDriveRoot(), error);
+}
+
+Sid FindAccount(const std::u16string& name) {
+  LockedMachine machine;
+  for (const auto& [sid, account] : machine->accounts) {
+    if (EqualNoCase(account.name, name)) return sid;
+  }
+  return {};
+}
+
+Sid GetDefaultOwner(const fs::path& file) {
+  const std::string path = "/" + file.lexically_relative(GetDrives()).string();
+  if (!path.starts_with(kProfiles)) return GetSystem();
+  const std::string name = path.substr(kProfiles.size());
+  const Sid owner = FindAccount(qon::FromUtf8(name.substr(0, name.find('/'))));
+  return owner.empty() ? GetSystem() : owner;
+}
+
+Sid GetOwner(const fs::path& file) {
+  const std::string owner = ReadAttribute(file, kOwner);
+  return owner.empty() ? GetDefaultOwner(FollowLinks(file)) : ToSid(owner);
+}
+
+// The entries of a file's own list, and whether that takes nothing from above.
+bool ReadList(const fs::path& file, AccessList& list) {
+  std::istringstream text(ReadAttribute(file, kAccess));
+  std::string kind, user;
+  text >> kind;
+  for (std::uint32_t mask, flags; text >> user >> mask >> flags;) {
+    list.push_back({ToSid(user), mask, static_cast<std::uint8_t>(flags)});
+  }
+  return kind == "protected";
+}
+
+AccessList GetAccessList(const fs::path& named) {
+  const fs::path file = FollowLinks(named), drives = GetDrives();
+  std::error_code error;
+  const std::uint8_t inherited =
+      fs::is_directory(file, error) ? CONTAINER_INHERIT_ACE : OBJECT_INHERIT_ACE;
+  AccessList list;
+  bool isComplete = ReadList(file, list);
+  for (fs::path above = file; !isComplete && above != drives && above.has_relative_path();) {
+    above = above.parent_path();
+    AccessList handedDown;
+    isComplete = ReadList(above, handedDown);
+    for (AccessEntry& entry : handedDown) {
+      if (!(entry.flags & inherited)) continue;
+      entry.flags &= ~INHERIT_ONLY_ACE;
+      list.push_back(std::move(entry));
+    }
+  }
+  return list;
+}
+
+bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
+  std::string text = isProtected ? "protected" : "open";
+  for (const AccessEntry& entry : list) {
+    text += "\n" + ToText(entry.user) + " " + std::to_string(entry.mask) + " " +
+            std::to_string(entry.flags);
+  }
+  return (MayChange(file) || Fail(ERROR_ACCESS_DENIED)) && WriteAttribute(file, kAccess, text);
+}
+
+// Who is at the machine is among these, too.
+bool IsAmong(const Sid& user, const Sid& entry) {
+  const std::u16string group = ConvertSidToStringSid(entry);
+  return user == entry || group == kEveryone || group == kInteractive || group == kUsers;
+}
+
+bool IsNativeFile(const std::string& native) {
+  if (native.empty()) return false;
+  std::error_code error;
+  return fs::exists(native, error) || FailOn(native);
+}
+
+}  // namespace
+
+bool MayChange(const std::string& native) {
+  const std::optional<Token> token = OpenThreadToken();
+  if (!token || token->user == GetSystem()) return true;
+  if (GetOwner(native) == token->user) return true;
+  const AccessList list = GetAccessList(native);
+  return std::any_of(list.begin(), list.end(), [&](const AccessEntry& entry) {
+    return entry.mask & kRightsToChange && !(entry.flags & INHERIT_ONLY_ACE) &&
+           IsAmong(token->user, entry.user);
+  });
+}
+
+bool MayChangeFolderOf(const std::string& native) {
+  return MayChange(fs::path(native).parent_path()) || Fail(ERROR_ACCESS_DENIED);
+}
+
+void BelongToThreadUser(const std::string& native) {
+  const std::optional<Token> token = OpenThreadToken();
+  const bool isPlain = !token && native.find(kProfiles) == native.npos;
+  if (isPlain) return;  // most files are, and many are made
+  const Sid user = token ? token->user : GetSystem();
+  if (user != GetDefaultOwner(FollowLinks(native))) WriteAttribute(native, kOwner, ToText(user));
+}
+
+bool GetFileOwner(std::u16string_view path, Sid& owner) {
+  const std::string native = NativePath(path);
+  if (!IsNativeFile(native)) return false;
+  owner = GetOwner(native);
+  return true;
+}
+
+bool GetFileOwner(const File& file, Sid& owner) {
+  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  owner = GetOwner(PathOf(file));
+  return true;
+}
+
+bool SetFileOwner(std::u16string_view path, const Sid& owner) {
+  const std::string native = NativePath(path);
+  return IsNativeFile(native) && WriteAttribute(native, kOwner, ToText(owner));
+}
+
+bool GetFileAccessList(std::u16string_view path, AccessList& list) {
+  const std::string native = NativePath(path);
+  if (!IsNativeFile(native)) return false;
+  list = GetAccessList(native);
+  return true;
+}
+
+bool GetFileAccessList(const File& file, AccessList& list) {
+  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  list = GetAccessList(PathOf(file));
+  return true;
+}
+
+bool SetFileAccessList(std::u16string_view path, const AccessList& list, bool isProtected) {
+  const std::string native = NativePath(path);
+  if (!IsNativeFile(native)) return false;
+  RecordCall("SetFileAccessList", path);
+  return SetAccessList(native, list, isProtected);
+}
+
+bool SetFileAccessList(const File& file, const AccessList& list, bool isProtected) {
+  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  std::error_code error;
+  const fs::path native = fs::read_symlink(PathOf(file), error);
+  RecordCall("SetFileAccessList", WindowsPath(native.string()));
+  return SetAccessList(PathOf(file), list, isProtected);
+}
+
+}  // namespace windows

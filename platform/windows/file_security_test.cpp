@@ -1,0 +1,117 @@
+#include "platform/windows/file_security.h"
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/reparse_point.h"
+
+namespace windows {
+namespace {
+
+class FileSecurity : public testing::Test {
+ protected:
+  static std::u16string OwnerOf(std::u16string_view path) {
+    Sid owner;
+    return GetFileOwner(path, owner) ? ConvertSidToStringSid(owner) : u"nobody";
+  }
+
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  const Sid user = machine->sessions[0].user;
+  const std::u16string userText = ConvertSidToStringSid(user);
+};
+
+TEST_F(FileSecurity, FilesInheritWhatTheirFoldersHandDown) {
+  drives.Write(u"C:\\Reports\\reports.db", "");
+  drives.MakeFolder(u"C:\\Reports\\Sub");
+  const AccessEntry entry{*ConvertStringSidToSid(kInteractive), GENERIC_ALL, OBJECT_INHERIT_ACE};
+  ASSERT_TRUE(SetFileAccessList(u"C:\\reports\\", {entry}));
+  AccessList list;
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports", list));
+  EXPECT_EQ(list, AccessList{entry});
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
+  EXPECT_EQ(list, AccessList{entry});
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\Sub", list));
+  EXPECT_EQ(list, AccessList{});
+  ASSERT_TRUE(SetFileAccessList(u"C:\\Reports\\reports.db", {}, /*isProtected=*/true));
+  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
+  EXPECT_EQ(list, AccessList{});
+}
+
+TEST_F(FileSecurity, BelongsToWhoeverMadeTheFile) {
+  drives.MakeFolder(u"C:\\Users\\User\\Desktop");
+  ASSERT_TRUE(SetFileAccessList(u"C:\\Windows\\Temp", {{user, GENERIC_ALL}}));
+  ASSERT_TRUE(WriteFileAtomically(u"C:\\Users\\User\\Desktop\\service", ""));
+  ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
+  ASSERT_TRUE(WriteFileAtomically(u"C:\\Windows\\Temp\\user", ""));
+  ASSERT_TRUE(CreateDirectory(u"C:\\Windows\\Temp\\folder"));
+  RevertToSelf();
+  ASSERT_TRUE(MoveFile(u"C:\\Windows\\Temp\\folder", u"C:\\Windows\\moved"));
+  drives.Link(u"C:\\link", u"C:\\Windows\\moved");
+  const std::pair<const char16_t*, std::u16string_view> owners[] = {
+      {u"C:\\Users\\User\\Desktop", userText},
+      {u"C:\\Users\\User\\Desktop\\service", kLocalSystem},
+      {u"C:\\Users\\Somebody", u"nobody"},
+      {u"C:\\Windows\\Temp", kLocalSystem},
+      {u"C:\\Windows\\Temp\\user", userText},
+      {u"C:\\Windows\\moved", userText},
+      {u"C:\\link", userText}};
+  for (const auto& [path, owner] : owners) EXPECT_EQ(OwnerOf(path), owner) << qon::ToUtf8(path);
+}
+
+TEST_F(FileSecurity, KeepsAUserFromWhatIsNotHis) {
+  drives.MakeFolder(u"C:\\Users\\User\\Desktop");
+  drives.Write(u"C:\\Windows\\hosts", "old");
+  drives.Link(u"C:\\Users\\User\\folder", u"C:\\Windows");
+  drives.Link(u"C:\\Users\\User\\file", u"C:\\Windows\\hosts");
+  drives.Link(u"C:\\Users\\User\\new", u"C:\\Windows\\new");
+  const auto create = [](const char16_t* path, Disposition disposition) {
+    File file;
+    return file.Open(path, GENERIC_WRITE, 0, disposition);
+  };
+  ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
+  const std::function<bool()> refused[] = {
+      [] { return WriteFileAtomically(u"C:\\Windows\\hosts", "new"); },
+      [] { return WriteFileAtomically(u"C:\\Users\\User\\folder\\hosts", "new"); },
+      [&] { return create(u"C:\\Users\\User\\file", CREATE_ALWAYS); },
+      [&] { return create(u"C:\\Users\\User\\new", CREATE_ALWAYS); },
+      [&] { return create(u"C:\\Windows\\new", CREATE_NEW); },
+      [] { return DeleteFile(u"C:\\Windows\\hosts"); },
+      [] { return MoveFile(u"C:\\Windows\\hosts", u"C:\\Users\\User\\hosts"); },
+      [] { return CopyFile(u"C:\\Windows\\hosts", u"C:\\Windows\\copy"); },
+      [] { return CreateDirectory(u"C:\\Windows\\folder"); },
+      [] { return RemoveDirectory(u"C:\\Windows\\Temp"); },
+      [] { return SetFileAccessList(u"C:\\Windows", {}); },
+  };
+  int row = 0;
+  for (const auto& call : refused) {
+    EXPECT_FALSE(call()) << row;
+    EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED) << row;
+    ++row;
+  }
+  EXPECT_TRUE(CopyFile(u"C:\\Windows\\hosts", u"C:\\Users\\User\\Desktop\\hosts"));
+  EXPECT_TRUE(create(u"C:\\Users\\User\\Desktop\\hosts", OPEN_EXISTING));
+  EXPECT_TRUE(DeleteFile(u"C:\\Users\\User\\file"));
+  RevertToSelf();
+  EXPECT_EQ(ReadWholeFile(u"C:\\Windows\\hosts"), "old");
+  EXPECT_EQ(GetFileAttributes(u"C:\\Windows\\new"), INVALID_FILE_ATTRIBUTES);
+}
+
+// Between two calls a user may put a link in the place of his folder.
+TEST_F(FileSecurity, AnOpenFileIsNotExchangedForALink) {
+  constexpr std::uint32_t kItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
+  drives.MakeFolder(u"C:\\folder");
+  File folder, link;
+  ASSERT_TRUE(folder.Open(u"C:\\folder", 0, 0, OPEN_EXISTING, kItself));
+  ASSERT_TRUE(MoveFile(u"C:\\folder", u"C:\\moved"));
+  drives.Link(u"C:\\folder", u"C:\\Windows");
+  EXPECT_FALSE(link.Open(u"C:\\folder", 0, 0, OPEN_EXISTING, kItself));
+  const AccessList full{{user, GENERIC_ALL}};
+  ASSERT_TRUE(SetFileAccessList(folder, full));
+  AccessList list;
+  EXPECT_TRUE(GetFileAccessList(u"C:\\moved", list) && list == full);
+  EXPECT_TRUE(GetFileAccessList(u"C:\\Windows", list) && list.empty());
+}
+
+}  // namespace
+}  // namespace windows

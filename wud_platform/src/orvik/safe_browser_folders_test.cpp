@@ -1,0 +1,40 @@
+#include "wud_platform/src/orvik/safe_browser_folders.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/testing/tracer.h"
+#include "platform/windows/file_security.h"
+
+namespace bl::orvik {
+namespace {
+
+constexpr const char16_t* kFolder = u"C:\\Trace\\S-1-5-21-1-2-3-1001";
+
+bool IsOpenToAnybody(const char16_t* path) {
+  windows::AccessList list;
+  return windows::GetFileAccessList(path, list) && !list.empty();
+}
+
+TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.MakeFolder(kFolder);
+  // Just before the access is given.
+  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    if (record.find("Try give full access") == record.npos) return;
+    ASSERT_TRUE(windows::RemoveDirectory(kFolder));
+    drives.Link(kFolder, u"C:\\Windows");
+  });
+  AdjustProfileFolders(tracer.Get(), u"C:\\Trace");
+  EXPECT_FALSE(IsOpenToAnybody(u"C:\\Windows"));
+
+  ASSERT_TRUE(windows::RemoveDirectory(kFolder));
+  drives.MakeFolder(kFolder);
+  AdjustProfileFolders(nullptr, u"C:\\Trace");
+  EXPECT_TRUE(IsOpenToAnybody(kFolder));
+}
+
+}  // namespace
+}  // namespace bl::orvik
