@@ -9,7 +9,7 @@
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/trace.h"
-#include "reporting/writer/folder_access.h"
+#include "reporting/writer/reports_folder.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl::reporting {
@@ -88,7 +88,7 @@ bool ReportsDatabase::Start() {
 }
 
 void ReportsDatabase::OpenOrCreate() {
-  PrepareFolder();
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
       OpenExisting();
@@ -100,23 +100,6 @@ void ReportsDatabase::OpenOrCreate() {
     if (!IsDamage(error)) throw;
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot create db for reports, trying to repair" << error;
     Replace();
-  }
-}
-
-void ReportsDatabase::PrepareFolder() const {
-  const std::u16string folder(qon::filesystem::GetParentPath(m_path));
-  if (qon::filesystem::CheckExists(folder) == qon::sOk) return;
-  QON_TRACE(m_tracer, 700) << folder << " not exists";
-  const qon::result_t created = qon::filesystem::CreateDirectories(folder);
-  if (!qon::QON_SUCCEEDED(created)) {
-    throw qon::ResultCodeException(kSource, 0, created,
-                                   u"Cannot create folder for reports, error: " +
-                                       qon::FromUtf8(std::to_string(windows::GetLastError())) +
-                                       u" code: " + qon::HexText16(created));
-  }
-  if (!SetFolderAccess(folder, m_tracer.Get())) {
-    QON_TRACE(m_tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
-                                "may be inaccessible";
   }
 }
 
@@ -158,6 +141,7 @@ bool ReportsDatabase::Upgrade() {
 }
 
 std::unique_ptr<SqliteDb> ReportsDatabase::Connect() const {
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   auto db = std::make_unique<SqliteDb>(m_path, m_tracer);
   ApplyConnectionPragmas(*db);
   return db;
@@ -188,6 +172,7 @@ void ReportsDatabase::Replace() {
 }
 
 void ReportsDatabase::Remove() {
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   m_db.reset();
   const qon::result_t removed = sqlite_wrappers::RemoveDatabase(m_path);
   if (!qon::QON_SUCCEEDED(removed)) {

@@ -68,7 +68,6 @@ class ReportsDatabase {
   void Open();
   void Create();
   void OpenExisting();
-  void PrepareFolder() const;
   bool Upgrade();
   void Remove();
   void DropReports();

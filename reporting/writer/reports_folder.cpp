@@ -1,0 +1,68 @@
+#include "reporting/writer/reports_folder.h"
+
+#include "platform/windows/last_error.h"
+#include "platform/windows/reparse_point.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/trace.h"
+#include "reporting/writer/folder_access.h"
+
+namespace bl::reporting {
+namespace {
+
+constexpr const char* kSource = "reporting\\reports_writer";
+
+bool Hold(const std::u16string& path, windows::File& folder) {
+  return folder.Open(path, windows::GENERIC_READ,
+                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
+                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+}
+
+void Create(const std::u16string& folder, qon::ITracer* tracer) {
+  QON_TRACE(tracer, 700) << folder << " not exists";
+  const qon::result_t created = qon::filesystem::CreateDirectories(folder);
+  if (!qon::QON_SUCCEEDED(created)) {
+    throw qon::ResultCodeException(kSource, 0, created,
+                                   u"Cannot create folder for reports, error: " +
+                                       qon::FromUtf8(std::to_string(windows::GetLastError())) +
+                                       u" code: " + qon::HexText16(created));
+  }
+  if (!SetFolderAccess(folder, tracer)) {
+    QON_TRACE(tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
+                              "may be inaccessible";
+  }
+}
+
+// A second name of a file leads there just as a link does.
+bool LeadsElsewhere(const std::u16string& path) {
+  windows::FileData entry;
+  if (!windows::GetFileData(path, entry)) return false;
+  const bool isFolder = entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
+  return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || (!isFolder && entry.links > 1);
+}
+
+void RemoveLink(const std::u16string& path, qon::ITracer* tracer) {
+  const bool isFile = qon::filesystem::CheckIsDirectoryJunction(path) != qon::sOk;
+  const qon::result_t removed =
+      isFile ? qon::filesystem::DeleteFile(path) : qon::filesystem::RemoveDirectory(path);
+  QON_TRACE(tracer, 300) << path << " leads elsewhere, removed: " << qon::ResultText{removed};
+  qon::CheckResult(removed, kSource, 0);
+}
+
+}  // namespace
+
+windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
+  const std::u16string path(qon::filesystem::GetParentPath(database));
+  if (LeadsElsewhere(path)) RemoveLink(path, tracer);
+  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
+  windows::File folder;
+  Hold(path, folder);  // refused only while somebody else keeps the folder to himself
+  qon::Check(qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
+  for (const char16_t* ending : {u"", u"-wal", u"-shm", u"-journal"}) {
+    if (LeadsElsewhere(database + ending)) RemoveLink(database + ending, tracer);
+  }
+  return folder;
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,18 @@
+// Whoever is logged on may change what is in the folder of the reports, and the folder itself. What
+// he leaves there must not lead the service to files elsewhere.
+#pragma once
+
+#include <string>
+
+#include "platform/qon/tracer.h"
+#include "platform/windows/file.h"
+
+namespace bl::reporting {
+
+// Makes the folder of a database when it isn't there, and removes links in its place and in that of
+// the database's files, never what they lead to. To be called before the database is opened,
+// emptied or deleted: nobody can put a link in the folder's place while the answer is open. Throws
+// when there is no such folder in the end.
+windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer);
+
+}  // namespace bl::reporting

@@ -1,0 +1,70 @@
+#include "reporting/writer/reports_folder.h"
+
+#include <filesystem>
+
+#include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/path.h"
+#include "qon/filesystem.h"
+#include "reporting/writer/reports_database.h"
+
+namespace bl::reporting {
+namespace {
+
+constexpr const char16_t* kFolder = u"C:\\Report\\Database";
+constexpr const char16_t* kForeign = u"C:\\Windows\\Data";
+
+void LinkFolder(fake::DriveRoot& drives) { drives.Link(kFolder, kForeign); }
+void LinkToNothing(fake::DriveRoot& drives) { drives.Link(kFolder, u"C:\\Windows\\none"); }
+void LinkFile(fake::DriveRoot& drives) {
+  drives.Link(u"C:\\Report\\Database\\reports.db", u"C:\\Windows\\Data\\reports.db");
+}
+void LinkLog(fake::DriveRoot& drives) {
+  drives.Link(u"C:\\Report\\Database\\reports.db-wal", u"C:\\Windows\\Data\\reports.db");
+}
+void GiveSecondName(fake::DriveRoot& drives) {
+  drives.MakeFolder(kFolder);
+  std::filesystem::create_hard_link(windows::NativePath(u"C:\\Windows\\Data\\reports.db"),
+                                    windows::NativePath(u"C:\\Report\\Database\\reports.db"));
+}
+
+TEST(ReportsFolder, LeadsNowhereElse) {
+  for (const auto& leadElsewhere :
+       {&LinkFolder, &LinkToNothing, &LinkFile, &LinkLog, &GiveSecondName}) {
+    fake::Machine machine;
+    fake::DriveRoot drives;
+    drives.Write(u"C:\\Windows\\Data\\reports.db", "foreign");
+    leadElsewhere(drives);
+    const ReportsDbModel model{u"1.0", {}};
+    qon::Event stop;
+    stop.Create(false);
+    ReportsDatabase database(
+        model, u"C:\\Report\\Database\\reports.db", nullptr, [](const std::u16string&) {}, stop);
+    EXPECT_TRUE(database.Start());
+    database.Clear();
+    database.Replace();
+    EXPECT_EQ(qon::filesystem::CheckIsDirectory(kFolder), qon::sOk);
+    EXPECT_EQ(windows::ReadWholeFile(u"C:\\Windows\\Data\\reports.db"), "foreign");
+    EXPECT_EQ(std::filesystem::directory_iterator(windows::NativePath(kForeign))->path().filename(),
+              "reports.db");
+    EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Windows\\none"), qon::sFalse);
+  }
+}
+
+TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.MakeFolder(kForeign);
+  drives.Link(kFolder, kForeign);
+  SecureReportsFolder(u"C:\\Report\\Database\\reports.db", nullptr);
+  windows::AccessList list;
+  ASSERT_TRUE(windows::GetFileAccessList(kFolder, list));
+  ASSERT_EQ(list.size(), 1u);
+  EXPECT_EQ(windows::ConvertSidToStringSid(list[0].user), windows::kInteractive);
+  ASSERT_TRUE(windows::GetFileAccessList(kForeign, list));
+  EXPECT_TRUE(list.empty());
+}
+
+}  // namespace
+}  // namespace bl::reporting
