@@ -4,12 +4,12 @@
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/registry.h"
-#include "platform/windows/shell_link.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/security_token.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/common/auto_switch_user.h"
 #include "wud_platform/common/com_initialize_guard.h"
 
 namespace bl {
@@ -106,6 +106,8 @@ result_t FerrinShortcutsManager::CreateShortcutsForUser(std::uint32_t processId,
   return qon::sOk;
 }
 
+// The desktop is the user's: whatever lies there, the service must not follow it with its own
+// rights.
 void FerrinShortcutsManager::EnsureShortcut(std::uint32_t processId, const Bank& bank,
                                             bool force) const {
   if (!bank.wantsShortcut) return;
@@ -113,27 +115,27 @@ void FerrinShortcutsManager::EnsureShortcut(std::uint32_t processId, const Bank&
     qon::RequireCheck(Tracer(), kSource, 0, "IsFileName(configuration.name)",
                       IsFileName(bank.name));
     const ComInitializeGuard com(windows::COINIT_APARTMENTTHREADED);
+    const windows::ShellLink link = DescribeShortcut(bank);
+    const AutoSwitchUser asUser(processId);
     windows::Token user;
-    qon::CheckResult(qon::OpenProcessTokenById(processId, user), kSource, 0);
+    qon::CheckResult(qon::OpenCurrentThreadToken(user), kSource, 0);
     const std::u16string linkPath = GetDesktop(user) + u"\\" + bank.name + u".lnk";
     const std::u16string sid = windows::ConvertSidToStringSid(user.user);
     if (!force && IsConfigurationRegistered(bank, sid)) return;
-    CreateShortcut(bank, linkPath);
+    if (!windows::SaveShellLink(linkPath, link)) {
+      qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
+    }
     RegisterConfiguration(bank, linkPath, sid);
   });
 }
 
-void FerrinShortcutsManager::CreateShortcut(const Bank& bank,
-                                            const std::u16string& linkPath) const {
+windows::ShellLink FerrinShortcutsManager::DescribeShortcut(const Bank& bank) const {
   const std::u16string root = ExpandEnvironmentString(u"%ProductRoot%");
   qon::Check(!root.empty(), kSource, 0);
-  const windows::ShellLink link{
-      .path = qon::filesystem::Join(root, LoadProductVersionInfo().record.uiExecutable),
-      .arguments = u"-orvik " + qon::GuidToString(bank.id),
-      .workingFolder = root,
-      .icon = bank.icon};
-  if (windows::SaveShellLink(linkPath, link)) return;
-  qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
+  return {.path = qon::filesystem::Join(root, LoadProductVersionInfo().record.uiExecutable),
+          .arguments = u"-orvik " + qon::GuidToString(bank.id),
+          .workingFolder = root,
+          .icon = bank.icon};
 }
 
 bool FerrinShortcutsManager::IsConfigurationRegistered(const Bank& bank,

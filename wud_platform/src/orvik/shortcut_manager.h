@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/product/secure_banking.h"
-#include "platform/windows/security.h"
+#include "platform/windows/shell_link.h"
 #include "wud_platform/bl/interfaces/orvik.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -25,7 +25,7 @@ class FerrinShortcutsManager final : public Logic<IFerrinShortcutsManager, produ
   result_t CreateShortcutsForSessions(const std::vector<Bank>& banks) const;
   result_t CreateShortcutsForUser(std::uint32_t processId, bool force) const;
   void EnsureShortcut(std::uint32_t processId, const Bank& bank, bool force) const;
-  void CreateShortcut(const Bank& bank, const std::u16string& linkPath) const;
+  windows::ShellLink DescribeShortcut(const Bank& bank) const;
   bool IsConfigurationRegistered(const Bank& bank, const std::u16string& userSid) const;
   void RegisterConfiguration(const Bank& bank, const std::u16string& linkPath,
                              const std::u16string& userSid) const;

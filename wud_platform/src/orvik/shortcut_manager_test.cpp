@@ -73,6 +73,25 @@ TEST_F(ShortcutManagerTest, GivesEachUserTheShortcutsOnce) {
   EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
 }
 
+// A user may put a link wherever he may write.
+TEST_F(ShortcutManagerTest, WritesNothingThatTheUserCouldNot) {
+  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  host.Get<fake::BankConfigurations>().Set(
+      {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}});
+  const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
+  const std::u16string ben = AddUser(80, u"S-1-5-21-1-2-3-1002", u"Ben");
+  ASSERT_TRUE(windows::RemoveDirectory(ann));
+  drives.Link(u"C:\\Users\\Ann\\Desktop", u"C:\\Windows\\System32");
+  host.signals->OnStartup(false);
+  EXPECT_FALSE(Exists(u"C:\\Windows\\System32\\Bank.lnk"));
+  EXPECT_TRUE(Exists(ben + u"Bank.lnk"));
+  EXPECT_FALSE(windows::OpenThreadToken());
+
+  machine->impersonationError = 5;
+  manager->RecreateShortcuts(70);
+  EXPECT_FALSE(Exists(u"C:\\Windows\\System32\\Bank.lnk"));
+}
+
 TEST_F(ShortcutManagerTest, TriesAgainWhatFailed) {
   const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
   host.Get<fake::BankConfigurations>().Set(
