@@ -1,5 +1,6 @@
 #include "import_postponed_configurations_logic.h"
 
+#include "common/system_owned.h"
 #include "platform/product/configuration_installer.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
@@ -7,6 +8,24 @@
 #include "wud_platform/bl/logic_pipeline.h"
 
 namespace bl {
+namespace {
+
+// The name of a folder and this name an empty file beside it, once the folder is installed.
+constexpr std::u16string_view kInstalled = u".installed";
+
+bool IsMarked(const std::u16string& mark) {
+  windows::File file;
+  return qon::filesystem::CheckIsDirectory(mark) == qon::sFalse && OpenSystemOwned(mark, file);
+}
+
+// A mark that outlives its folder would keep the next one of that name from being installed.
+void RemoveUselessMark(std::u16string_view path) {
+  if (!path.ends_with(kInstalled)) return;
+  const std::u16string_view folder = path.substr(0, path.size() - kInstalled.size());
+  if (qon::filesystem::CheckExists(folder) == qon::sFalse) qon::filesystem::DeleteFile(path);
+}
+
+}  // namespace
 
 const LogicConstructor kConstructor = Constructs<ImportPostponedConfigurationsLogic>(0x5E869F33);
 
@@ -35,20 +54,46 @@ void ImportPostponedConfigurationsLogic::Import() {
   NotifySinks(&IPostponedConfigurationsEvents::OnImportFinished);
 }
 
+// Whoever owns the folder could exchange what is in it.
 void ImportPostponedConfigurationsLogic::ImportAll() const {
-  for (const std::u16string& path : FindConfigurations()) {
-    if (!ImportConfiguration(path)) continue;
-    const result_t result = qon::filesystem::RemoveAll(path);
-    if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 500) << "Failed to remove postponed configuration folder: " << path
-                               << ", rc = " << qon::Hex(result);
-    }
+  const std::u16string folder =
+      qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
+  windows::File held;
+  if (qon::filesystem::CheckExists(folder) == qon::sOk && !OpenSystemOwned(folder, held)) {
+    return TraceForeign(folder);
+  }
+  for (const std::u16string& path : FindConfigurations(folder)) {
+    if (IsStopping()) return;
+    ImportOnce(path);
   }
 }
 
-std::vector<std::u16string> ImportPostponedConfigurationsLogic::FindConfigurations() const {
-  const std::u16string folder =
-      qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
+// A folder that cannot be removed is found again at the next start, when the user may have changed
+// what it has set.
+void ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) const {
+  windows::File held;
+  if (!OpenSystemOwned(path, held) || IsOpenToOthers(held)) return TraceForeign(path);
+  const std::u16string mark = path + std::u16string(kInstalled);
+  if (!IsMarked(mark)) {
+    if (!ImportConfiguration(path)) return;
+    windows::WriteFileAtomically(mark, {});
+  }
+  held.Close();
+  const result_t result = qon::filesystem::RemoveAll(path);
+  if (qon::QON_SUCCEEDED(result)) {
+    qon::filesystem::DeleteFile(mark);
+  } else {
+    QON_TRACE(Tracer(), 500) << "Failed to remove postponed configuration folder: " << path
+                             << ", rc = " << qon::Hex(result);
+  }
+}
+
+void ImportPostponedConfigurationsLogic::TraceForeign(const std::u16string& path) const {
+  QON_TRACE(Tracer(), 300) << "Left alone, as others than the system may have written it: " << path;
+}
+
+std::vector<std::u16string> ImportPostponedConfigurationsLogic::FindConfigurations(
+    const std::u16string& folder) const {
   qon::FileFind search;
   result_t result = qon::OpenFolderSearch(search, folder);
   if (!qon::QON_SUCCEEDED(result)) {
@@ -67,6 +112,7 @@ std::vector<std::u16string> ImportPostponedConfigurationsLogic::FindConfiguratio
 bool ImportPostponedConfigurationsLogic::IsConfiguration(const std::u16string& path) const {
   if (qon::filesystem::CheckIsDirectory(path) != qon::sOk) {
     QON_TRACE(Tracer(), 700) << "File " << path << " is not a directory";
+    RemoveUselessMark(path);
     return false;
   }
   QON_TRACE(Tracer(), 700) << "Found " << path << " in postponed configurations for import";

@@ -1,6 +1,7 @@
 // Installs the configurations that were put aside while the product was being installed. Each is a
 // folder in "PostponedAddConfiguration", and goes when it is installed or refused for good; others
-// are tried again at the product's next start.
+// are tried again at the product's next start. They act with the service's rights: one that a user
+// may have made or changed is left alone.
 #pragma once
 
 #include <atomic>
@@ -23,7 +24,9 @@ class ImportPostponedConfigurationsLogic final
   void OnStartupDelayed();
   void Import();
   void ImportAll() const;
-  std::vector<std::u16string> FindConfigurations() const;
+  void ImportOnce(const std::u16string& path) const;
+  void TraceForeign(const std::u16string& path) const;
+  std::vector<std::u16string> FindConfigurations(const std::u16string& folder) const;
   bool IsConfiguration(const std::u16string& path) const;
   // Whether the folder has served its purpose.
   bool ImportConfiguration(const std::u16string& path) const;

@@ -1,0 +1,36 @@
+#include "common/system_owned.h"
+
+#include <algorithm>
+
+#include "platform/windows/file_security.h"
+#include "platform/windows/reparse_point.h"
+
+namespace bl {
+namespace {
+
+bool IsOfSystem(const windows::Sid& sid) {
+  const std::u16string text = windows::ConvertSidToStringSid(sid);
+  return text == windows::kLocalSystem || text == windows::kAdministrators ||
+         text == windows::kTrustedInstaller;
+}
+
+}  // namespace
+
+bool OpenSystemOwned(const std::u16string& path, windows::File& entry) {
+  windows::Sid owner;
+  return entry.Open(path, windows::GENERIC_READ,
+                    windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
+                    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+         windows::GetFileOwner(entry, owner) && IsOfSystem(owner);
+}
+
+bool IsOpenToOthers(const windows::File& entry) {
+  windows::AccessList list;
+  return !windows::GetFileAccessList(entry, list) ||
+         std::any_of(list.begin(), list.end(), [](const windows::AccessEntry& rights) {
+           return rights.mask & windows::kRightsToChange && !IsOfSystem(rights.user) &&
+                  windows::ConvertSidToStringSid(rights.user) != windows::kCreatorOwner;
+         });
+}
+
+}  // namespace bl

@@ -1,0 +1,18 @@
+// A user can put anything where he may write, and lead a path elsewhere by a link in it. Who acts
+// on what he finds on the disk with more than the user's rights asks first whom it belongs to.
+#pragma once
+
+#include <string>
+
+#include "platform/windows/file.h"
+
+namespace bl {
+
+// Opens a file or folder that belongs to the system, its installer or administrators. False for
+// anything else, and for links. Nobody can put something else in its place while it is open.
+bool OpenSystemOwned(const std::u16string& path, windows::File& entry);
+
+// Whether others than those may change it, or what is made in it.
+bool IsOpenToOthers(const windows::File& entry);
+
+}  // namespace bl
