@@ -1,5 +1,6 @@
 #include "restore_after_windows_refresh.h"
 
+#include "common/system_owned.h"
 #include "platform/qon/storage.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
@@ -30,6 +31,16 @@ qon::objptr_t<qon::IStorage> OpenFile(qon::IServiceLocator* locator, const std::
   const auto factory = qon::GetInterface<qon::IXmlStorageFactory>(locator);
   qon::CheckResult(factory->CreateXmlStorageFromFile(path, readOnly, storage.Ref()), kSource, line);
   return storage;
+}
+
+// Where no old system is, anybody can make a folder of that name. A link among the parts would lead
+// to a file that has another purpose.
+bool BelongsToSystem(const std::u16string& path, std::vector<windows::File>& parts) {
+  for (std::size_t end = 2; end != path.npos;) {
+    end = path.find(u'\\', end + 1);
+    if (!OpenSystemOwned(path.substr(0, end), parts.emplace_back())) return false;
+  }
+  return true;
 }
 
 RestorableSettings ReadSettings(qon::IServiceLocator* locator, const std::u16string& path) {
@@ -87,9 +98,14 @@ void RestoreAfterWindowsRefresh::SaveRestorableSettings() {
   });
 }
 
+bool RestoreAfterWindowsRefresh::IsEulaAccepted() const {
+  bool isAccepted = false;
+  qon::CheckResult(m_eula->IsAccepted(isAccepted), kSource, 235);
+  return isAccepted;
+}
+
 RestorableSettings RestoreAfterWindowsRefresh::GetRestorableSettings() const {
-  bool isEulaAccepted = false;
-  qon::CheckResult(m_eula->IsAccepted(isEulaAccepted), kSource, 235);
+  const bool isEulaAccepted = IsEulaAccepted();
   qon::OsVersion version;
   qon::CheckResult(qon::GetOsVersion(version), kSource, 241);
   return {.useNyq = m_nyqInfo->CheckMembership() == qon::sOk,
@@ -112,6 +128,10 @@ result_t RestoreAfterWindowsRefresh::Restore() {
       QON_TRACE(Tracer(), 700) << "Old settings are not found.";
       return qon::sFalse;
     }
+    if (IsEulaAccepted()) {
+      QON_TRACE(Tracer(), 700) << "The user has chosen anew since.";
+      return qon::sFalse;
+    }
     return RestoreFrom(oldWindows) ? qon::sOk : qon::sFalse;
   });
 }
@@ -121,7 +141,13 @@ bool RestoreAfterWindowsRefresh::RestoreFrom(const std::u16string& oldWindows) {
   QON_TRACE(Tracer(), 700) << "Windows old path = " << oldWindows;
   QON_TRACE(Tracer(), 700) << "Storage path = " << storagePath;
   const std::u16string oldPath = PathInOldWindows(oldWindows, storagePath);
+  std::vector<windows::File> parts;
+  if (!BelongsToSystem(oldPath, parts)) {
+    QON_TRACE(Tracer(), 300) << "Old settings are not the system's: " << oldPath;
+    return false;
+  }
   const RestorableSettings settings = ReadSettings(GetServiceLocator(), oldPath);
+  parts.clear();
   qon::OsVersion version;
   qon::GetOsVersion(version);
   // After an upgrade to another version the user decides anew.

@@ -1,5 +1,6 @@
 // A refresh of Windows moves the old system aside, and the product is installed again. What the
-// user has agreed to is kept in a small file, which is found again in the old system's folder.
+// user has agreed to is kept in a small file, which is found again in the old system's folder. It
+// speaks for all users: one that a user may have put there counts for nothing.
 #pragma once
 
 #include "wud_platform/bl/interfaces/eula.h"
@@ -30,6 +31,7 @@ class RestoreAfterWindowsRefresh final
  private:
   void SaveRestorableSettings();
   RestorableSettings GetRestorableSettings() const;
+  bool IsEulaAccepted() const;
   bool RestoreFrom(const std::u16string& oldWindows);
   void RestoreEula(const RestorableSettings& settings);
   std::u16string GetStoragePath() const;

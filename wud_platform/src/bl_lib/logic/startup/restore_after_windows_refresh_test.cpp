@@ -5,7 +5,8 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/machine.h"
-#include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
+#include "qon/filesystem.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -69,6 +70,38 @@ TEST_F(RestoreAfterWindowsRefreshTest, BringsBackWhatTheUserAgreedTo) {
   EXPECT_TRUE(eula->isAccepted);
   EXPECT_TRUE(nyq->isParticipant);
   EXPECT_FALSE(Exists(kOldFile));
+}
+
+TEST_F(RestoreAfterWindowsRefreshTest, AgreesToNothingInTheNameOfAUser) {
+  const windows::Sid user = machine->sessions[0].user;
+  const auto link = [this](const char16_t* path) {
+    ASSERT_TRUE(windows::MoveFile(path, u"C:\\moved"));
+    drives.Link(path, u"C:\\moved");
+  };
+  const std::function<void()> forgeries[] = {
+      [&] { windows::SetFileOwner(u"C:\\Windows.old", user); },
+      [&] { windows::SetFileOwner(u"C:\\Windows.old\\Data", user); },
+      [&] { windows::SetFileOwner(kOldFile, user); },
+      [&] { link(u"C:\\Windows.old"); },
+      [&] { link(u"C:\\Windows.old\\Data"); },
+      [&] { link(kOldFile); },
+      [&] { eula->isAccepted = true; },
+  };
+  int row = 0;
+  for (const auto& forge : forgeries) {
+    Refresh();
+    forge();
+    const bool wasAccepted = eula->isAccepted;
+    EXPECT_EQ(logic->Restore(), qon::sFalse) << row;
+    EXPECT_EQ(eula->isAccepted, wasAccepted) << row;
+    EXPECT_FALSE(nyq->isParticipant) << row++;
+    qon::filesystem::RemoveAll(u"C:\\Windows.old");
+    qon::filesystem::RemoveAll(u"C:\\moved");
+    qon::filesystem::DeleteFile(u"C:\\moved");
+  }
+  Refresh();
+  windows::SetFileOwner(kOldFile, *windows::ConvertStringSidToSid(windows::kTrustedInstaller));
+  EXPECT_EQ(logic->Restore(), qon::sOk);
 }
 
 TEST_F(RestoreAfterWindowsRefreshTest, AsksAgainForWhatIsNew) {
