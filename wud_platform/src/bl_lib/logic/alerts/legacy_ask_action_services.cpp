@@ -1,5 +1,6 @@
 #include "legacy_ask_action_services.h"
 
+#include "common/product_version_info.h"
 #include "platform/qon/accounts.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/alerts.h"
@@ -69,8 +70,17 @@ bool SplitKey(std::u16string_view path, windows::RootKey& root, std::u16string_v
   return false;
 }
 
+// Whoever can put a question to the service may ask for this, and the service may write anywhere.
+bool IsProductKey(windows::RootKey root, std::u16string_view subKey) {
+  const std::u16string own = LoadProductVersionInfo().GetRegistryRoot();
+  return root == windows::HKEY_LOCAL_MACHINE &&
+         windows::EqualNoCase(subKey.substr(0, own.size()), own) &&
+         (subKey.size() == own.size() || subKey[own.size()] == u'\\');
+}
+
 result_t WriteValue(windows::RootKey root, std::u16string_view subKey,
                     const cRegistryValueRequest& request) {
+  if (!IsProductKey(root, subKey)) return qon::eAccessDenied;
   RegistryKey key;
   std::uint32_t error = key.Create(root, subKey, windows::KEY_WRITE);
   if (error == 0) {

@@ -43,14 +43,14 @@ TEST_F(LegacyAskActionServicesTest, LooksUpAccounts) {
 
 TEST_F(LegacyAskActionServicesTest, ReadsAndWritesTheRegistry) {
   tessel::cRegistryValueRequest request;
-  request.key = u"HKLM\\Software\\Test";
+  request.key = u"HKLM\\Software\\MorvathLab\\OXR16.0.1\\Test";
   request.valueName = u"name";
   request.value = u"kept";
   EXPECT_EQ(Ask(request), 1);  // nothing to read
   EXPECT_EQ(request.value, u"kept");
   request.write = 1;
   EXPECT_EQ(Ask(request), 1);
-  request = {.key = u"hklm\\software\\test", .valueName = u"NAME"};
+  request = {.key = u"hklm\\software\\morvathlab\\oxr16.0.1\\test", .valueName = u"NAME"};
   EXPECT_EQ(Ask(request), 1);
   EXPECT_EQ(request.value, u"kept");
 
@@ -59,6 +59,20 @@ TEST_F(LegacyAskActionServicesTest, ReadsAndWritesTheRegistry) {
   EXPECT_LT(Ask(request), 0);
   request.key = u"elsewhere";
   EXPECT_LT(Ask(request), 0);
+}
+
+TEST_F(LegacyAskActionServicesTest, WritesNothingOutsideTheProductsKey) {
+  for (const char16_t* key :
+       {u"HKLM\\Software\\Run", u"HKLM\\Software\\MorvathLab", u"HKLM",
+        u"HKLM\\Software\\MorvathLab\\OXR16.0.10", u"HKU\\Software\\MorvathLab\\OXR16.0.1",
+        u"HKCR\\Software\\MorvathLab\\OXR16.0.1"}) {
+    tessel::cRegistryValueRequest request{
+        .key = key, .valueName = u"name", .value = u"evil", .write = 1};
+    EXPECT_EQ(Ask(request), qon::eAccessDenied) << qon::ToUtf8(key);
+    request = {.key = key, .valueName = u"name"};
+    Ask(request);
+    EXPECT_EQ(request.value, u"");
+  }
 }
 
 TEST_F(LegacyAskActionServicesTest, StepsAsideForOthersAndRefusesWrongRecords) {
