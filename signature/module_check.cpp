@@ -1,6 +1,6 @@
 #include "signature/module_check.h"
 
-#include <array>
+#include <functional>
 
 #include "qon/filesystem.h"
 #include "signature/file_format.h"
@@ -9,7 +9,8 @@
 namespace signature {
 namespace {
 
-using Registries = std::array<Buffer, 3>;
+// Takes the place of a companion file that cannot be used.
+using Fallback = std::function<ModuleCheckResult(Registries&)>;
 
 // Nothing that the maker signs comes near these; they keep other people's files from using up the
 // memory and the time.
@@ -27,24 +28,6 @@ bool ReadAt(qon::File& file, std::uint64_t position, void* data, std::size_t siz
   std::size_t read = 0;
   return qon::QON_SUCCEEDED(file.SetPosition(position)) &&
          qon::QON_SUCCEEDED(file.Read(data, size, read)) && read == size;
-}
-
-ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries) {
-  qon::File file;
-  std::uint64_t fileSize = 0;
-  if (!OpenShared(path, file, fileSize)) return kFileNotOpened;
-  navt::CompanionHeader header;
-  if (!ReadAt(file, 0, &header, sizeof header) ||
-      std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
-    return kMalformedFile;
-  }
-  for (std::size_t i = 0; i < registries.size(); ++i) {
-    const auto [offset, size] = header.registries[i];
-    if (offset >= fileSize || size >= fileSize || size > kMaximumRegistry) return kMalformedFile;
-    registries[i].resize(size);
-    if (!ReadAt(file, offset, registries[i].data(), size)) return kMalformedFile;
-  }
-  return kModuleVerified;
 }
 
 ModuleCheckResult ReadModule(std::u16string_view path, Buffer& module) {
@@ -83,7 +66,7 @@ bool IsVerified(const NavtSession& navt, const Buffer& module, std::u16string_vi
   return navt_check_objects(navt.Get(), list.Get(), 0) == NAVT_OK;
 }
 
-ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_view fallback) {
+ModuleCheckResult CheckModule(std::u16string_view modulePath, const Fallback& fallback) {
   const std::size_t nameStart = modulePath.find_last_of(u"\\/:") + 1;
   const std::size_t dot = modulePath.rfind(u'.');
   const bool hasExtension = dot != modulePath.npos && dot >= nameStart;
@@ -94,9 +77,7 @@ ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_vie
     const std::u16string companionPath = std::u16string(modulePath.substr(0, dot)) + u".prg";
     result = ReadCompanionFile(companionPath, registries);
   }
-  if (result != kModuleVerified && !fallback.empty()) {
-    result = ReadCompanionFile(fallback, registries);
-  }
+  if (result != kModuleVerified && fallback) result = fallback(registries);
   if (result != kModuleVerified) return result;
 
   const std::u16string name = MakeObjectName(modulePath.substr(nameStart));
@@ -113,16 +94,50 @@ ModuleCheckResult CheckModule(std::u16string_view modulePath, std::u16string_vie
   return hasKeys && IsVerified(navt, module, {}) ? kModuleVerified : kModuleNotVerified;
 }
 
-}  // namespace
-
-bool CheckModuleSignature(std::u16string_view modulePath, std::u16string_view fallbackCompanionPath,
-                          std::uint32_t& result) {
+bool CheckModule(std::u16string_view modulePath, const Fallback& fallback, std::uint32_t& result) {
   try {
-    result = CheckModule(modulePath, fallbackCompanionPath);
+    result = CheckModule(modulePath, fallback);
   } catch (const std::bad_alloc&) {
     result = kNoMemory;
   }
   return result == kModuleVerified;
+}
+
+}  // namespace
+
+ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries) {
+  qon::File file;
+  std::uint64_t fileSize = 0;
+  if (!OpenShared(path, file, fileSize)) return kFileNotOpened;
+  navt::CompanionHeader header;
+  if (!ReadAt(file, 0, &header, sizeof header) ||
+      std::string_view(header.magic, sizeof header.magic) != navt::kCompanionMagic) {
+    return kMalformedFile;
+  }
+  for (std::size_t i = 0; i < registries.size(); ++i) {
+    const auto [offset, size] = header.registries[i];
+    if (offset >= fileSize || size >= fileSize || size > kMaximumRegistry) return kMalformedFile;
+    registries[i].resize(size);
+    if (!ReadAt(file, offset, registries[i].data(), size)) return kMalformedFile;
+  }
+  return kModuleVerified;
+}
+
+bool CheckModuleSignature(std::u16string_view modulePath, std::u16string_view fallbackCompanionPath,
+                          std::uint32_t& result) {
+  const auto readFile = [&](Registries& registries) {
+    return ReadCompanionFile(fallbackCompanionPath, registries);
+  };
+  return CheckModule(modulePath, fallbackCompanionPath.empty() ? Fallback() : readFile, result);
+}
+
+bool CheckModuleSignature(std::u16string_view modulePath, const Registries& fallback,
+                          std::uint32_t& result) {
+  const auto copy = [&](Registries& registries) {
+    registries = fallback;
+    return kModuleVerified;
+  };
+  return CheckModule(modulePath, fallback[0].empty() ? Fallback() : copy, result);
 }
 
 }  // namespace signature

@@ -2,6 +2,7 @@
 // registries for it (signature/file_format.h).
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -19,9 +20,15 @@ enum ModuleCheckResult : std::uint32_t {
   kModuleNotVerified = 7,
 };
 
-// True only for kModuleVerified. The fallback stands in for a companion file that cannot be used;
-// it may be empty.
+// What a companion file carries: the keys that a module is checked with.
+using Registries = std::array<Buffer, 3>;
+ModuleCheckResult ReadCompanionFile(std::u16string_view path, Registries& registries);
+
+// True only for kModuleVerified. The fallback, a file or what was read from one, stands in for a
+// companion file that cannot be used; it may be empty.
 bool CheckModuleSignature(std::u16string_view modulePath, std::u16string_view fallbackCompanionPath,
+                          std::uint32_t& result);
+bool CheckModuleSignature(std::u16string_view modulePath, const Registries& fallback,
                           std::uint32_t& result);
 
 // Zeroes what changes when an image gets a signature of the platform's own: the checksum and the

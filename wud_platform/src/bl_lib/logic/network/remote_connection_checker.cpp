@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "platform/product/process_monitor.h"
+#include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
-#include "signature/module_check.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 #include "wud_platform/src/ipm/filtering/ipm_filter_match_helpers.h"
 
 namespace bl {
@@ -57,7 +58,15 @@ const LogicConstructor kConstructor = Constructs<RemoteConnectionChecker>(0x68A0
 
 RemoteConnectionChecker::RemoteConnectionChecker(LogicEnvironment& environment)
     : Logic(environment, "RemoteConnectionChecker"),
-      m_userInterfaceName(LoadProductVersionInfo().record.uiExecutable) {}
+      m_userInterfaceName(LoadProductVersionInfo().record.uiExecutable) {
+  // Before anybody logs on who could keep the file from being read.
+  Connect(Signals().OnObjectInitDone, &RemoteConnectionChecker::OnObjectInitDone);
+}
+
+result_t RemoteConnectionChecker::OnObjectInitDone() {
+  FireAsync([this] { ReadKeys(); });
+  return qon::sOk;
+}
 
 result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
                                                      const std::string& clientId, bool& fullAccess,
@@ -80,9 +89,14 @@ result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
   });
 }
 
-result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
-                                                        bool& skipped) const {
-  if (!IsVarnAvailable()) {
+// Until the product is adapted to another version of the system its driver is off, but its
+// programs are signed as ever.
+bool RemoteConnectionChecker::IsDefenceMissing() const {
+  return !IsVarnAvailable() && !IsOsVersionChanged();
+}
+
+result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId, bool& skipped) {
+  if (IsDefenceMissing()) {
     QON_TRACE(Tracer(), 700) << "Varn driver not available";
     return qon::sOk;
   }
@@ -99,8 +113,7 @@ result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
                            << "': " << (isInPlace ? "ok" : "failed");
   bool isOurs;
   if (isInPlace) {
-    isOurs = IsVerifiedByDriver(processId) ||
-             VerifyModuleSignature(module.path, qon::filesystem::Join(productRoot, u"dbghelp.prg"));
+    isOurs = IsVerifiedByDriver(processId) || VerifyModuleSignature(module.path);
   } else {
     isOurs = module.isSigned;
     if (!isOurs) {
@@ -125,21 +138,34 @@ std::u16string RemoteConnectionChecker::GetProductRoot() const {
   return root;
 }
 
+// While the application control is away the system knows where a program lies, but not who has
+// signed it: only the user interface in its place can be checked then.
 RemoteConnectionChecker::Module RemoteConnectionChecker::FindModule(std::uint32_t processId) const {
   Module module;
-  Guard([&] {
-    const auto monitor = qon::GetInterface<product::IProcessMonitor>(GetServiceLocator());
-    qon::objptr_t<product::IProcess> process;
-    qon::objptr_t<product::IApplication> application;
-    qon::objptr_t<product::IImage> image;
-    qon::CheckResult(monitor->GetProcessByPid(processId, process.Ref()), kSource, 0);
-    qon::CheckResult(process->GetApplication(application.Ref()), kSource, 0);
-    qon::CheckResult(application->GetImage(image.Ref()), kSource, 0);
-    qon::CheckResult(image->GetPath(module.path), kSource, 0);
-    std::uint32_t attributes = 0;
-    qon::CheckResult(image->GetAttributes(attributes), kSource, 0);
-    module.isSigned = attributes & product::kImageSigned;
-  });
+  const result_t asked = Guard([&] { module = AskApplicationControl(processId); });
+  if (qon::QON_SUCCEEDED(asked)) return module;
+  const auto process = windows::FindProcess(processId);
+  return {.path = process && !process->terminated ? process->imagePath : u""};
+}
+
+// It still knows programs that have ended, and their ids are given again.
+RemoteConnectionChecker::Module RemoteConnectionChecker::AskApplicationControl(
+    std::uint32_t processId) const {
+  const auto monitor = qon::GetInterface<product::IProcessMonitor>(GetServiceLocator());
+  qon::objptr_t<product::IProcess> process;
+  qon::objptr_t<product::IApplication> application;
+  qon::objptr_t<product::IImage> image;
+  qon::CheckResult(monitor->GetProcessByPid(processId, process.Ref()), kSource, 0);
+  std::uint32_t exitCode = 0, attributes = 0;
+  const result_t hasEnded = process->IsTerminated(exitCode);
+  qon::CheckResult(hasEnded, kSource, 0);
+  if (hasEnded == qon::sOk) return {};
+  qon::CheckResult(process->GetApplication(application.Ref()), kSource, 0);
+  qon::CheckResult(application->GetImage(image.Ref()), kSource, 0);
+  Module module;
+  qon::CheckResult(image->GetPath(module.path), kSource, 0);
+  qon::CheckResult(image->GetAttributes(attributes), kSource, 0);
+  module.isSigned = attributes & product::kImageSigned;
   return module;
 }
 
@@ -165,10 +191,20 @@ bool RemoteConnectionChecker::IsVerifiedByDriver(std::uint32_t processId) const 
   return true;
 }
 
-bool RemoteConnectionChecker::VerifyModuleSignature(const std::u16string& modulePath,
-                                                    const std::u16string& referencePath) const {
+// Any program may keep the file to itself for a while, and updates replace it.
+signature::Registries RemoteConnectionChecker::ReadKeys() {
+  signature::Registries keys;
+  const bool isRead =
+      signature::ReadCompanionFile(qon::filesystem::Join(GetProductRoot(), u"dbghelp.prg"), keys) ==
+      signature::kModuleVerified;
+  std::scoped_lock lock(Lock());
+  if (isRead) m_keys = std::move(keys);
+  return m_keys;
+}
+
+bool RemoteConnectionChecker::VerifyModuleSignature(const std::u16string& modulePath) {
   std::uint32_t code = 0;
-  signature::CheckModuleSignature(modulePath, referencePath, code);
+  signature::CheckModuleSignature(modulePath, ReadKeys(), code);
   if (code > signature::kModuleNotVerified) return false;
   const char* outcome = "verified successfully";
   if (code == signature::kModuleNotVerified) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/product_version_info.h"
+#include "signature/module_check.h"
 #include "wud_platform/bl/interfaces/remote_connection_checker.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -21,17 +22,21 @@ class RemoteConnectionChecker final : public Logic<IRemoteConnectionChecker> {
     bool isSigned = false;
   };
 
+  result_t OnObjectInitDone();
   // "Access denied" for a program that must not connect. `skipped` while nothing is checked.
-  result_t CheckRemoteConnection(std::uint32_t processId, bool& skipped) const;
+  result_t CheckRemoteConnection(std::uint32_t processId, bool& skipped);
+  bool IsDefenceMissing() const;
   bool IsSelfProtectionOn() const;
   std::u16string GetProductRoot() const;
   Module FindModule(std::uint32_t processId) const;
+  Module AskApplicationControl(std::uint32_t processId) const;
   bool IsSkippedByMask(const std::u16string& modulePath) const;
   bool IsVerifiedByDriver(std::uint32_t processId) const;
-  bool VerifyModuleSignature(const std::u16string& modulePath,
-                             const std::u16string& referencePath) const;
+  bool VerifyModuleSignature(const std::u16string& modulePath);
+  signature::Registries ReadKeys();
 
   const std::u16string m_userInterfaceName;  // of its program file
+  signature::Registries m_keys;              // as they were read last
 };
 
 }  // namespace bl

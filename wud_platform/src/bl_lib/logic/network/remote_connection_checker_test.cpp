@@ -6,6 +6,8 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/process_trust.h"
+#include "platform/testing/system_info.h"
+#include "platform/windows/file.h"
 #include "signature/tool/test_authority.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -56,6 +58,11 @@ class RemoteConnectionCheckerTest : public ::testing::Test {
     machine->Part<fake::ProcessTrust>().flags[lastProcess] = flags;
     return lastProcess;
   }
+  // The application control still knows it.
+  std::uint32_t End(std::uint32_t process) {
+    machine->processes.back().terminated = true;
+    return process;
+  }
   Outcome Connect(std::uint32_t process, const char* clientId = "GUI") {
     const auto client = qon::MakeObject<Client>();
     bool fullAccess = false;
@@ -94,6 +101,8 @@ TEST_F(RemoteConnectionCheckerTest, LetsInTheProductsOwnPrograms) {
       {"other marks, elsewhere", Start(u"C:\\Tools\\c.exe", ~product::kImageSigned), kNothing},
       {"unknown", Start(u""), kNothing},
       {"gone", 7, kNothing},
+      {"ended, in its place", End(Start(kUserInterface, 0, 0x8000)), kNothing},
+      {"ended, signed", End(Start(u"C:\\Tools\\b.exe", product::kImageSigned)), kNothing},
   };
   for (const auto& [peer, process, outcome] : peers) {
     EXPECT_EQ(Connect(process), outcome) << peer;
@@ -131,6 +140,39 @@ TEST_F(RemoteConnectionCheckerTest, ChecksNobodyWhereTheProductDoesNotDefendItse
   }
   core.environment->Set(u"SkipRemoteConnectionCheckMask", u"tools\\*");
   EXPECT_EQ(Connect(stranger), kNothing);
+}
+
+TEST_F(RemoteConnectionCheckerTest, KnowsTheUserInterfaceWithoutTheApplicationControl) {
+  core.Remove<product::IProcessMonitor>();
+  EXPECT_EQ(Connect(Start(kUserInterface)), kFull);
+  EXPECT_EQ(Connect(End(Start(kUserInterface))), kNothing);
+  EXPECT_EQ(Connect(Start(u"C:\\Tools\\oxrui.exe", product::kImageSigned)), kNothing);
+  drives.Write(kUserInterface, MakeProgram());
+  EXPECT_EQ(Connect(Start(kUserInterface)), kNothing);
+}
+
+// The product has no self-defence until it is adapted to the new system.
+TEST_F(RemoteConnectionCheckerTest, ChecksAlsoAfterAnUpgradeOfTheSystem) {
+  core.lifeCycle->isSelfDefenceAvailable = false;
+  core.Get<fake::SystemInfo>().isOsExchanged = true;
+  core.Remove<product::IProcessMonitor>();
+  core.Remove<product::IProcessTools>();
+  EXPECT_EQ(Connect(Start(u"C:\\Tools\\a.exe")), kNothing);
+  EXPECT_EQ(Connect(Start(kUserInterface)), kFull);
+}
+
+TEST_F(RemoteConnectionCheckerTest, RemembersTheKeysThatSomebodyKeepsToHimself) {
+  const char16_t* const keys = u"C:\\Product\\dbghelp.prg";
+  core.Signals().OnObjectInitDone();
+  core.WaitForTasks();
+  {
+    windows::File held;
+    ASSERT_TRUE(held.Open(keys, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+    EXPECT_EQ(Connect(Start(kUserInterface)), kFull);
+    drives.Write(kUserInterface, MakeProgram());
+    EXPECT_EQ(Connect(Start(kUserInterface)), kNothing);
+  }
+  EXPECT_TRUE(windows::DeleteFile(keys)) << "updates replace it";
 }
 
 // Answers whatever it is asked for.
