@@ -1,5 +1,7 @@
 #include "self_protected_processes.h"
 
+#include <algorithm>
+
 #include "common/product_version_info.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/messages.h"
@@ -52,14 +54,17 @@ void ProtectedProcessList::Remove(std::uint32_t processId) {
   qon::Check(processId != 0, kSource, 0);
   {
     std::scoped_lock lock(m_lock);
-    m_processIds.erase(processId);
+    const auto connection = m_processIds.find(processId);
+    if (connection != m_processIds.end()) m_processIds.erase(connection);
   }
   TraceListed(processId, "removed from");
 }
 
 std::vector<std::uint32_t> ProtectedProcessList::GetAll() const {
   std::scoped_lock lock(m_lock);
-  return {m_processIds.begin(), m_processIds.end()};
+  std::vector<std::uint32_t> processIds;
+  std::unique_copy(m_processIds.begin(), m_processIds.end(), std::back_inserter(processIds));
+  return processIds;
 }
 
 SelfProtectedProcesses::SelfProtectedProcesses(LogicEnvironment& environment,

@@ -21,6 +21,8 @@ namespace bl {
 QON_ENUM(SelfProtectionState, std::uint32_t, NotInitialized = 0, Enabled = 1, Disabled = 2,
          EnabledPaused = 3, DisabledPaused = 4)
 
+// A process may connect anew before its old connection is taken down: it is listed as long as one
+// of them is left.
 class ProtectedProcessList {
  public:
   void Add(std::uint32_t processId);
@@ -29,7 +31,7 @@ class ProtectedProcessList {
 
  private:
   mutable std::mutex m_lock;
-  std::set<std::uint32_t> m_processIds;
+  std::multiset<std::uint32_t> m_processIds;  // one entry for each connection
 };
 
 class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {

@@ -118,6 +118,26 @@ TEST_F(SelfProtectedProcessesTest, GuardsWhoConnects) {
               ElementsAre("SetSelfDefenceEnabled 0", "SetProcessesProtection " + self + " 0"));
 }
 
+TEST_F(SelfProtectedProcessesTest, GuardsAProcessUntilItsLastConnectionEnds) {
+  fake::UserInterface old(1), anew(1);
+  Apply(true);
+  const auto send = [&](std::uint32_t message, fake::UserInterface& gui) {
+    core.tessel.Send(tessel::kLifeCycleClass, message, &gui);
+  };
+  const auto guarded = [&] {
+    core.calls->Take();
+    processes->Pause();
+    processes->Resume();
+    return core.calls->Take().back();
+  };
+  send(tessel::kUserInterfaceConnected, old);
+  send(tessel::kUserInterfaceConnected, anew);
+  send(tessel::kUserInterfaceDisconnected, old);
+  EXPECT_EQ(guarded(), "SetProcessesProtection 1," + self + " 1");
+  send(tessel::kUserInterfaceDisconnected, anew);
+  EXPECT_EQ(guarded(), "SetProcessesProtection " + self + " 1");
+}
+
 TEST_F(SelfProtectedProcessesTest, LeavesTheSettingWhereTheDriverFindsIt) {
   Store(false);
   core.Signals().OnPostInstall(PostInstallReason::kInstall);
