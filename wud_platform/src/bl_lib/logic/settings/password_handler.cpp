@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "password_hash.h"
+#include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/logic_pipeline.h"
@@ -11,6 +12,8 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\password_handler";
+constexpr int kFreeGuesses = 5;
+constexpr std::uint32_t kGuessPause = 1000;  // in milliseconds
 
 // The switch of an area in the settings; null when they have none of that name.
 const qon::Field* FindSwitch(qon::RecordRef settings, const std::string& setting) {
@@ -59,7 +62,12 @@ PasswordHandler::PasswordHandler(LogicEnvironment& environment)
     : Logic(environment, "PHandler"), m_pipeline(CreatePipeline()) {
   Connect(Signals().OnSettingsChanged, &PasswordHandler::OnSettingsChanged);
   Connect(Signals().OnSettingsApplied, &PasswordHandler::OnSettingsApplied);
+  Connect(Signals().OnCustomizeSettings, &PasswordHandler::OnCustomizeSettings);
+  Connect(Signals().OnStop, &PasswordHandler::OnStop);
+  m_stop.Create(false);
 }
+
+void PasswordHandler::OnStop() { m_stop.Set(); }
 
 result_t PasswordHandler::RegisterArea(const std::string& area, const std::string& setting) {
   std::scoped_lock lock(Lock());
@@ -70,20 +78,28 @@ result_t PasswordHandler::RegisterArea(const std::string& area, const std::strin
 // Who has switched the guard on without ever choosing a password must be able to get back in.
 result_t PasswordHandler::CheckPassword(const std::u16string& password) {
   return Guard([&] {
-    std::u16string stored;
-    {
-      std::scoped_lock lock(Lock());
-      if (!m_current.enabled || m_current.password.empty()) return kProtectionOff;
-      stored = m_current.password;
-    }
-    return IsPasswordRight(stored, password) ? qon::sOk : qon::sFalse;
+    std::scoped_lock turn(m_guesses);
+    const PasswordSettings current = GetCurrent();
+    if (!current.enabled || current.password.empty()) return kProtectionOff;
+    return JudgeGuess(current.password, password);
   });
 }
 
+// A program tries all short passwords in no time, were it not for the pause. Who asks at such a
+// moment while the product stops gets no answer, as there is no pause any more.
+result_t PasswordHandler::JudgeGuess(const std::u16string& stored, const std::u16string& password) {
+  if (std::exchange(m_guessed, stored) != stored) m_wrongGuesses = 0;
+  const bool isStopped = m_stop.Wait(0) == windows::WaitResult::kSignalled;
+  if (isStopped && m_wrongGuesses >= kFreeGuesses) return qon::eCancelled;
+  const bool isRight = IsPasswordRight(stored, password);
+  if (!isRight) ++m_wrongGuesses;
+  if (m_wrongGuesses > kFreeGuesses) m_stop.Wait(kGuessPause);
+  if (isRight) m_wrongGuesses = 0;
+  return isRight ? qon::sOk : qon::sFalse;
+}
+
 result_t PasswordHandler::IsPasswordProtectionEnabled(bool& enabled) {
-  std::scoped_lock lock(Lock());
-  enabled = m_current.enabled;
-  return qon::sOk;
+  return Guard([&] { enabled = GetCurrent().enabled; });
 }
 
 result_t PasswordHandler::IsPasswordAreaEnabled(const std::string& area, bool& enabled) {
@@ -211,17 +227,40 @@ PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
   return settings;
 }
 
+// Until the product has brought its settings, nothing is held.
+PasswordSettings PasswordHandler::GetCurrent() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_version != 0) return m_current;
+  }
+  return ReadCurrent();
+}
+
+PasswordSettings PasswordHandler::ReadCurrent() {
+  try {
+    return ReadPasswordSettings(ReadSettings());
+  } catch (...) {
+    std::scoped_lock lock(Lock());
+    if (m_version == 0 && !m_current.enabled) throw;
+    return m_current;
+  }
+}
+
 void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change,
                                      const Update& update) {
   std::scoped_lock changes(m_changes);
   const std::uint64_t version = GetVersion();
   ProductSettings settings = ReadSettings();
   change(settings);
+  m_storing = std::this_thread::get_id();
+  const result_t stored = Guard(
+      [&] { return Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings); });
+  m_storing = std::thread::id();
   qon::RequireResult(
       Tracer(), kSource, 243,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
       "settings, 0, 0))",
-      Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings));
+      stored);
   UpdateUnlessOutdated(version, update);
 }
 
@@ -262,6 +301,23 @@ PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) 
   result.enabled = product->EnablePswrdProtect != 0;
   result.password = product->m_PrtctPassword;
   return result;
+}
+
+// A window of the settings stores all of them as it has read them, maybe before the password was
+// set.
+void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
+                                          std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  auto* const product = settings.As<tessel::cBLBaseSettings>();
+  if (!product || direction != tessel::kSettingsStored) return;
+  std::thread::id own = std::this_thread::get_id();
+  if (m_storing.compare_exchange_strong(own, std::thread::id())) return;
+  const PasswordSettings current = ReadCurrent();
+  if (!current.password.empty()) product->m_PrtctPassword = current.password;
+  if (!current.enabled) return;
+  product->EnablePswrdProtect = 1;
+  for (const auto& [enabled, area] : current.areas) {
+    if (enabled) SetAreaValue(settings, FindSetting(area).value_or(""), true);
+  }
 }
 
 void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {

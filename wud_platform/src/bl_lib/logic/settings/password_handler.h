@@ -1,13 +1,17 @@
 // Guards the product's settings, its exit and its removal by a password. The password, as a salted
-// hash, and what it guards stand in the product's settings.
+// hash, and what it guards stand in the product's settings, which others store, too: they may
+// switch the guard on, but neither off nor back to an older password.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <thread>
 
 #include "platform/tessel/records/product_settings.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/password_areas_registration.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/logic_base.h"
@@ -35,8 +39,13 @@ class PasswordHandler final
  private:
   using ProductSettings = tessel::cProductSettings;
 
+  void OnStop();
+  void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
+                           std::uint32_t direction, std::uint32_t* extra);
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
+
+  result_t JudgeGuess(const std::u16string& stored, const std::u16string& password);
 
   result_t UpdateAreaFromSettings(const std::string& area, const std::string& setting,
                                   bool& enabled);
@@ -44,6 +53,9 @@ class PasswordHandler final
 
   using Update = std::function<void(PasswordSettings& held)>;
   ProductSettings ReadSettings() const;
+  PasswordSettings GetCurrent();
+  // Asks the profile, which has what others have just stored.
+  PasswordSettings ReadCurrent();
   // Reads the product's settings, changes and stores them, and holds the same. Throws, and has
   // stored nothing, when a step fails.
   void ChangeSettings(const std::function<void(ProductSettings&)>& change, const Update& update);
@@ -63,6 +75,12 @@ class PasswordHandler final
   std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
   PasswordSettings m_current;                  // the password is the stored hash
   std::uint64_t m_version = 0;                 // counts the settings that the product has brought
+  std::atomic<std::thread::id> m_storing;      // the thread that stores a change of the handler's
+
+  std::mutex m_guesses;  // held while a password is checked; guards the next two
+  std::u16string m_guessed;
+  int m_wrongGuesses = 0;  // in a row, of the password that is stored as `m_guessed`
+  qon::Event m_stop;
 };
 
 }  // namespace bl

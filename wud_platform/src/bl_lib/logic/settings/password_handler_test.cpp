@@ -3,11 +3,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "flush_msi_critical_settings.h"
 #include "password_hash.h"
 #include "persistent_storage.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/clock.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -141,6 +146,84 @@ TEST_F(PasswordHandlerTest, ANewerPasswordIsNotForgottenForOneThatIsBeingStored)
     EXPECT_EQ(change(), qon::sOk);
     EXPECT_EQ(handler->CheckPassword(u"newer"), qon::sOk);
   }
+}
+
+TEST_F(PasswordHandlerTest, WhatOthersStoreNeverWeakensTheGuard) {
+  const std::u16string old = HashPassword(u"old"), present = HashPassword(u"present");
+  const auto make = [](std::u16string password, std::uint32_t isOn, std::uint32_t asksOnExit) {
+    tessel::cProductSettings settings;
+    settings.m_PrtctPassword = std::move(password);
+    settings.EnablePswrdProtect = isOn;
+    settings.AskWhenExitApp = asksOnExit;
+    return settings;
+  };
+  const struct {
+    const char* what;
+    tessel::cProductSettings present, stored, result;
+  } cases[] = {
+      {"a window from before the first password", make(present, 1, 1), make(u"", 0, 0),
+       make(present, 1, 1)},
+      {"one from before the present password", make(present, 1, 0), make(old, 1, 1),
+       make(present, 1, 1)},
+      {"a password that is not in force yet", make(present, 0, 1), make(u"", 0, 0),
+       make(present, 0, 0)},
+      {"a first password", make(u"", 0, 0), make(old, 1, 1), make(old, 1, 1)},
+      {"the guard on", make(present, 0, 0), make(present, 1, 1), make(present, 1, 1)},
+  };
+  for (const auto& [what, present, stored, result] : cases) {
+    core.tasks.SetProfileInfo("Product", present);
+    tessel::cProductSettings settings = stored;
+    core.Signals().OnCustomizeSettings("Product", settings, 0, tessel::kSettingsStored, nullptr);
+    EXPECT_EQ(settings.m_PrtctPassword, result.m_PrtctPassword) << what;
+    EXPECT_EQ(settings.EnablePswrdProtect, result.EnablePswrdProtect) << what;
+    EXPECT_EQ(settings.AskWhenExitApp, result.AskWhenExitApp) << what;
+  }
+}
+
+TEST_F(PasswordHandlerTest, GuardsFromTheBeginning) {
+  ASSERT_EQ(handler->UpdatePassword(u"secret"), qon::sOk);
+  ASSERT_EQ(handler->EnablePasswordProtection(), qon::sOk);
+  const auto restarted = MakeLogic<PasswordHandler>(core.Environment());
+  bool enabled = false;
+  EXPECT_EQ(restarted->IsPasswordProtectionEnabled(enabled), qon::sOk);
+  EXPECT_TRUE(enabled);
+  EXPECT_EQ(restarted->CheckPassword(u"wrong"), qon::sFalse);
+  EXPECT_EQ(restarted->CheckPassword(u"secret"), qon::sOk);
+  core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
+  EXPECT_LT(restarted->CheckPassword(u"wrong"), 0) << "nobody knows whether it is needed";
+}
+
+TEST_F(PasswordHandlerTest, IsNotFoundOutByTryingThemAll) {
+  fake::StoppedClock clock;
+  Apply(HashPassword(u"1234"));
+  const auto guessWrongFiveTimes = [&] {
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(handler->CheckPassword(u"0000"), qon::sFalse);
+  };
+  guessWrongFiveTimes();
+  EXPECT_EQ(handler->CheckPassword(u"1234"), qon::sOk);
+  guessWrongFiveTimes();
+  std::atomic<bool> isOver{false};
+  std::thread time([&] {
+    while (!isOver) clock.Advance(1);
+  });
+  const auto expectPause = [&](const char16_t* password, result_t result) {
+    const std::uint64_t begin = windows::GetTickCount64();
+    EXPECT_EQ(handler->CheckPassword(password), result);
+    EXPECT_GE(windows::GetTickCount64() - begin, 1000u);
+  };
+  expectPause(u"0000", qon::sFalse);
+  expectPause(u"1234", qon::sOk);  // its speed would tell a right one
+  isOver = true;
+  time.join();
+  guessWrongFiveTimes();
+
+  // The clock stands still: only the stop ends the pause.
+  auto answer = std::async(std::launch::async, [&] { return handler->CheckPassword(u"0000"); });
+  bool enabled = false;
+  EXPECT_EQ(handler->IsPasswordProtectionEnabled(enabled), qon::sOk) << "nobody else waits";
+  core.Signals().OnStop();
+  EXPECT_NE(answer.get(), qon::sOk);
+  EXPECT_EQ(handler->CheckPassword(u"1234"), qon::eCancelled);
 }
 
 TEST_F(PasswordHandlerTest, EachPasswordGetsASaltOfItsOwn) {

@@ -9,6 +9,8 @@
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
 #include "upgrade/base_settings.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -93,6 +95,10 @@ void ResetSettings::ResetProductSettings() const {
                                 defaults));
   upgrade::CopyBaseSettingsFields(defaults, running, upgrade::CopyMode::kReset,
                                   /*isGuiController=*/false);
+  // The password outlives whatever is stored, but not this.
+  if (const auto password = Environment().Core()->QueryService<IPasswordHandler>()) {
+    qon::CheckResult(password->DisablePasswordProtection(), kSource, 77);
+  }
   qon::RequireResult(
       Tracer(), kSource, 77,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
