@@ -74,6 +74,36 @@ void ForEachLine(std::string_view lines, const Take& take) {
   }
 }
 
+// Malware likes to leave the file read-only: it can't be replaced then, and what replaces it would
+// be read-only as well.
+class WritableFile {
+ public:
+  explicit WritableFile(const std::u16string& path)
+      : m_path(path), m_attributes(windows::GetFileAttributes(path)) {
+    if (IsReadOnly()) {
+      windows::SetFileAttributes(m_path, m_attributes & ~windows::FILE_ATTRIBUTE_READONLY);
+    }
+  }
+  ~WritableFile() {
+    if (IsReadOnly()) windows::SetFileAttributes(m_path, m_attributes);
+  }
+  WritableFile(const WritableFile&) = delete;
+
+ private:
+  bool IsReadOnly() const {
+    return m_attributes != windows::INVALID_FILE_ATTRIBUTES &&
+           m_attributes & windows::FILE_ATTRIBUTE_READONLY;
+  }
+
+  const std::u16string& m_path;
+  const std::uint32_t m_attributes;
+};
+
+void DeleteEvenReadOnly(const std::u16string& path) {
+  windows::SetFileAttributes(path, windows::FILE_ATTRIBUTE_NORMAL);
+  qon::filesystem::DeleteFile(path);
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<HostFileController>(0x36F47906);
@@ -171,12 +201,11 @@ result_t HostFileController::CureHostsFile() {
     const std::u16string newPath = path + u".new";
     std::size_t deleted = 0;
     std::scoped_lock cure(m_cure);
+    DeleteEvenReadOnly(newPath);  // of a cure that was cut short
     result_t result = WriteKeptLines(newPath, hosts, deleted);
-    if (qon::QON_SUCCEEDED(result) && !windows::ReplaceFile(path, newPath)) {
-      result = TraceFailedWrite(qon::Win32ErrorToResult(windows::GetLastError()));
-    }
+    if (qon::QON_SUCCEEDED(result)) result = ReplaceHostsFile(path, newPath);
     if (!qon::QON_SUCCEEDED(result)) {
-      qon::filesystem::DeleteFile(newPath);
+      DeleteEvenReadOnly(newPath);
       return result;
     }
     QON_TRACE(Tracer(), 700) << "CureHostsFile(): recorsd deleted:" << deleted;
@@ -207,6 +236,13 @@ result_t HostFileController::WriteKeptLines(const std::u16string& path,
     });
     return TraceFailedWrite(file.Write(kept.data(), kept.size()));
   });
+}
+
+result_t HostFileController::ReplaceHostsFile(const std::u16string& path,
+                                              const std::u16string& newPath) const {
+  const WritableFile writable(path);
+  if (windows::ReplaceFile(path, newPath)) return qon::sOk;
+  return TraceFailedWrite(qon::Win32ErrorToResult(windows::GetLastError()));
 }
 
 result_t HostFileController::TraceFailedWrite(result_t result) const {

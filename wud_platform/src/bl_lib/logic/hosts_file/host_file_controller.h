@@ -29,6 +29,7 @@ class HostFileController final : public Logic<IHostFileController> {
   result_t ReadLines(qon::File& file, std::uint64_t size, const TakeLines& takeLines) const;
   result_t WriteKeptLines(const std::u16string& path, const std::vector<std::u16string>& hosts,
                           std::size_t& deleted) const;
+  result_t ReplaceHostsFile(const std::u16string& path, const std::u16string& newPath) const;
   result_t TraceFailedWrite(result_t result) const;
 
   std::mutex m_cure;  // held by whoever replaces the file

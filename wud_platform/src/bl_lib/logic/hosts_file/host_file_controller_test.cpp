@@ -101,6 +101,29 @@ TEST_F(HostFileControllerTest, LeavesAFileAloneThatItCannotRead) {
   EXPECT_EQ(windows::ReadWholeFile(kHosts), "1.1.1.1 geo.example\n");
 }
 
+// Malware leaves it so.
+TEST_F(HostFileControllerTest, CuresAReadOnlyFileAndLeavesItReadOnly) {
+  const std::u16string left = std::u16string(kHosts) + u".new";
+  const auto isReadOnly = [] {
+    return (windows::GetFileAttributes(kHosts) & windows::FILE_ATTRIBUTE_READONLY) != 0;
+  };
+  drives.Write(kHosts, "1.1.1.1 geo.example\n127.0.0.1 localhost\n");
+  windows::SetFileAttributes(kHosts, windows::FILE_ATTRIBUTE_READONLY);
+  drives.Write(left, "of a cure that failed");
+  windows::SetFileAttributes(left, windows::FILE_ATTRIBUTE_READONLY);
+  windows::File user;
+  ASSERT_TRUE(
+      user.Open(kHosts, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING));
+  EXPECT_EQ(controller->CureHostsFile(), qon::eSharingViolation);
+  EXPECT_TRUE(isReadOnly());
+  EXPECT_FALSE(windows::ReadWholeFile(left));
+  user.Close();
+
+  EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
+  EXPECT_EQ(windows::ReadWholeFile(kHosts), "127.0.0.1 localhost\n");
+  EXPECT_TRUE(isReadOnly());
+}
+
 TEST_F(HostFileControllerTest, ADeathLeavesTheOldFileOrTheNewOne) {
   constexpr const char16_t* kBadCopy = u"C:\\bad";
   std::string good, bad;
