@@ -24,6 +24,8 @@ constexpr std::uint32_t kWebCamera = 58, kAudioSource = 59;
 constexpr std::uint32_t kHeuristicDetect = 3;
 constexpr std::uint32_t kPasswordProtectedType = 7;
 constexpr std::uint32_t kMediumDanger = 2;
+constexpr std::uint32_t kRemoval =
+    ask_action::kQuarantine | ask_action::kDelete | ask_action::kDeleteArchive;
 
 bool IsAddToGroupAlert(const cTaskObjectAskAction& alert) {
   return (alert.m_sTaskType == task_type::kHipsGroup ||
@@ -232,8 +234,7 @@ std::uint32_t AlertLogic::ChooseAction(qon::RecordRef alert, cAskObjectAction& q
     question.m_bApplyToAll = 0;
     action = ask_action::kAllow;
   }
-  const bool removes = action == ask_action::kQuarantine || action == ask_action::kDelete;
-  if (removes && question.m_nDetectType != kPasswordProtectedType &&
+  if (action & kRemoval && question.m_nDetectType != kPasswordProtectedType &&
       question.m_nDangerLevel == kMediumDanger &&
       !ReadProductSetting(Environment().Core(), &cBLBaseSettings::m_bDeleteMediumDangerObjects)) {
     QON_TRACE(Tracer(), 600)

@@ -114,7 +114,9 @@ TEST_F(AlertLogicTest, AnswersInTheUsersPlace) {
     return record.m_nResultAction;
   };
   EXPECT_EQ(answer(cThreatDisinfectionAskAction(), 4), 4u);
-  EXPECT_EQ(answer(cThreatDisinfectionAskAction(), 4, 2), 0x400u);
+  for (const std::uint32_t removal : {0x2u, 0x4u, 0x800u, 0x2004u}) {
+    EXPECT_EQ(answer(cThreatDisinfectionAskAction(), removal, 2), 0x400u) << removal;
+  }
   EXPECT_EQ(answer(cThreatDisinfectionAskAction(), 1, 2, 7), 0x400u);
   EXPECT_EQ(answer(cTaskObjectAskAction(), 4), 0x10u);
   EXPECT_EQ(answer(cPupwareSystemSettingsChangeAskAction(), 4), 0x10u);
