@@ -210,6 +210,45 @@ TEST(AdvancedDisinfection, IsTheUsersChoice) {
   EXPECT_EQ(CountFullScans(), "0");
 }
 
+TEST(AdvancedDisinfection, IsOfferedAgainWhenItCannotBeStarted) {
+  TestProduct product;
+  product.machine->processes.push_back({.id = 88, .sessionId = 2});
+  product.tasks.SetAnswerOfSession(2, [](qon::RecordRef question) {
+    question.As<tessel::cAskObjectAction>()->m_nResultAction =
+        tessel::ask_action::kAdvancedDisinfection;
+    return 1;
+  });
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  const auto offer = [&] {
+    const auto rootkit = qon::MakeObject<fake::ThreatContext>();
+    rootkit->processId = 88;
+    rootkit->properties->Put(product::threat_property_id::kTaskId,
+                             std::uint32_t{product::kAntimalwareService});
+    std::uint32_t action = kSkip;
+    bool applyToAll = false;
+    return product.GetService<IAskThreatDisinfectAction>()->AskAction(
+        kAdvancedDisinfection | kSkip, kAdvancedDisinfection | kSkip, 0, rootkit.Get(), action,
+        applyToAll);
+  };
+  const auto run = [&] {
+    tessel::cAskObjectAction request;
+    request.m_sObjectName = u"C:\\Windows\\rootkit.sys";
+    product.tasks.AskAction(0, tessel::kRunAdvancedDisinfection, request);
+    product.WaitForTasks();
+  };
+  EXPECT_EQ(offer(), qon::sOk);
+  product.tasks.SetResult("CreateTask Active_Disinfect", qon::eAccessDenied);
+  run();
+  product.tasks.SetResult("CreateTask Active_Disinfect", 0);
+  EXPECT_EQ(offer(), qon::sOk);
+  run();
+  EXPECT_EQ(product.tasks.State("Active_Disinfect"), tessel::kTaskRunning);
+  product.tasks.Finish("Active_Disinfect");
+  EXPECT_EQ(offer(), qon::eCancelled);
+  product.Unload();
+}
+
 TEST(AdvancedDisinfection, SurvivesAPowerCutAtAnyMoment) {
   bool hasFailed = true;
   for (std::size_t moment = 1; hasFailed; ++moment) {

@@ -1,5 +1,6 @@
 // Advanced (also "active") disinfection: a scan that removes what resists, with a restart of the
-// machine, and what is to be done after that. It runs once in a run of the product.
+// machine, and what is to be done after that. There is one at a time, and after one that was
+// completed none before the restart.
 #pragma once
 
 #include "qon/record.h"
@@ -14,6 +15,8 @@ struct IActiveDisinfectionManager : qon::IObject {
   // The user has cleaned up after it.
   virtual qon::result_t ResetOhvCleanupNeed() { return qon::eNotImplemented; }
   virtual qon::result_t StartFullScanIfNeeded() { return qon::eNotImplemented; }
+  // One was completed, and the machine has not restarted since; the service may have.
+  virtual bool IsDisinfectionDone() { return false; }
 };
 
 struct IActiveDisinfectionEvents : qon::IEvents {

@@ -11,13 +11,15 @@ struct IAskThreatDisinfectAction : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x54A18CEF;
   // Waits for the user. `action` is the default and becomes the answer. "Invalid state" when there
   // is no user interface: the caller takes its default. "Cancelled" when advanced disinfection was
-  // offered though it has been chosen before.
+  // offered, or chosen, though it has been chosen before.
   virtual qon::result_t AskAction(std::uint32_t availableActions, std::uint32_t allActions,
                                   std::uint32_t systemCriticalTimeout,
                                   product::IThreatContext* context, std::uint32_t& action,
                                   bool& applyToAll) {
     return qon::eNotImplemented;
   }
+  // The one that was chosen could not be started: it may be offered again.
+  virtual void ForgetAdvancedDisinfection() {}
 };
 
 // Hides the question about a threat that the user wants processed in silence.

@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "alert_routing.h"
+#include "common/alert_routing.h"
 #include "platform/product/application_control.h"
 #include "wud_platform/bl/interfaces/alert_decider.h"
 #include "wud_platform/bl/logic_base.h"

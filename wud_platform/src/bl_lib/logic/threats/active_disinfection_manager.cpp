@@ -1,5 +1,6 @@
 #include "active_disinfection_manager.h"
 
+#include "active_disinfection_task.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/statistics.h"
@@ -38,6 +39,7 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
     : Logic(environment, "ActiveDisinfectionManager"),
       m_taskModes(std::move(taskModes)),
       m_isRebootAwaited(OpenFlag(storage, "NeedToDoADAfterRebootStuff")),
+      m_isDone(OpenFlag(storage, "IsADDone")),
       m_isFullScanNeeded(OpenFlag(storage, "NeedAfterADFullScan")),
       m_isCleanupNeeded(OpenFlag(storage, "NeedAfterADOHVCleanup")),
       m_userSettings(GetServiceLocator(), storage, "FullScanSettingsBeforeAD"),
@@ -52,7 +54,7 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
   AddConnection(m_taskModes->SubscribeForceRun(&IsAdvancedDisinfectionTask));
 }
 
-result_t ActiveDisinfectionManager::CanStartAdvancedDisinfection() { return m_isRunning ? 0 : 1; }
+result_t ActiveDisinfectionManager::CanStartAdvancedDisinfection() { return IsBegun() ? 0 : 1; }
 
 result_t ActiveDisinfectionManager::ResetOhvCleanupNeed() {
   SetPersistentValue(m_isCleanupNeeded, false);
@@ -71,9 +73,10 @@ bool ActiveDisinfectionManager::IsFullScanAfterADNeeded() {
 }
 
 void ActiveDisinfectionManager::OnTaskStateChanged(const cProfileBase& task) {
-  if (task.name == profile::kActiveDisinfection && task.state == kTaskRunning) {
-    OnAdvancedDisinfectionStarted();
-  }
+  if (HasDisinfectionFailed(task)) OnAdvancedDisinfectionFailed();
+  if (task.name != profile::kActiveDisinfection) return;
+  if (task.state == kTaskRunning) OnAdvancedDisinfectionStarted();
+  if (task.state == kTaskCompleted) SetPersistentValue(m_isDone, true);
 }
 
 void ActiveDisinfectionManager::OnAdvancedDisinfectionStarted() {
@@ -85,6 +88,13 @@ void ActiveDisinfectionManager::OnAdvancedDisinfectionStarted() {
   QON_TRACE(Tracer(), 700) << "Started suppressing tasks";
 }
 
+// What it has begun may still be finished by the restart: the full scan after that remains due.
+void ActiveDisinfectionManager::OnAdvancedDisinfectionFailed() {
+  if (IsStopping() || !m_isRunning.exchange(false)) return;
+  QON_TRACE(Tracer(), 600) << "Advanced disinfection (AD) has failed or was stopped";
+  m_taskModes->DisableMode(kMode);
+}
+
 void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task) {
   if (task.state == kTaskRunning) SetPersistentValue(m_isFullScanNeeded, false);
 }
@@ -93,7 +103,9 @@ void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task)
 // that it has to be written down goes.
 void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
   BorrowFullScanSettings(&ActiveDisinfectionManager::RecoverFullScanSettings);
-  if (!isFirstSinceReboot || !GetPersistentValue<bool>(m_isRebootAwaited)) return;
+  if (!isFirstSinceReboot) return;
+  SetPersistentValue(m_isDone, false);
+  if (!GetPersistentValue<bool>(m_isRebootAwaited)) return;
   SetPersistentValue(m_isFullScanNeeded, true);
   SetPersistentValue(m_isCleanupNeeded, true);
   SetPersistentValue(m_isRebootAwaited, false);
@@ -138,11 +150,11 @@ result_t ActiveDisinfectionManager::DecideAlert(AlertDecision& decision, std::ui
         GetEnvironmentNumber(u"ShowNonInteractiveAlerts", 1) == 0) {
       return;
     }
-    const bool isRunning = m_isRunning;
-    QON_TRACE(Tracer(), 600) << (isRunning
+    const bool isBegun = IsBegun();
+    QON_TRACE(Tracer(), 600) << (isBegun
                                      ? "Alert will NOT be shown for AD, since AD already running"
                                      : "Alert will be shown for AD");
-    decision = isRunning ? AlertDecision::kHide : AlertDecision::kShow;
+    decision = isBegun ? AlertDecision::kHide : AlertDecision::kShow;
   });
 }
 

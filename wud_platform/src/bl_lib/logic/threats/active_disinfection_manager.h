@@ -29,6 +29,7 @@ class ActiveDisinfectionManager final
   result_t CanStartAdvancedDisinfection() override;
   result_t ResetOhvCleanupNeed() override;
   result_t StartFullScanIfNeeded() override;
+  bool IsDisinfectionDone() override { return GetPersistentValue<bool>(m_isDone); }
 
   result_t DecideTaskAlert(AlertDecision& decision, const tessel::cProfileBase& task,
                            const qon::anyptr_t& alert) override;
@@ -61,6 +62,8 @@ class ActiveDisinfectionManager final
   void OnStatisticsCollection(qon::RecordRef statistics);
 
   void OnAdvancedDisinfectionStarted();
+  void OnAdvancedDisinfectionFailed();
+  bool IsBegun() { return m_isRunning || IsDisinfectionDone(); }
   void BorrowFullScanSettings(void (ActiveDisinfectionManager::*action)());
   void StartFullScanAfterAD();
   void RecoverFullScanSettings();
@@ -69,6 +72,7 @@ class ActiveDisinfectionManager final
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskModes;
   const qon::objptr_t<IPersistentValue> m_isRebootAwaited;
+  const qon::objptr_t<IPersistentValue> m_isDone;
   const qon::objptr_t<IPersistentValue> m_isFullScanNeeded;
   const qon::objptr_t<IPersistentValue> m_isCleanupNeeded;
   // The user's own settings, for as long as the full scan has others, and the others when the

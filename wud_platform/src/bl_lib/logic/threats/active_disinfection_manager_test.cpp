@@ -77,6 +77,27 @@ TEST_F(ActiveDisinfectionManagerTest, ClearsTheWayWhileADisinfectionRuns) {
   EXPECT_EQ(Decide(tessel::kAskAdvancedDisinfection), AlertDecision::kUndecided);
 }
 
+TEST_F(ActiveDisinfectionManagerTest, MakesRoomForAnotherUnlessOneWasCompleted) {
+  manager->SetSuppressedTaskTypes({{"updater", TaskLaunch::kBoth}});
+  for (const auto end : {tessel::kTaskFailed, tessel::kTaskStopped}) {
+    Disinfect();
+    core.tasks.Finish("Active_Disinfect", end);
+    EXPECT_EQ(manager->CanStartAdvancedDisinfection(), 1);
+    EXPECT_EQ(Decide(tessel::kAskAdvancedDisinfection), AlertDecision::kShow);
+    EXPECT_EQ(core.tasks.StartTask("Updater"), 0);
+    core.tasks.Finish("Updater");
+  }
+  Disinfect();
+  core.tasks.Finish("Active_Disinfect");
+  EXPECT_EQ(core.tasks.StartTask("Updater"), qon::Code(0xA1910007));
+  for (const bool isMachineRestarted : {false, true}) {
+    Restart();
+    core.Signals().OnStartup(isMachineRestarted);
+    EXPECT_EQ(manager->IsDisinfectionDone(), !isMachineRestarted);
+    EXPECT_EQ(manager->CanStartAdvancedDisinfection(), isMachineRestarted);
+  }
+}
+
 TEST_F(ActiveDisinfectionManagerTest, RemembersWhatIsDueAfterTheRestart) {
   core.Signals().OnStartup(true);
   EXPECT_EQ(Needs(), "");

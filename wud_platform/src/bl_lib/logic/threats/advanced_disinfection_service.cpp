@@ -1,7 +1,10 @@
 #include "advanced_disinfection_service.h"
 
+#include "active_disinfection_task.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -51,13 +54,36 @@ AdvancedDisinfectionService::AdvancedDisinfectionService(LogicEnvironment& envir
     : Logic(environment, "AdvancedDisinfectionService") {
   Connect(Signals().OnStop, &AdvancedDisinfectionService::OnStop);
   Connect(Signals().LegacyAskAction, &AdvancedDisinfectionService::OnLegacyAskAction);
+  Connect(Signals().OnTaskStateChanged, &AdvancedDisinfectionService::OnTaskStateChanged);
+  SubscribeMessage(kTaskMessageClass, kTaskCannotRun,
+                   &AdvancedDisinfectionService::OnTaskCannotRun);
 }
 
 void AdvancedDisinfectionService::OnStop() { SetStarted(false); }
 
+void AdvancedDisinfectionService::OnTaskStateChanged(const cProfileBase& task) {
+  if (HasDisinfectionFailed(task)) Forget();
+}
+
+// The task manager may change its mind after it has agreed to the start.
+void AdvancedDisinfectionService::OnTaskCannotRun(const cProfileBase& task) {
+  if (task.name == profile::kActiveDisinfection) Forget();
+}
+
+// The user has chosen it: he may be asked again.
+void AdvancedDisinfectionService::Forget() {
+  SetStarted(false);
+  const auto questions = qon::TryGetInterface<IAskThreatDisinfectAction>(GetServiceLocator());
+  if (questions) questions->ForgetAdvancedDisinfection();
+}
+
 bool AdvancedDisinfectionService::IsStarted() {
-  std::scoped_lock lock(Lock());
-  return m_isStarted;
+  {
+    std::scoped_lock lock(Lock());
+    if (m_isStarted) return true;
+  }
+  const auto manager = qon::TryGetInterface<IActiveDisinfectionManager>(GetServiceLocator());
+  return manager && manager->IsDisinfectionDone();
 }
 
 void AdvancedDisinfectionService::SetStarted(bool isStarted) {
@@ -81,33 +107,39 @@ result_t AdvancedDisinfectionService::StartAdvancedDisinfectionAsync(qon::Record
 }
 
 void AdvancedDisinfectionService::RunAdvancedDisinfection(const Request& request) {
-  const std::optional<std::uint32_t> taskId = StartRequested(request);
+  std::uint32_t taskId = 0;
+  const auto result = StartOnce([&] { return StartRequested(request, taskId); });
+  if (!result) QON_TRACE(Tracer(), 700) << "Task is already started";
   // The user interface may take its time.
-  if (taskId && ReadProductSettings(Environment()).m_bGuiEnabled) {
-    OpenTaskWindow(*taskId, request.m_nPid);
+  if (result && qon::QON_SUCCEEDED(*result) && ReadProductSettings(Environment()).m_bGuiEnabled) {
+    OpenTaskWindow(taskId, request.m_nPid);
   }
 }
 
-std::optional<std::uint32_t> AdvancedDisinfectionService::StartRequested(const Request& request) {
-  std::scoped_lock start(m_startLock);
-  if (IsStarted()) {
-    QON_TRACE(Tracer(), 700) << "Task is already started";
-    return std::nullopt;
-  }
-  if (!ConfigureActiveDisinfectTask(request)) {
+std::optional<result_t> AdvancedDisinfectionService::StartOnce(
+    const std::function<result_t()>& start) {
+  std::scoped_lock lock(m_startLock);
+  if (IsStarted()) return std::nullopt;
+  const result_t result = Guard(start);
+  if (!qon::QON_SUCCEEDED(result)) Forget();
+  return result;
+}
+
+result_t AdvancedDisinfectionService::StartRequested(const Request& request,
+                                                     std::uint32_t& taskId) {
+  const auto core = Environment().Core();  // keeps the task manager
+  if (!core || !ConfigureActiveDisinfectTask(request)) {
     QON_TRACE(Tracer(), 300) << "Failed to configure AD";
-    return std::nullopt;
+    return qon::eUnspecified;
   }
   if (request.m_nTaskId != 0 && request.m_sTaskType == task_type::kOds) {
-    StopAskingScan(request.m_nTaskId);
+    StopAskingScan(*core->TaskManager(), request.m_nTaskId);
   }
-  if (!IsAdmitted()) {
+  if (!IsAdmitted(*core->TaskManager())) {
     QON_TRACE(Tracer(), 500) << "Start of Active_Disinfect was cancelled";
-    return std::nullopt;
+    return qon::eCancelled;
   }
-  std::uint32_t taskId = 0;
-  if (!qon::QON_SUCCEEDED(CreateAndStartTask(/*waitForStart=*/false, taskId))) return std::nullopt;
-  return taskId;
+  return CreateAndStartTask(/*waitForStart=*/false, taskId);
 }
 
 bool AdvancedDisinfectionService::ConfigureActiveDisinfectTask(const Request& request) const {
@@ -163,16 +195,15 @@ void AdvancedDisinfectionService::AddScanObjects(const Request& request,
   QON_TRACE(Tracer(), 700) << "Added boot sectors";
 }
 
-void AdvancedDisinfectionService::StopAskingScan(std::uint32_t taskId) const {
+void AdvancedDisinfectionService::StopAskingScan(ITaskManager& tasks, std::uint32_t taskId) const {
   QON_TRACE(Tracer(), 600) << "Stopping task " << taskId;
-  const result_t result =
-      Environment().GetTM()->SetTaskState(taskId, TaskRequest::kStop, nullptr, 0xFFFFFFFF);
+  const result_t result = tasks.SetTaskState(taskId, TaskRequest::kStop, nullptr, 0xFFFFFFFF);
   QON_TRACE(Tracer(), 600) << "Task " << taskId << " stopped, err = " << qon::ResultText{result};
 }
 
-bool AdvancedDisinfectionService::IsAdmitted() const {
+bool AdvancedDisinfectionService::IsAdmitted(ITaskManager& tasks) const {
   cProfileBase task;
-  Environment().GetTM()->GetProfileInfo(profile::kActiveDisinfection, task);
+  tasks.GetProfileInfo(profile::kActiveDisinfection, task);
   const auto product = GetStateProvider();
   return product && qon::QON_SUCCEEDED(product->OnTaskStart(task, cPreprocessStartTaskParams()));
 }
@@ -211,12 +242,10 @@ void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId,
 
 result_t AdvancedDisinfectionService::StartActiveDisinfectTask(bool waitForStart,
                                                                std::uint32_t& taskId) {
-  return Guard([&] {
-    std::scoped_lock start(m_startLock);
-    if (!IsStarted()) return CreateAndStartTask(waitForStart, taskId);
-    QON_TRACE(Tracer(), 500) << "Failed to start AD since it already running";
-    return qon::eUnexpected;
-  });
+  const auto result = StartOnce([&] { return CreateAndStartTask(waitForStart, taskId); });
+  if (result) return *result;
+  QON_TRACE(Tracer(), 500) << "Failed to start AD since it already running";
+  return qon::eUnexpected;
 }
 
 }  // namespace bl

@@ -1,9 +1,12 @@
 // Runs an advanced disinfection when the anti-malware component asks for one: a scan of the threat
-// and of everything that starts with the machine, and a restart. There is one in a run of the
-// product.
+// and of everything that starts with the machine, and a restart. One that can't be started, fails
+// or is stopped is forgotten; after one that was completed there is none until the machine
+// restarts.
 #pragma once
 
+#include <functional>
 #include <mutex>
+#include <optional>
 
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/task_manager.h"
@@ -24,19 +27,24 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
 
   result_t OnLegacyAskAction(std::uint32_t actionId, qon::RecordRef request);
   void OnStop();
+  void OnTaskStateChanged(const tessel::cProfileBase& task);
+  void OnTaskCannotRun(const tessel::cProfileBase& task);
 
   void RunAdvancedDisinfection(const Request& request);
-  // Nothing when there is none.
-  std::optional<std::uint32_t> StartRequested(const Request& request);
+  // Nothing when there is one already. A failure makes room for the next.
+  std::optional<result_t> StartOnce(const std::function<result_t()>& start);
+  result_t StartRequested(const Request& request, std::uint32_t& taskId);
   bool ConfigureActiveDisinfectTask(const Request& request) const;
   void AddScanObjects(const Request& request, tessel::cObjectsScanSettings& settings) const;
-  void StopAskingScan(std::uint32_t taskId) const;
-  bool IsAdmitted() const;
+  void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
+  bool IsAdmitted(tessel::ITaskManager& tasks) const;
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
   void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) const;
 
+  // Or even done.
   bool IsStarted();
   void SetStarted(bool isStarted);
+  void Forget();
 
   // Held while a disinfection starts: whoever comes second finds it.
   std::recursive_mutex m_startLock;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/tessel/messages.h"
+#include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -25,6 +26,15 @@ struct Windows final : qon::Object<IGUIService> {
   }
   std::vector<std::string> opened;
   std::uint32_t lastTask = 0;
+};
+
+struct Questions final : qon::Object<IAskThreatDisinfectAction> {
+  void ForgetAdvancedDisinfection() override { ++forgotten; }
+  std::atomic<int> forgotten{0};
+};
+
+struct Manager final : qon::Object<IActiveDisinfectionManager> {
+  bool IsDisinfectionDone() override { return true; }
 };
 
 class AdvancedDisinfectionServiceTest : public ::testing::Test {
@@ -138,22 +148,41 @@ TEST_F(AdvancedDisinfectionServiceTest, AsksAsMuchAsTheUserWants) {
   }
 }
 
-TEST_F(AdvancedDisinfectionServiceTest, MayBeTriedAgainUntilItsTaskExists) {
+TEST_F(AdvancedDisinfectionServiceTest, MayBeTriedAgainUntilOneIsDone) {
+  const auto questions = qon::MakeObject<Questions>();
+  core.Register<IAskThreatDisinfectAction>(questions);
   const auto isTried = [this] { return !Run().empty(); };
-  core.tasks.SetResult("CloneProfile Scan_Objects", qon::eAccessDenied);
-  EXPECT_TRUE(isTried());
-  core.tasks.SetResult("CloneProfile Scan_Objects", 0);
+  for (const char* step :
+       {"CloneProfile Scan_Objects", "CreateTask Active_Disinfect", "Start Active_Disinfect"}) {
+    core.tasks.SetResult(step, qon::eAccessDenied);
+    EXPECT_TRUE(isTried()) << step;
+    core.tasks.SetResult(step, 0);
+  }
   core.lifeCycle->taskAdmission = qon::eCancelled;
   EXPECT_TRUE(isTried());
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Start of Active_Disinfect was cancelled"));
   core.lifeCycle->taskAdmission = qon::sOk;
-  core.tasks.SetResult("CreateTask Active_Disinfect", qon::eAccessDenied);
-  EXPECT_TRUE(isTried());
-  core.tasks.SetResult("CreateTask Active_Disinfect", 0);
-  core.tasks.SetResult("Start Active_Disinfect", qon::eAccessDenied);
-  EXPECT_TRUE(isTried());
-  EXPECT_FALSE(isTried());
   EXPECT_THAT(windows->opened, IsEmpty());
+  EXPECT_EQ(questions->forgotten, 4);
+
+  for (const auto end : {tessel::kTaskFailed, tessel::kTaskStopped}) {
+    EXPECT_TRUE(isTried());
+    EXPECT_FALSE(isTried());
+    core.tasks.Finish("Active_Disinfect", end);
+  }
+  EXPECT_TRUE(isTried());
+  tessel::cProfileBase task;
+  task.name = u"Active_Disinfect";
+  core.tessel.Send(tessel::kTaskMessageClass, tessel::kTaskCannotRun, qon::RecordRef(task));
+  core.tasks.Finish("Active_Disinfect", tessel::kTaskNeverRan);
+  EXPECT_EQ(questions->forgotten, 7);
+
+  EXPECT_TRUE(isTried());
+  core.tasks.Finish("Active_Disinfect");
+  EXPECT_FALSE(isTried());
+  core.Signals().OnStop();
+  core.Register<IActiveDisinfectionManager>(qon::MakeObject<Manager>());
+  EXPECT_FALSE(isTried());  // the service has restarted, not the machine
 }
 
 }  // namespace

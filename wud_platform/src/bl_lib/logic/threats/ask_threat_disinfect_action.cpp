@@ -1,14 +1,18 @@
 #include "ask_threat_disinfect_action.h"
 
+#include "active_disinfection_task.h"
 #include "common/service_manager.h"
+#include "common/threat_info.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "threat_actions.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 QON_RECORD(bl::ThreatsDisinfectionSettings)
@@ -84,7 +88,13 @@ product::ExclusionRule MakeExclusionRule(const cAskObjectAction& question, bool 
 const LogicConstructor kConstructor = Constructs<AskThreatDisinfectAction>(0xF6918BA4);
 
 AskThreatDisinfectAction::AskThreatDisinfectAction(LogicEnvironment& environment)
-    : Logic(environment, "AskThreatDisinfectAction") {}
+    : Logic(environment, "AskThreatDisinfectAction"), m_routing(GetServiceLocator(), Tracer()) {
+  Connect(Signals().OnTaskStateChanged, &AskThreatDisinfectAction::OnTaskStateChanged);
+}
+
+void AskThreatDisinfectAction::OnTaskStateChanged(const cProfileBase& task) {
+  if (HasDisinfectionFailed(task)) ForgetAdvancedDisinfection();
+}
 
 result_t AskThreatDisinfectAction::AskAction(std::uint32_t availableActions,
                                              std::uint32_t allActions,
@@ -102,17 +112,39 @@ result_t AskThreatDisinfectAction::AskAction(std::uint32_t availableActions,
       QON_TRACE(Tracer(), 300) << "Default action is not listed in available actions";
     }
     const ThreatRequest request{availableActions, allActions, systemCriticalTimeout, action};
-    if (!(availableActions & threat::kAdvancedDisinfection)) {
-      return Ask(request, *context, action, applyToAll);
-    }
-    std::scoped_lock lock(m_advancedDisinfectionLock);
-    if (m_isAdvancedDisinfectionChosen) return qon::eCancelled;
-    const result_t result = Ask(request, *context, action, applyToAll);
-    if (result == qon::sOk && action == threat::kAdvancedDisinfection) {
-      m_isAdvancedDisinfectionChosen = true;
-    }
-    return result;
+    return availableActions & threat::kAdvancedDisinfection
+               ? OfferAdvancedDisinfection(request, *context, action, applyToAll)
+               : Ask(request, *context, action, applyToAll);
   });
+}
+
+result_t AskThreatDisinfectAction::OfferAdvancedDisinfection(const ThreatRequest& request,
+                                                             product::IThreatContext& context,
+                                                             std::uint32_t& action,
+                                                             bool& applyToAll) {
+  std::scoped_lock turn(TurnToOffer(context));
+  if (!MayOfferAdvancedDisinfection()) return qon::eCancelled;
+  const result_t result = Ask(request, context, action, applyToAll);
+  if (result != qon::sOk || action != threat::kAdvancedDisinfection) return result;
+  // Another user may have chosen it meanwhile.
+  if (!m_isAdvancedDisinfectionChosen.exchange(true)) return qon::sOk;
+  action = request.defaultAction;
+  return qon::eCancelled;
+}
+
+bool AskThreatDisinfectAction::MayOfferAdvancedDisinfection() const {
+  if (m_isAdvancedDisinfectionChosen) return false;
+  const auto manager = qon::TryGetInterface<IActiveDisinfectionManager>(GetServiceLocator());
+  return !manager || !manager->IsDisinfectionDone();
+}
+
+std::recursive_mutex& AskThreatDisinfectAction::TurnToOffer(product::IThreatContext& context) {
+  std::uint32_t processId = GetProcessIdOrZero(context);
+  std::uint64_t session = AlertRouting::kDefault;
+  m_routing.GetRoutingParams(processId, session);
+  if (session == AlertRouting::kDefault) session = windows::WTSGetActiveConsoleSessionId();
+  std::scoped_lock lock(Lock());
+  return m_turns[static_cast<std::uint32_t>(session)];
 }
 
 result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,

@@ -1,9 +1,11 @@
 // Asks the user what to do about a threat, in the name of the anti-malware component, which waits.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 
+#include "common/alert_routing.h"
 #include "platform/product/threats.h"
 #include "qon/record.h"
 #include "threat_question.h"
@@ -12,7 +14,8 @@
 
 namespace tessel {
 struct cAskObjectAction;
-}
+struct cProfileBase;
+}  // namespace tessel
 
 namespace bl {
 
@@ -34,6 +37,7 @@ class AskThreatDisinfectAction final
   result_t AskAction(std::uint32_t availableActions, std::uint32_t allActions,
                      std::uint32_t systemCriticalTimeout, product::IThreatContext* context,
                      std::uint32_t& action, bool& applyToAll) override;
+  void ForgetAdvancedDisinfection() override { m_isAdvancedDisinfectionChosen = false; }
 
   result_t DecideTaskAlert(AlertDecision& decision, const tessel::cProfileBase& task,
                            const qon::anyptr_t& alert) override;
@@ -43,6 +47,13 @@ class AskThreatDisinfectAction final
   result_t SetThreatsDisinfectionFlags(bool value) override;
 
  private:
+  void OnTaskStateChanged(const tessel::cProfileBase& task);
+
+  result_t OfferAdvancedDisinfection(const ThreatRequest& request, product::IThreatContext& context,
+                                     std::uint32_t& action, bool& applyToAll);
+  bool MayOfferAdvancedDisinfection() const;
+  // Held by whoever offers advanced disinfection to the user whom the threat concerns.
+  std::recursive_mutex& TurnToOffer(product::IThreatContext& context);
   result_t Ask(const ThreatRequest& request, product::IThreatContext& context,
                std::uint32_t& action, bool& applyToAll);
   result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
@@ -50,10 +61,11 @@ class AskThreatDisinfectAction final
   std::optional<bool> IsSpecialAlert(const std::u16string& taskType) const;
   void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert) const;
 
-  // Only one question at a time offers advanced disinfection: whoever waits for its turn learns
-  // that it was chosen. It ends with a restart of the machine, so that the choice holds for good.
-  std::recursive_mutex m_advancedDisinfectionLock;  // held while the user is asked
-  bool m_isAdvancedDisinfectionChosen = false;
+  AlertRouting m_routing;
+  // Each user is offered advanced disinfection by one question at a time: whoever waits for its
+  // turn learns that it was chosen. Others have users of their own.
+  std::map<std::uint32_t, std::recursive_mutex> m_turns;  // by session; the component's lock guards
+  std::atomic<bool> m_isAdvancedDisinfectionChosen{false};
 };
 
 }  // namespace bl

@@ -3,11 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/threat_context.h"
 #include "threat_actions.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/threat_processing_context.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -55,6 +59,7 @@ class AskThreatDisinfectActionTest : public ::testing::Test {
     return calls;
   }
 
+  fake::Machine machine;
   TestCore core;
   const qon::objptr_t<fake::ThreatContext> context = qon::MakeObject<fake::ThreatContext>();
   const qon::objptr_t<AskThreatDisinfectAction> component =
@@ -147,6 +152,69 @@ TEST_F(AskThreatDisinfectActionTest, OffersAdvancedDisinfectionUntilItIsChosen) 
   EXPECT_EQ(Ask(kAdvancedDisinfection | kCure, kCure), qon::eCancelled);
   EXPECT_THAT(core.tessel.Messages(kQuestionClass), IsEmpty());
   EXPECT_EQ(Ask(kCure, kCure), qon::sOk);
+}
+
+struct DoneDisinfection final : qon::Object<IActiveDisinfectionManager> {
+  bool IsDisinfectionDone() override { return true; }
+};
+
+TEST_F(AskThreatDisinfectActionTest, OffersAdvancedDisinfectionAgainUntilItWasCompleted) {
+  chosen = ask_action::kAdvancedDisinfection;
+  const auto isOffered = [this] {
+    return Ask(kAdvancedDisinfection | kCure, kCure) != qon::eCancelled;
+  };
+  const auto end = [this](TaskState state) {
+    core.tasks.StartTask("Active_Disinfect");
+    core.tasks.Finish("Active_Disinfect", state);
+  };
+  EXPECT_TRUE(isOffered());
+  component->ForgetAdvancedDisinfection();
+  EXPECT_TRUE(isOffered());
+  end(kTaskFailed);
+  EXPECT_TRUE(isOffered());
+  end(kTaskStopped);
+  EXPECT_TRUE(isOffered());
+  end(kTaskCompleted);
+  EXPECT_FALSE(isOffered());
+  // The service restarts, and the machine does not.
+  component->ForgetAdvancedDisinfection();
+  core.Register<IActiveDisinfectionManager>(qon::MakeObject<DoneDisinfection>());
+  EXPECT_FALSE(isOffered());
+}
+
+using AskThreatDisinfectActionThreads = AskThreatDisinfectActionTest;
+
+TEST_F(AskThreatDisinfectActionThreads, OneUserDoesNotHoldUpAnother) {
+  constexpr std::uint32_t kThinker = 20, kOther = 30;
+  machine->processes.insert(machine->processes.end(),
+                            {{.id = kThinker, .sessionId = 2}, {.id = kOther, .sessionId = 3}});
+  std::promise<void> isAsked, hasThought;
+  core.tasks.SetAnswerOfSession(1, [&](qon::RecordRef record) {
+    auto& asked = *record.As<cAskObjectAction>();
+    if (asked.m_nPid == kThinker) {
+      isAsked.set_value();
+      hasThought.get_future().wait();
+    }
+    asked.m_nResultAction = ask_action::kAdvancedDisinfection;
+    return 1;
+  });
+  const auto offer = [this](std::uint32_t processId) {
+    const auto threat = qon::MakeObject<fake::ThreatContext>();
+    threat->processId = processId;
+    threat->properties->Put(property::kTaskId, std::uint32_t{product::kAntimalwareService});
+    std::uint32_t answer = kCure;
+    bool all = false;
+    const std::uint32_t offered = kAdvancedDisinfection | kCure;
+    const result_t asked = component->AskAction(offered, offered, 30, threat.Get(), answer, all);
+    return std::pair(asked, answer);
+  };
+  auto thinker = std::async(std::launch::async, offer, kThinker);
+  isAsked.get_future().wait();
+  auto second = std::async(std::launch::async, offer, kThinker);  // must wait for its turn
+  EXPECT_EQ(offer(kOther), std::pair(qon::sOk, std::uint32_t{kAdvancedDisinfection}));
+  hasThought.set_value();
+  EXPECT_EQ(thinker.get(), std::pair(qon::eCancelled, std::uint32_t{kCure}));
+  EXPECT_EQ(second.get(), std::pair(qon::eCancelled, std::uint32_t{kCure}));
 }
 
 TEST_F(AskThreatDisinfectActionTest, ExcludesWhatTheUserNames) {
