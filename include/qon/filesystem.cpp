@@ -52,6 +52,15 @@ std::size_t FindRootEnd(std::u16string_view path) {
   return filesystem::EndsWithSeparator(path.substr(0, 1));
 }
 
+// Without its last separator such a folder would be another thing: the drive or the volume itself,
+// the drive's present folder, or nothing.
+bool IsRootOfDevice(std::u16string_view folder) {
+  const std::u16string_view name = WithoutDevicePrefix(folder);
+  const bool isOneName = name.find_first_of(u"\\/") == name.size() - 1;
+  const bool isDevice = name.size() != folder.size() || name.size() == 1;
+  return isOneName && (isDevice || name[name.size() - 2] == u':');
+}
+
 }  // namespace
 
 namespace filesystem {
@@ -71,8 +80,7 @@ std::size_t FindFolderPartEnd(std::u16string_view path) {
 
 std::u16string_view GetParentPath(std::u16string_view path) {
   const std::u16string_view folder = path.substr(0, FindFolderPartEnd(path));
-  const bool isRoot = folder.size() == 3 && folder[1] == u':';
-  const bool keepsEnd = folder.empty() || !IsSeparator(folder.back()) || isRoot;
+  const bool keepsEnd = !EndsWithSeparator(folder) || IsRootOfDevice(folder);
   return folder.substr(0, folder.size() - !keepsEnd);
 }
 

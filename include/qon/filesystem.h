@@ -18,7 +18,7 @@ inline bool IsSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
 bool IsAbsolutePath(std::u16string_view path);
 // The position behind the last separator, or behind a leading "C:", where the last name begins.
 std::size_t FindFolderPartEnd(std::u16string_view path);
-// The folder part without its last separator, which only stays in "C:\".
+// The folder part without its last separator, which only stays in a root: "C:\", "\\?\C:\", "\".
 std::u16string_view GetParentPath(std::u16string_view path);
 // Puts one backslash between the two, unless the path is empty or ends with a separator. An empty
 // component changes nothing.

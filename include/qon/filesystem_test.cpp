@@ -13,7 +13,11 @@ TEST(FileSystem, TakesPathsApart) {
   };
   for (const Case& c :
        {Case{u"C:\\a\\b.txt", u"C:\\a", 5}, Case{u"C:\\a", u"C:\\", 3}, Case{u"C:\\", u"C:\\", 3},
-        Case{u"C:a", u"C:", 2}, Case{u"a/b", u"a", 2}, Case{u"a", u"", 0}, Case{u"", u"", 0}}) {
+        Case{u"C:a", u"C:", 2}, Case{u"a/b", u"a", 2}, Case{u"a", u"", 0}, Case{u"", u"", 0},
+        Case{u"\\\\?\\C:\\x.exe", u"\\\\?\\C:\\", 7},
+        Case{u"\\\\?\\C:\\a\\x.exe", u"\\\\?\\C:\\a", 9},
+        Case{u"\\\\?\\Volume{1}\\x", u"\\\\?\\Volume{1}\\", 14},
+        Case{u"\\\\server\\share\\x", u"\\\\server\\share", 15}, Case{u"\\x", u"\\", 1}}) {
     EXPECT_EQ(GetParentPath(c.path), c.parent);
     EXPECT_EQ(FindFolderPartEnd(c.path), c.nameStart);
   }
