@@ -57,17 +57,19 @@ constexpr Language kLanguages[] = {
 Localization::Localization() = default;
 Localization::~Localization() = default;
 
-void Localization::Add(const std::u16string& scope, const std::u16string& key,
-                       std::u16string text) {
+void Localization::Add(const std::u16string& scope, const std::u16string& key, std::u16string text,
+                       std::uint32_t language) {
   std::scoped_lock lock(m_lock);
-  m_scopes[scope][key] = std::move(text);
+  m_scopes[{scope, language}][key] = std::move(text);
 }
 
-qon::result_t Localization::GetLocalizer(const std::u16string& scope, const qon::Culture&,
+qon::result_t Localization::GetLocalizer(const std::u16string& scope, const qon::Culture& culture,
                                          bl::IParamResolver* resolver,
                                          qon::ILocalizer** localizer) {
   std::scoped_lock lock(m_lock);
-  *localizer = qon::MakeObject<Localizer>(m_scopes[scope], resolver).Detach();
+  Texts texts = m_scopes[{scope, culture.id}];
+  texts.merge(Texts(m_scopes[{scope, kEveryLanguage}]));
+  *localizer = qon::MakeObject<Localizer>(std::move(texts), resolver).Detach();
   return qon::sOk;
 }
 

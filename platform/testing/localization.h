@@ -2,7 +2,7 @@
 //
 //   host.Get<fake::Localization>().Add(u"Common", u"ProductName", u"Anti-Virus <Version>");
 //
-// A resolver gives the value for "<Version>".
+// A resolver gives the value for "<Version>". A text may be for one language only, by its id.
 #pragma once
 
 #include <map>
@@ -17,7 +17,10 @@ class Localization final : public qon::Object<qon::ILocalizationManager, qon::IC
   Localization();
   ~Localization() override;
 
-  void Add(const std::u16string& scope, const std::u16string& key, std::u16string text);
+  static constexpr std::uint32_t kEveryLanguage = 0;
+
+  void Add(const std::u16string& scope, const std::u16string& key, std::u16string text,
+           std::uint32_t language = kEveryLanguage);
 
   qon::result_t GetLocalizer(const std::u16string& scope, const qon::Culture& culture,
                              bl::IParamResolver* resolver, qon::ILocalizer** localizer) override;
@@ -33,7 +36,7 @@ class Localization final : public qon::Object<qon::ILocalizationManager, qon::IC
   using Texts = std::map<std::u16string, std::u16string>;
 
   std::mutex m_lock;
-  std::map<std::u16string, Texts> m_scopes;
+  std::map<std::pair<std::u16string, std::uint32_t>, Texts> m_scopes;  // by name and language
 };
 
 }  // namespace fake

@@ -1,5 +1,6 @@
 #include "localization_shortcut.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 
@@ -20,27 +21,25 @@ namespace {
 
 constexpr const char* kSource = "logic\\localization_shortcut";
 
-constexpr const char* kFolderName = "StartMenuFolderName";
-
-// By these names the registry and the texts know the shortcuts. The first one of two that have the
-// same file name counts.
-constexpr struct {
+// By these names the registry and the texts know the entries of the menu.
+struct MenuEntry {
   const char* valueName;
   bool hasTextByProduct;
-} kShortcuts[] = {{"HelpShortcutName", true},
-                  {"LaunchShortcutName", true},
-                  {"LicenseAgreementShortcutName", false},
-                  {"UninstallShortcutName", true},
-                  {"WebLinkShortcutName", false}};
+};
+constexpr MenuEntry kFolder = {"StartMenuFolderName", true};
+// The first one of two that have the same file name counts.
+constexpr MenuEntry kShortcuts[] = {{"HelpShortcutName", true},
+                                    {"LaunchShortcutName", true},
+                                    {"LicenseAgreementShortcutName", false},
+                                    {"UninstallShortcutName", true},
+                                    {"WebLinkShortcutName", false}};
 
 void CheckWindows(bool succeeded) {
   if (!succeeded) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
 }
 
-std::u16string GetText(qon::ILocalizer& texts, const char* name,
-                       const std::u16string& suffix = {}) {
+std::u16string GetText(qon::ILocalizer& texts, const std::u16string& key) {
   std::u16string text;
-  const std::u16string key = qon::string_cast<std::u16string>(name) + suffix;
   qon::CheckResult(texts.GetString(key, text), kSource, 0);
   return text;
 }
@@ -117,6 +116,49 @@ std::vector<std::u16string> ListFiles(const std::u16string& folder) {
 
 }  // namespace
 
+// The names of the menu's entries in the language that it leaves and in the one that it gets.
+class LocalizationShortcut::MenuTexts {
+ public:
+  MenuTexts(qon::IServiceLocator* locator, std::u16string productType, const std::string& previous,
+            const std::string& localization)
+      : m_productType(std::move(productType)),
+        m_texts(OpenLocalizedTexts(locator, u"shortcuts", localization)) {
+    try {
+      m_previousTexts = OpenLocalizedTexts(locator, u"shortcuts", previous);
+    } catch (...) {
+      // They only help to find what has another name than the noted one.
+      qon::ManageException();
+    }
+  }
+
+  std::u16string GetNewName(const MenuEntry& entry) const { return GetText(*m_texts, Key(entry)); }
+
+  // The noted name, unless the entry has another one: the power may have failed after it was
+  // renamed and before that was noted.
+  template <class IsThere>
+  std::u16string FindPresentName(const MenuEntry& entry, qon::IStorage& names,
+                                 IsThere isThere) const {
+    std::u16string noted = ReadName(names, entry.valueName);
+    if (isThere(noted)) return noted;
+    for (const auto& texts : {m_previousTexts, m_texts}) {
+      std::u16string name;
+      const bool isKnown = texts && qon::QON_SUCCEEDED(texts->GetString(Key(entry), name));
+      if (isKnown && !name.empty() && isThere(name)) return name;
+    }
+    return noted;
+  }
+
+ private:
+  std::u16string Key(const MenuEntry& entry) const {
+    const auto name = qon::string_cast<std::u16string>(entry.valueName);
+    return entry.hasTextByProduct ? name + m_productType : name;
+  }
+
+  const std::u16string m_productType;
+  const qon::objptr_t<qon::ILocalizer> m_texts;
+  qon::objptr_t<qon::ILocalizer> m_previousTexts;
+};
+
 const LogicConstructor kConstructor = Constructs<LocalizationShortcut>(0x07D82481);
 
 LocalizationShortcut::LocalizationShortcut(LogicEnvironment& environment)
@@ -131,15 +173,15 @@ void LocalizationShortcut::OnLocalizationChanged(const std::string& previous,
   QON_TRACE(Tracer(), 700) << "oldLocale = " << previous << " newLocale = " << localization;
   UpdateWebLinkFile(localization);
   const auto names = OpenNames();
-  const auto texts = OpenLocalizedTexts(GetServiceLocator(), u"shortcuts", localization);
-  const std::u16string productType = windows::ToUpper(ExpandOrThrow(u"%ProductType%"));
-  const std::u16string folder = RenameFolder(*names, *texts, productType);
-  RenameShortcuts(*names, *texts, productType, folder, localization);
+  const MenuTexts texts(GetServiceLocator(), windows::ToUpper(ExpandOrThrow(u"%ProductType%")),
+                        previous, localization);
+  const std::u16string folder = RenameFolder(*names, texts);
+  RenameShortcuts(*names, texts, folder, localization);
 }
 
 void LocalizationShortcut::UpdateWebLinkFile(const std::string& localization) const {
   const auto texts = OpenLocalizedTexts(GetServiceLocator(), u"Weblink", localization);
-  const std::u16string address = GetText(*texts, "WebLinkAddress");
+  const std::u16string address = GetText(*texts, u"WebLinkAddress");
   QON_TRACE(Tracer(), 700) << "new web link address in zt*.url: " << address;
   qon::CheckResult(IsValidUtf16(address) ? qon::sOk : qon::eInvalidArgument, kSource, 0);
   const std::u16string path = GetWebLinkPath(localization);
@@ -148,21 +190,24 @@ void LocalizationShortcut::UpdateWebLinkFile(const std::string& localization) co
   QON_TRACE(Tracer(), 700) << "Created file " << path;
 }
 
-std::u16string LocalizationShortcut::RenameFolder(qon::IStorage& names, qon::ILocalizer& texts,
-                                                  const std::u16string& productType) const {
+std::u16string LocalizationShortcut::RenameFolder(qon::IStorage& names,
+                                                  const MenuTexts& texts) const {
   const std::u16string programs = windows::SHGetFolderPath(windows::CSIDL_COMMON_PROGRAMS);
   CheckWindows(!programs.empty());
-  const std::u16string oldFolder = programs + u'\\' + ReadName(names, kFolderName);
-  const std::u16string newName = GetText(texts, kFolderName, productType);
+  const std::u16string oldName =
+      texts.FindPresentName(kFolder, names, [&](const std::u16string& name) {
+        return qon::filesystem::CheckIsDirectory(programs + u'\\' + name) == qon::sOk;
+      });
+  const std::u16string oldFolder = programs + u'\\' + oldName;
+  const std::u16string newName = texts.GetNewName(kFolder);
   QON_TRACE(Tracer(), 700) << "Change the folder name '" << oldFolder << "' to '" << newName << "'";
   const std::u16string newFolder = programs + u'\\' + newName;
   qon::CheckResult(qon::filesystem::MoveFile(oldFolder, newFolder), kSource, 0);
-  qon::CheckResult(names.SetValue(kFolderName, newName), kSource, 0);
+  qon::CheckResult(names.SetValue(kFolder.valueName, newName), kSource, 0);
   return newFolder;
 }
 
-void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, qon::ILocalizer& texts,
-                                           const std::u16string& productType,
+void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts& texts,
                                            const std::u16string& folder,
                                            const std::string& localization) const {
   QON_TRACE(Tracer(), 700) << "Change the names of all the labels...";
@@ -170,12 +215,16 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, qon::ILocalizer
     std::u16string name;
     const char* valueName;
   };
+  const std::vector<std::u16string> files = ListFiles(folder);
+  const auto isThere = [&](const std::u16string& name) {
+    return std::ranges::find(files, name, &StemOf) != files.end();
+  };
   std::map<std::u16string, NewName, std::less<>> newNames;
-  for (const auto& [valueName, hasTextByProduct] : kShortcuts) {
-    std::u16string text = GetText(texts, valueName, hasTextByProduct ? productType : u"");
-    newNames.emplace(ReadName(names, valueName), NewName{std::move(text), valueName});
+  for (const MenuEntry& shortcut : kShortcuts) {
+    newNames.emplace(texts.FindPresentName(shortcut, names, isThere),
+                     NewName{texts.GetNewName(shortcut), shortcut.valueName});
   }
-  for (const std::u16string& file : ListFiles(folder)) {
+  for (const std::u16string& file : files) {
     const auto found = newNames.find(StemOf(file));
     if (found == newNames.end()) continue;
     const auto& [name, valueName] = found->second;

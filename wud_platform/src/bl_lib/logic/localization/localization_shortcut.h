@@ -16,12 +16,12 @@ class LocalizationShortcut final : public Logic<> {
   explicit LocalizationShortcut(LogicEnvironment& environment);
 
  private:
+  class MenuTexts;
+
   void OnLocalizationChanged(const std::string& previous, const std::string& localization);
   void UpdateWebLinkFile(const std::string& localization) const;
-  std::u16string RenameFolder(qon::IStorage& names, qon::ILocalizer& texts,
-                              const std::u16string& productType) const;
-  void RenameShortcuts(qon::IStorage& names, qon::ILocalizer& texts,
-                       const std::u16string& productType, const std::u16string& folder,
+  std::u16string RenameFolder(qon::IStorage& names, const MenuTexts& texts) const;
+  void RenameShortcuts(qon::IStorage& names, const MenuTexts& texts, const std::u16string& folder,
                        const std::string& localization) const;
   void UpdateShortcutTarget(const std::u16string& shortcut, const std::string& localization) const;
 

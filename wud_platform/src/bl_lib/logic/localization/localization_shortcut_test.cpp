@@ -46,8 +46,9 @@ class LocalizationShortcutTest : public ::testing::Test {
   static std::u16string Programs(const std::u16string& entry) {
     return windows::SHGetFolderPath(windows::CSIDL_COMMON_PROGRAMS) + u'\\' + entry;
   }
-  void AddText(const std::u16string& section, const std::u16string& key, std::u16string text) {
-    core.Get<fake::Localization>().Add(section, key, std::move(text));
+  void AddText(const std::u16string& section, const std::u16string& key, std::u16string text,
+               std::uint32_t language = fake::Localization::kEveryLanguage) {
+    core.Get<fake::Localization>().Add(section, key, std::move(text), language);
   }
   void AddName(const std::u16string& value, const std::u16string& now, const std::u16string& suffix,
                std::u16string next) {
@@ -92,6 +93,20 @@ TEST_F(LocalizationShortcutTest, LetsTheStartMenuFollowTheLanguage) {
 
   core.Signals().OnLocalizationChanged("pt-br", "pt-br");
   EXPECT_EQ(Target(u"New\\Ajuda.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
+}
+
+TEST_F(LocalizationShortcutTest, FindsWhatWasRenamedWithoutANote) {
+  core.Signals().OnLocalizationChanged("en-us", "pt-br");
+  // As after a power cut that came before the notes.
+  names.SetValue(u"StartMenuFolderName", windows::RegistryValue::Text(u"Old"));
+  names.SetValue(u"HelpShortcutName", windows::RegistryValue::Text(u"Help"));
+  constexpr std::uint32_t kGerman = 13;
+  AddText(u"shortcuts", u"StartMenuFolderNameQIV", u"Neu", kGerman);
+  AddText(u"shortcuts", u"HelpShortcutNameQIV", u"Hilfe", kGerman);
+  core.Signals().OnLocalizationChanged("pt-br", "de");
+  EXPECT_EQ(Target(u"Neu\\Hilfe.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
+  EXPECT_TRUE(IsStored(u"StartMenuFolderName", u"Neu"));
+  EXPECT_TRUE(IsStored(u"HelpShortcutName", u"Hilfe"));
 }
 
 TEST_F(LocalizationShortcutTest, StopsWhereSomethingIsMissing) {
