@@ -15,6 +15,8 @@ namespace bl {
 namespace {
 
 constexpr std::uint64_t kNoTime = ~std::uint64_t{0};
+constexpr std::uint64_t kDue = 0;  // whatever the clock says later
+constexpr std::uint32_t kNotNeeded = ~std::uint32_t{0};
 constexpr std::uint32_t kServiceRestartSchedule = 0x7E2954AD;
 constexpr std::uint32_t kOsRebootSchedule = 0x67F01BAA;
 
@@ -47,6 +49,8 @@ RebootManager::RebootManager(LogicEnvironment& environment,
       m_rebootRequest(
           OpenPersistentValue<std::uint64_t>(storage, "", "RebootRequestSchedule", kNoTime)),
       m_needReboot(OpenPersistentValue<bool>(storage, "", "NeedReboot", false)),
+      m_threatsNeedReboot(
+          OpenPersistentValue<std::uint32_t>(storage, "", "ThreatsNeedReboot", kNotNeeded)),
       m_rebootsSinceInstall(
           OpenPersistentValue<std::uint32_t>(storage, "", "RebootsSinceInstall", 0)),
       m_rebootsInUserMode(OpenPersistentValue<std::uint32_t>(storage, "", "RebootsInUserMode", 0)),
@@ -55,6 +59,7 @@ RebootManager::RebootManager(LogicEnvironment& environment,
       m_productStates(std::move(productStates)),
       m_userNotification(std::move(userNotification)) {
   Connect(Signals().OnObjectInitDone, &RebootManager::OnObjectInitDone);
+  Connect(Signals().OnProductStateChanged, &RebootManager::OnProductStateChanged);
   Connect(Signals().OnScheduledEvent, &RebootManager::OnScheduledEvent);
   Connect(Signals().CollectStatistics, &RebootManager::OnCollectStatistics);
   Connect(Signals().OnUpdaterTaskFinished, &RebootManager::OnUpdaterTaskFinished);
@@ -65,6 +70,7 @@ result_t RebootManager::OnObjectInitDone() {
   const StartKind startKind = GetStateProvider()->GetStartKind();
   Guard([&] { CheckRebootMark(startKind); });
   Guard([&] { CheckRebootRequest(startKind); });
+  Guard([&] { CheckThreatsReboot(startKind); });
   return qon::sOk;
 }
 
@@ -92,6 +98,25 @@ void RebootManager::CheckRebootRequest(StartKind startKind) {
     SetPersistentValue(m_rebootRequest, kNoTime);
     Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
   }
+}
+
+// The first start after the restart may have ended before it came this far: the count tells.
+void RebootManager::CheckThreatsReboot(StartKind startKind) {
+  const auto rebootsBefore = GetPersistentValue<std::uint32_t>(m_threatsNeedReboot);
+  if (rebootsBefore == kNotNeeded) return;
+  if (startKind == StartKind::kAfterReboot || GetRebootsSinceInstall() != rebootsBefore) {
+    SetPersistentValue(m_threatsNeedReboot, kNotNeeded);
+  } else {
+    SetProductState(state_item::kThreatsNeedReboot);
+  }
+}
+
+void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
+  const auto isNeeded = [](const ProductStateItems& items) {
+    return items.contains(state_item::kThreatsNeedReboot);
+  };
+  if (!isNeeded(change.current) || isNeeded(change.previous)) return;
+  SetPersistentValue(m_threatsNeedReboot, GetRebootsSinceInstall());
 }
 
 // The question to the user may stay open for hours: all other schedules wait for this thread.
@@ -135,24 +160,28 @@ bool RebootManager::IsServiceRestartScheduled() {
       Guard([&] { return Environment().GetScheduler()->GetSchedule(kServiceRestartSchedule); }));
 }
 
-// Of several requests the earliest wins.
+// Of several requests the earliest wins, also when it has come due long ago.
 result_t RebootManager::SetOsRebootTime(std::uint64_t time) {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "Set OS reboot time: " << qon::datetime_t{time};
-    if (time <= qon::GetCurrentUtcTime()) {
-      SetPersistentValue(m_rebootRequest, time);
-      NeedRebootAfterUpdate();
-      return;
-    }
+    if (!StoreEarliestRequest(time)) return;
+    if (time <= qon::GetCurrentUtcTime()) return NeedRebootAfterUpdate();
     const auto scheduler = Environment().GetScheduler();
     const tessel::cTaskSchedule requested = ScheduleAt(time);
     tessel::cTaskSchedule present;
     const bool isScheduled = qon::QON_SUCCEEDED(scheduler->GetSchedule(kOsRebootSchedule, present));
     if (isScheduled && present.firstRun <= requested.firstRun) return;
     scheduler->SetSchedule(kOsRebootSchedule, requested, "OS Reboot");
-    SetPersistentValue(m_rebootRequest, time);
     QON_TRACE(Tracer(), 700) << "Reboot request is scheduled";
   });
+}
+
+// False when an earlier one stands.
+bool RebootManager::StoreEarliestRequest(std::uint64_t time) {
+  PersistentLockGuard lock(*m_rebootRequest);
+  if (GetPersistentValue<std::uint64_t>(m_rebootRequest) < time) return false;
+  SetPersistentValue(m_rebootRequest, time);
+  return true;
 }
 
 result_t RebootManager::RestartGui() {
@@ -165,6 +194,7 @@ bool RebootManager::IsOsRebootRequested() {
 
 void RebootManager::NeedRebootAfterUpdate() {
   QON_TRACE(Tracer(), 700) << "Need reboot after update";
+  SetPersistentValue(m_rebootRequest, kDue);
   Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
   SetProductState(state_item::kUpdateNeedReboot);
 }

@@ -1,6 +1,7 @@
 // Restarts what an update has changed: the product's service as soon as no update runs and the user
-// may be disturbed; for the operating system it shows the user that a restart is due. Requests
-// outlive the process. It also counts the restarts of the machine since the product came to it.
+// may be disturbed; for the operating system it shows the user that a restart is due, also when the
+// disinfection of a threat waits for it. What is due outlives the process. It also counts the
+// restarts of the machine since the product came to it.
 #pragma once
 
 #include "platform/product/user_notification.h"
@@ -43,10 +44,13 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   result_t OnObjectInitDone();
   void CheckRebootMark(StartKind startKind);
   void CheckRebootRequest(StartKind startKind);
+  void CheckThreatsReboot(StartKind startKind);
+  void OnProductStateChanged(const ProductStateChange& change);
   void OnScheduledEvent(std::uint32_t id);
   void OnCollectStatistics(qon::RecordRef statistics);
   void OnUpdaterTaskFinished();
 
+  bool StoreEarliestRequest(std::uint64_t time);
   void NeedRebootAfterUpdate();
   void TryRebootService();
   bool MayDisturbUser() const;
@@ -56,6 +60,8 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
 
   const Value m_rebootRequest;  // the time; all bits set while there is none
   const Value m_needReboot;
+  // How many restarts there had been when threats came to need one; all bits set while none does.
+  const Value m_threatsNeedReboot;
   const Value m_rebootsSinceInstall;
   const Value m_rebootsInUserMode;
   const Value m_firstStartInUserMode;

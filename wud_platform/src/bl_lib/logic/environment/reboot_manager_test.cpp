@@ -108,6 +108,36 @@ TEST_F(RebootManagerTest, AsksAtOnceForARebootThatIsDue) {
   EXPECT_THAT(Items(), ElementsAre("UpdateNeedReboot"));
 }
 
+TEST_F(RebootManagerTest, ARebootThatIsDueStaysDueUntilItHasHappened) {
+  manager->SetOsRebootTime(kNow);
+  manager->SetOsRebootTime(kNow + 2 * 24 * 60 * kFileTimeMinute);
+  clock.SetTime(kNow - 24 * 60 * kFileTimeMinute);
+  Restart();
+  EXPECT_THAT(Items(), ElementsAre("UpdateNeedReboot"));
+  EXPECT_FALSE(IsOsRebootScheduled());
+  Restart(StartKind::kAfterReboot);
+  EXPECT_THAT(Items(), IsEmpty());
+}
+
+TEST_F(RebootManagerTest, ThreatsThatWaitForARebootOutliveTheProduct) {
+  const auto need = [this] {
+    ProductStateWriterGuard(states.Get())->AddItem("ThreatsNeedReboot", NotifyNone);
+  };
+  need();
+  Restart();
+  Restart();
+  EXPECT_THAT(Items(), ElementsAre("ThreatsNeedReboot"));
+  Restart(StartKind::kAfterReboot);
+  EXPECT_THAT(Items(), IsEmpty());
+  Restart();
+  EXPECT_THAT(Items(), IsEmpty());
+
+  need();
+  manager->IncrementRebootsSinceInstall();  // by a start that ended before the components heard
+  Restart();
+  EXPECT_THAT(Items(), IsEmpty());
+}
+
 TEST_F(RebootManagerTest, ARequestOutlivesTheProductButNotTheReboot) {
   manager->SetOsRebootTime(kNow + 10 * kFileTimeMinute);
   Restart();
