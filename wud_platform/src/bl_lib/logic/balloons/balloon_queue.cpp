@@ -162,9 +162,19 @@ void BalloonQueue::ReduceToCapacity(Balloons& balloons) {
     QON_TRACE(Tracer(), 700) << "Balloon merged on overflow";
   }
   while (balloons.size() > m_capacity) {
-    QON_TRACE(Tracer(), 500) << "Balloon " << Name{*balloons.front()} << " removed on overflow";
-    balloons.pop_front();
+    const auto dispensable = FindMostDispensable(balloons);
+    QON_TRACE(Tracer(), 500) << "Balloon " << Name{**dispensable} << " removed on overflow";
+    balloons.erase(dispensable);
   }
+}
+
+// The oldest one of the notification that has the most: anybody in the network can cause many of
+// one kind, and must not hide what else the user has to know.
+BalloonQueue::Balloons::iterator BalloonQueue::FindMostDispensable(Balloons& balloons) {
+  std::map<std::uint32_t, std::size_t> counts;
+  for (const Balloon& balloon : balloons) ++counts[balloon->notificationId];
+  return std::ranges::max_element(
+      balloons, {}, [&](const Balloon& balloon) { return counts[balloon->notificationId]; });
 }
 
 // Removes a balloon for which a newer one stands as well. Who merged them may have changed that.
@@ -323,9 +333,15 @@ result_t BalloonQueue::OnUiSessionStopped(const UiSessionInfo& session) {
     std::vector<UiSessionInfo> present;
     m_sessionsProvider->GetSessions(present);
     if (std::ranges::find(present, session.sessionId, &UiSessionInfo::sessionId) == present.end()) {
-      m_clients.erase(session.sessionId);
+      RemoveClient(session.sessionId);
     }
   });
+}
+
+// What the last one has not taken waits for the next: it may have died before it could show it.
+void BalloonQueue::RemoveClient(std::uint64_t guiId) {
+  const auto client = m_clients.extract(guiId);
+  if (client && m_clients.empty()) m_defaultQueue = client.mapped();
 }
 
 void BalloonQueue::OnStartup(bool) {

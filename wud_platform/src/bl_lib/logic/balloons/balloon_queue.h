@@ -1,6 +1,6 @@
 // Keeps the balloons until the user interfaces take them, each from a queue of its own. What comes
-// while there is no user interface goes to the first one. After a start or a sleep of the machine
-// nothing is shown for a while, unless a user interface appears.
+// while there is no user interface, and what the last one has left, goes to the next one. After a
+// start or a sleep of the machine nothing is shown for a while, unless a user interface appears.
 #pragma once
 
 #include <deque>
@@ -56,12 +56,14 @@ class BalloonQueue final
   bool Append(ClientQueue& queue, const Balloon& balloon);
 
   void AddClient(std::uint64_t guiId);
+  void RemoveClient(std::uint64_t guiId);
   ClientQueuePtr FindClient(std::uint64_t guiId);
   std::vector<ClientQueuePtr> GetClientQueues();
 
   // With the lock of their queue held.
   bool MergeWithNewer(Balloons& balloons, std::size_t index);
   void ReduceToCapacity(Balloons& balloons);
+  static Balloons::iterator FindMostDispensable(Balloons& balloons);
 
   Balloon FindCandidate(ClientQueue& queue, std::uint64_t guiId);
   std::optional<std::size_t> Remove(ClientQueue& queue, const Balloon& balloon);

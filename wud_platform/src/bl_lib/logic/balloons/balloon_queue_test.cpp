@@ -107,6 +107,20 @@ TEST_F(BalloonQueueTest, GivesTheFirstUserInterfaceWhatHasWaited) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Unknown client. GUI id: 2"));
 }
 
+TEST_F(BalloonQueueTest, TheLastUserInterfaceToGoLeavesItsBalloonsToTheNext) {
+  Connect(1);
+  Connect(2);
+  Show(1);
+  Show(2);
+  queue->OnUiSessionStopped({.sessionId = 1});
+  queue->OnUiSessionStopped({.sessionId = 2});
+  Show(3);
+  Events();
+  Connect(3);
+  EXPECT_THAT(Events(), ElementsAre("available"));
+  EXPECT_THAT(PopAll(3), ElementsAre(1, 2, 3));
+}
+
 TEST_F(BalloonQueueTest, AUserInterfaceThatWasReplacedTakesNothingWithIt) {
   Connect(1);
   Connect(2);
@@ -173,6 +187,14 @@ TEST_F(BalloonQueueTest, MergesBeforeItDropsTheOldest) {
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Balloon eNtfInfected:Note removed on overflow"));
   Show(13);
   EXPECT_THAT(PopAll(1), ElementsAre(111, 4, 113));
+}
+
+TEST_F(BalloonQueueTest, ManyOfOneNotificationHideNoOther) {
+  Connect(1);
+  queue->SetCapacity(3);
+  Show(1);
+  for (const std::uint32_t number : {2, 3, 4, 5}) Show(number, "", eNtfSuspicious);
+  EXPECT_THAT(PopAll(1), ElementsAre(1, 4, 5));
 }
 
 TEST_F(BalloonQueueTest, AsksDecidersAndTellsHandlers) {
