@@ -309,7 +309,7 @@ const LogicRow kRows[] = {
     {"AntiPhishingIntegrationLogic", 0x2D7CA11D, {0xE790E8AB}, {0xE790E8AB}},
     {"AntiPhishingStateLogic", 0xA8E34D03, {0x3D0D6A04}, {0x3D0D6A04}},
     {"WebConsoleEventPublishingLogic", 0x09517B24, {}, {}, {0x7911C7F5}},
-    {"ShowMissedBalloons", 0xAEA10D3D, {}, {}, {0x5301FE4F, 0xFA79E53E, 0x32450566}},
+    {"ShowMissedBalloons", 0xAEA10D3D, {}, {}, {0x5301FE4F, 0xFA79E53E, 0x32450566, 0x3B24E030}},
     {"TrafficInterception", 0xDF3F2E97, {}, {}},
     {"AskActionService", 0xAC7E353F, {0xE43AC77C}, {0xE43AC77C}, {0xF15D3F70}},
     {"PrepareFerrinUninstallStatistics", 0x2A7AC0E6, {}, {}, {0x74371600, 0xDEB27791, 0xDC2F2BDB}},

@@ -53,5 +53,8 @@ Connection FakeBalloonQueue::ConnectDecider(Decider decider) {
 Connection FakeBalloonQueue::ConnectMerger(Merger merger) {
   return mergers.Connect(std::move(merger));
 }
+Connection FakeBalloonQueue::ConnectShownHandler(std::function<void(const BalloonData&)> handler) {
+  return shownHandlers.Connect(std::move(handler));
+}
 
 }  // namespace bl

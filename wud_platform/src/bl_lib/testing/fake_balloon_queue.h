@@ -26,12 +26,14 @@ class FakeBalloonQueue final : public qon::Object<IBalloonQueue> {
 
   Signal<bool(const BalloonData&, const std::optional<BalloonUiState>&), AnyTrue> deciders;
   Signal<bool(BalloonData& newer, const BalloonData& older), AnyTrue> mergers;
+  Signal<void(const BalloonData&)> shownHandlers;
 
   void ShowBalloon(enNotification id, const qon::anyptr_t& payload,
                    const BalloonOptions& options = {}) override;
   qon::result_t RemoveBalloonsByToastTag(const std::string& tag) override;
   Connection ConnectDecider(Decider decider) override;
   Connection ConnectMerger(Merger merger) override;
+  Connection ConnectShownHandler(std::function<void(const BalloonData&)> handler) override;
 
  private:
   const std::shared_ptr<fake::CallLog> m_calls;

@@ -111,6 +111,8 @@ void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
     QON_TRACE(Tracer(), 700) << "mode off by timeout";
     SetPersistentValue(m_state, std::int32_t{kOver});
     m_modeOffHandlers();
+    // What was suppressed is gone, but what it told of may still hold.
+    Environment().SendMessage(tessel::kBalloonClass, tessel::kShowMissedBalloons);
     return;
   }
   const auto scheduler = Environment().GetScheduler();

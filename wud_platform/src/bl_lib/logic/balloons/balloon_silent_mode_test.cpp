@@ -16,6 +16,7 @@ namespace bl {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 
 constexpr std::uint64_t kMinute = 60'000;
 
@@ -67,8 +68,12 @@ TEST_F(BalloonSilentModeTest, CountsOnlyTheTimeInWhichTheProductRuns) {
   clock.Advance(29 * kMinute);
   EXPECT_TRUE(mode->IsSilent());
   EXPECT_EQ(ends, 0);
+  EXPECT_THAT(core.tessel.Messages(tessel::kBalloonClass), IsEmpty());
   clock.Advance(2 * kMinute);
   EXPECT_TRUE(mode->AreBalloonsAllowed());
+  const auto messages = core.tessel.Messages(tessel::kBalloonClass);
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_EQ(messages[0].messageId, tessel::kShowMissedBalloons);
   Send(tessel::PowerEvent::kSuspend);
   Send(tessel::PowerEvent::kResume);
   EXPECT_EQ(ends, 1);

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "platform/tessel/messages.h"
+#include "wud_platform/bl/interfaces/product_state_balloon.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
+#include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
 #include "wud_platform/src/bl_lib/testing/fake_bases_load_handler.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -36,8 +38,9 @@ class ShowMissedBalloonsTest : public ::testing::Test {
   const qon::objptr_t<ProductStatesProvider> states =
       MakeLogic<ProductStatesProvider>(core.Environment());
   const qon::objptr_t<FakeBasesLoadHandler> bases = qon::MakeObject<FakeBasesLoadHandler>();
+  const qon::objptr_t<FakeBalloonQueue> balloons = qon::MakeObject<FakeBalloonQueue>(core.calls);
   const qon::objptr_t<ShowMissedBalloons> missed =
-      MakeLogic<ShowMissedBalloons>(core.Environment(), reporter, states, bases);
+      MakeLogic<ShowMissedBalloons>(core.Environment(), reporter, states, bases, balloons);
 };
 
 TEST_F(ShowMissedBalloonsTest, ReportsOnceWhatIsThereOutsideTheInitMode) {
@@ -50,6 +53,22 @@ TEST_F(ShowMissedBalloonsTest, ReportsOnceWhatIsThereOutsideTheInitMode) {
   EXPECT_THAT(reporter->Take(), ElementsAre("TasksDisabled", "BasesCorrupted", "BasesOld"));
   core.Signals().OnGuiReady(1);
   EXPECT_THAT(reporter->Take(), IsEmpty());
+}
+
+TEST_F(ShowMissedBalloonsTest, LeavesOutWhatTheUserHasSeenAlready) {
+  bases->Load({});
+  const auto show = [this](const char16_t* item, BalloonDisplayMode mode) {
+    BalloonData balloon;
+    balloon.displayMode = mode;
+    balloon.payload = qon::anyptr_t(ProductStateBalloonInfo{.stateName = item});
+    balloons->shownHandlers(balloon);
+  };
+  show(u"TasksDisabled", BalloonDisplayMode::kShow);
+  show(u"BasesOld", BalloonDisplayMode::kGhost);
+  missed->OnInitModeReset();
+  EXPECT_THAT(reporter->Take(), ElementsAre("BasesCorrupted", "BasesOld"));
+  core.Environment().SendMessage(tessel::kBalloonClass, tessel::kShowMissedBalloons);
+  EXPECT_THAT(reporter->Take(), ElementsAre("TasksDisabled", "BasesCorrupted", "BasesOld"));
 }
 
 TEST_F(ShowMissedBalloonsTest, RepeatsItWhenAskedToAndKnowsWhenBasesDontCount) {
