@@ -137,8 +137,8 @@ void BasesNotificationLogic::OnStartup(bool) {
   m_productStates->GetItems(states);
   const std::optional<bool> isReduced = AskIsReduced();
   const std::optional<bool> isInGracePeriod = AskIsInGracePeriod();
-  const std::optional<bool> isUpdating = AskIsRunning(tessel::profile::kUpdater);
-  const std::optional<bool> isRollingBack = AskIsRunning(tessel::profile::kRollbackUpdate);
+  const bool isUpdating = AskIsRunning(tessel::profile::kUpdater);
+  const bool isRollingBack = AskIsRunning(tessel::profile::kRollbackUpdate);
 
   std::scoped_lock lock(Lock());
   if (!m_facts.activeStates) m_facts.activeStates.emplace(states.begin(), states.end());
@@ -166,17 +166,15 @@ std::optional<bool> BasesNotificationLogic::AskIsInGracePeriod() {
   return std::nullopt;
 }
 
-std::optional<bool> BasesNotificationLogic::AskIsRunning(std::string_view profile) {
+// A task that cannot be asked after will tell when it runs. Until then old databases must be shown.
+bool BasesNotificationLogic::AskIsRunning(std::string_view profile) {
   tessel::cProfileBase task;
   tessel::ITaskManager* tasks = Environment().GetTM();
   const result_t result =
       tasks ? tasks->GetProfileInfo(profile, task, tessel::ITaskManager::kWithoutSettings)
             : qon::eNotReady;
-  if (!qon::QON_SUCCEEDED(
-          qon::TraceFailedResult(Tracer(), kSource, 423, "GetProfileInfo", result))) {
-    return std::nullopt;
-  }
-  return (task.state & tessel::kTaskStateAlive) != 0;
+  qon::TraceFailedResult(Tracer(), kSource, 423, "GetProfileInfo", result);
+  return qon::QON_SUCCEEDED(result) && (task.state & tessel::kTaskStateAlive);
 }
 
 void BasesNotificationLogic::OnProductStateChanged(const ProductStateChange& change) {

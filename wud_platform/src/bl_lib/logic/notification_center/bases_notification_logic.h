@@ -51,7 +51,7 @@ class BasesNotificationLogic final
 
   std::optional<bool> AskIsReduced();
   std::optional<bool> AskIsInGracePeriod();
-  std::optional<bool> AskIsRunning(std::string_view profile);
+  bool AskIsRunning(std::string_view profile);
   // True when the value is new.
   static bool Learn(std::optional<bool>& fact, bool value);
   void Update();

@@ -91,6 +91,8 @@ TEST(BasesNotification, FollowsWhatHappens) {
   };
   bases->Load({}, product::BasesType::kReduced);
   EXPECT_THAT(shown(), ElementsAre());
+  core.tasks.SetResult("GetProfileInfo Updater", qon::eNotReady);
+  core.tasks.SetResult("GetProfileInfo RollbackUpdate", qon::eNotReady);
   basesState->whenAsked = [&] { bases->Load({}); };  // newer than the answer on their type
   core.Signals().OnStartup(true);
   EXPECT_THAT(shown(), ElementsAre("BasesRelevant"));
