@@ -27,7 +27,9 @@ class Doer final : public qon::Object<IThreatsNotificationActions, IBasesNotific
     return Log("ProcessThreats", id);
   }
   result_t DiscardThreat(std::uint64_t id) override { return Log("DiscardThreat", id); }
-  result_t DiscardThreats(std::uint32_t id) override { return Log("DiscardThreats", id); }
+  result_t DiscardSeenThreats(std::uint32_t id, std::uint32_t count) override {
+    return m_calls->Add("DiscardSeenThreats", id, count), qon::sOk;
+  }
   result_t RunBasesUpdate() override { return m_calls->Add("RunBasesUpdate"), qon::eLocked; }
   result_t StopBasesUpdate() override { return m_calls->Add("StopBasesUpdate"), qon::sOk; }
 
@@ -77,6 +79,7 @@ TEST_F(NotificationActions, DoWhatTheyAreNamedFor) {
   threat.objectPath = u"C:\\Data\\archive.zip//inner/file.exe";
   NotificationWithThreatGroupData group;
   group.groupId = 4;
+  group.threatCount = 10;
   const struct {
     const char* action;
     qon::RecordRef notification;
@@ -88,7 +91,7 @@ TEST_F(NotificationActions, DoWhatTheyAreNamedFor) {
       {"DiscardThreat", threat, "DiscardThreat 21474836487"},
       {"AddThreatToExclusionList", threat, "ExcludeThreat 21474836487"},
       {"ProcessAllThreats", group, "ProcessThreats 4"},
-      {"DiscardAllThreats", group, "DiscardThreats 4"},
+      {"DiscardAllThreats", group, "DiscardSeenThreats 4 10"},
       {"OpenThreatFolder", threat, R"({"path":"C:\\Data"})", true},
       {"OpenThreatInfo", threat, "KnowledgeBase", true},
       {"OpenThreatReport", {}, "Scan", true},

@@ -79,7 +79,7 @@ void ThreatsActionsRegistratorLogic::RegisterGroupActions(
                          }));
   m_registrator.Register("DiscardAllThreats",
                          MakeActionFor<Group>(false, [threats](const Group& group, IUiExecuter*) {
-                           return threats->DiscardThreats(group.groupId);
+                           return threats->DiscardSeenThreats(group.groupId, group.threatCount);
                          }));
 }
 

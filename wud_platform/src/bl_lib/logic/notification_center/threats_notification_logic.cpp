@@ -339,6 +339,12 @@ result_t ThreatsNotificationLogic::DiscardThreats(std::uint32_t groupId) {
   return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats));
 }
 
+result_t ThreatsNotificationLogic::DiscardSeenThreats(std::uint32_t groupId,
+                                                      std::uint32_t seenCount) {
+  QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
+  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats), seenCount);
+}
+
 result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action action,
                                                const char* expression) {
   return Guard([&] {
@@ -351,7 +357,8 @@ result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action ac
   });
 }
 
-result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action) {
+result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action,
+                                              std::size_t maxCount) {
   return Guard([&] {
     std::unique_lock lock(Lock());
     for (const ThreatRecord& threat : m_threats.All()) {
@@ -364,6 +371,7 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
     if (ids.empty()) return qon::eNotFound;
     const auto state = m_groupStates.try_emplace(groupId, ThreatState::kUntreated).first;
     if (state->second == ThreatState::kProcessing) return qon::eAlreadyDone;
+    if (ids.size() > maxCount) return qon::eInvalidState;
     ++m_currentGroupId;
     lock.unlock();
     return PostAction(std::move(ids), std::move(action), "threats_action_id(threatIDs)");

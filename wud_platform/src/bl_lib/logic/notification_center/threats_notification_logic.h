@@ -5,6 +5,7 @@
 // concerns what he has seen and nothing else.
 #pragma once
 
+#include <limits>
 #include <map>
 
 #include "platform/product/threats.h"
@@ -39,11 +40,14 @@ class ThreatsNotificationLogic final
   result_t ProcessThreats(std::uint32_t groupId, const ThreatProcessingContext& context) override;
   result_t DiscardThreat(std::uint64_t threatId) override;
   result_t DiscardThreats(std::uint32_t groupId) override;
+  result_t DiscardSeenThreats(std::uint32_t groupId, std::uint32_t seenCount) override;
 
   result_t OnThreatsChanged(const std::vector<product::ThreatChange>& changes) override;
   result_t OnActiveDisinfectionStarted() override;
 
  private:
+  static constexpr std::size_t kAnyCount = std::numeric_limits<std::size_t>::max();
+
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
 
@@ -73,7 +77,7 @@ class ThreatsNotificationLogic final
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
-  result_t ActOnGroup(std::uint32_t groupId, Action action);
+  result_t ActOnGroup(std::uint32_t groupId, Action action, std::size_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
   void TraceThreats() const;
 

@@ -222,6 +222,14 @@ TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
 }
 
+TEST_F(ThreatsNotification, DiscardsNoGroupThatHasGrownSinceTheUserSawIt) {
+  Start(Malware(3));
+  EXPECT_EQ(logic->DiscardSeenThreats(0, 2), qon::eInvalidState);
+  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 3,2,1"));
+}
+
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
   struct Hanging final : qon::Object<IThreatsNotificationEvents> {
     result_t OnThreatChanged(std::uint64_t, ThreatState) override { return over.wait(), qon::sOk; }
