@@ -1,5 +1,6 @@
 #include "reporting/intake/legacy_event_sink.h"
 
+#include "common/address_credentials.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/detections.h"
 #include "platform/tessel/records/product_settings.h"
@@ -130,9 +131,11 @@ void LegacyEventSink::OnSettingsApplied(qon::RecordRef settings) {
 
 // Each part takes up what is its own. Several may report of one message.
 void LegacyEventSink::ProcessTaskMessage(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                         qon::RecordRef message) {
-  if (!message) return;
+                                         qon::RecordRef original) {
+  if (!original) return;
   try {
+    const RecordWithoutCredentials clean(original);
+    const qon::RecordRef message = clean.Get();
     m_scanObjects.OnOdsDetectObject(message);
     m_scanObjects.OnOasDetectObject(message);
     OnNetworkAttack(m_road, message);
@@ -212,9 +215,11 @@ void LegacyEventSink::OnTaskCannotExecute(const tessel::cProfileBase& task) {
                    TaskExecutionFailedEvent{task.lastError});
 }
 
-result_t LegacyEventSink::PublishReportEvent(const ReportTaskInfo& task, qon::RecordRef event) {
-  if (!event) return qon::eInvalidArgument;
+result_t LegacyEventSink::PublishReportEvent(const ReportTaskInfo& task, qon::RecordRef original) {
+  if (!original) return qon::eInvalidArgument;
   return Guard([&] {
+    const RecordWithoutCredentials clean(original);
+    const qon::RecordRef event = clean.Get();
     NotifySinks(&IReportEventsSink::OnReportEvent, task, event);
     if (const auto* payment = event.As<SecurePaymentReportEvent>()) {
       OnFerrinEvent(m_road, task, *payment);

@@ -29,6 +29,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 using Lines = std::vector<std::string>;
 
 // "CleanObjectFoundEvent objectPath="C:\\a" decisionReason=1"; what is zero or empty is left out.
@@ -688,6 +689,40 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfPupware) {
     EXPECT_EQ(Fire(c.event, c.action, threat), c.reports);
     EXPECT_EQ(TakeRows(), c.rows);
   }
+}
+
+TEST_F(LegacyEventSinkTreatmentTest, KeepsPasswordsInAddressesOutOfReportsAndTraces) {
+  using namespace product::threat_action;
+  const std::u16string address = u"https://alice:hunter2@shop.example/cart";
+  const auto blocked =
+      Of<tessel::cMalwareUrlEvent>(u"httpscan", [&](auto& event) { event.url = address; });
+  const auto threat = Threat(u"httpscan", MalwareTypeEnum::Virware);
+  threat->object.name = address;
+  const auto verdict = qon::MakeObject<fake::PupwareVerdict>();
+  verdict->properties = {{0x2000600, std::uint32_t{3}},
+                         {0x2000601, std::uint32_t{3}},
+                         {0x2000602, std::uint32_t{2}},
+                         {0x6000609, qon::ToUtf8(address)}};
+  const auto pupware = Threat(u"SW2", MalwareTypeEnum::Pupware);
+  pupware->services[product::IPupwareVerdict::iid] = qon::objptr_t<qon::IObject>(verdict);
+
+  Lines reports = Send(blocked);
+  const auto add = [&reports](const Lines& more) {
+    ASSERT_FALSE(more.empty());
+    reports.insert(reports.end(), more.begin(), more.end());
+  };
+  add(Send(Of<cDetectObjectInfo>(u"ods", [&](auto& object) {
+    object.m_sObjectName = address;
+    object.m_nObjectStatus = 2;
+    object.m_nDetectNotCuredReason = 3;
+  })));
+  add(Fire(kTreated, kBlock, threat));
+  add(Fire(kTreated, kBlock, pupware));
+  sink->PublishReportEvent({u"a", u"b", 7}, SecurePaymentReportEvent{.url = address});
+  add(TakeLines());
+  for (const std::string& report : reports) EXPECT_THAT(report, Not(HasSubstr("hunter2")));
+  EXPECT_THAT(reports[0], HasSubstr("https://shop.example/cart"));
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("hunter2")));
 }
 
 TEST_F(LegacyEventSinkTreatmentTest, NamesTheProcessThatWasTerminated) {

@@ -1,5 +1,6 @@
 #include "reporting/intake/pupware_detect_event.h"
 
+#include "common/address_credentials.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
@@ -44,11 +45,11 @@ result_t Get(bl::IPropertyBag& properties, PropertyId id, T& out) {
   return qon::sOk;
 }
 
-// Empty for what is missing or no UTF-8.
+// Empty for what is missing or no UTF-8. A browser's start page may be an address with a password.
 std::u16string GetText(bl::IPropertyBag& properties, PropertyId id) {
   std::string text;
   Get(properties, id, text);
-  return qon::TryFromUtf8(text).value_or(std::u16string());
+  return bl::WithoutCredentials(qon::TryFromUtf8(text).value_or(std::u16string()));
 }
 
 struct HexNumber {

@@ -1,5 +1,6 @@
 #include "reporting/intake/threat_reader.h"
 
+#include "common/address_credentials.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
@@ -145,7 +146,7 @@ std::vector<product::ObjectInfo> ThreatReader::CollectDetectedObjects() const {
   if (m_context.QueryService(product::IObjectsCollection::iid, 0, collection.RefVoid()) < 0) {
     product::ObjectInfo object;
     const result_t result = m_context.GetObjectInfo(object);
-    if (result >= 0) return {object};
+    if (result >= 0) return {{object.type, WithoutCredentials(object.name)}};
     QON_TRACE(m_road.Tracer(), 300) << "Failed to get ObjectInfo " << qon::Hex(result);
     return objects;
   }
@@ -162,7 +163,7 @@ std::vector<product::ObjectInfo> ThreatReader::CollectDetectedObjects() const {
     const result_t found = collection->GetObjectInfo(size, item.Ref());
     const result_t read = found >= 0 ? item->GetObjectInfo(object) : found;
     if (read >= 0) {
-      objects.push_back(std::move(object));
+      objects.push_back({object.type, WithoutCredentials(std::move(object.name))});
     } else {
       QON_TRACE(m_road.Tracer(), 300)
           << (found < 0 ? "Failed to get IObjectInfo " : "Failed to get ObjectInfo ")

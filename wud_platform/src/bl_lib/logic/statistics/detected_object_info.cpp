@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/address_credentials.h"
 #include "common/hex_digits.h"
 #include "object_texts.h"
 #include "platform/product/format_recognizer.h"
@@ -152,7 +153,7 @@ std::u16string DetectedObjectReader::ReadContextText(tessel::Object& context, te
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << operation << " failed: " << qon::Hex(result);
   }
-  return text;
+  return WithoutCredentials(std::move(text));
 }
 
 IoObject* DetectedObjectReader::FindObjectIo(const cDetectObjectInfo& object,
@@ -165,7 +166,7 @@ IoObject* DetectedObjectReader::FindObjectIo(const cDetectObjectInfo& object,
   const auto nameOf = [](tessel::Object* io) {
     std::u16string text;
     tessel::GetText(*io, IoObject::kName, text);
-    return text;
+    return WithoutCredentials(std::move(text));
   };
   if (!messageObject) return nullptr;
   if (name.empty()) name = nameOf(messageObject);
