@@ -25,6 +25,8 @@ bool SendStatistics(qon::IServiceLocator* locator, qon::RecordRef record,
   const auto namedTransport = qon::TryGetInterface<qon::INamedStatisticsTransport>(locator);
   const auto sentSink = qon::TryGetInterface<qon::IStatisticsSentSink>(locator);
   if (!sentSink) return false;
+  // The user may have left while the record was made.
+  if (!IsStatisticsSendNeeded(locator, name)) return false;
 
   const qon::result_t result =
       namedTransport ? namedTransport->SendNamed(record, name) : transport->Send(record);

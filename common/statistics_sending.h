@@ -20,7 +20,7 @@ std::u16string GetStatisticsName(qon::SerialId id);
 
 bool IsStatisticsSendNeeded(qon::IServiceLocator* locator, const std::u16string& name);
 
-// Whether the host has taken the record.
+// Whether the host has taken the record. It is asked once more whether it wants the record.
 bool SendStatistics(qon::IServiceLocator* locator, qon::RecordRef record,
                     const std::u16string& name);
 

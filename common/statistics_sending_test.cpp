@@ -56,6 +56,7 @@ TEST(StatisticsSending, NeedsTheConsentOfTheUser) {
 
 TEST(StatisticsSending, HandsOverTheRecordAndItsName) {
   fake::Host host;
+  host.Get<fake::StatisticsSendPolicy>().GiveConsent();
   auto& transport = host.Get<fake::StatisticsTransport>();
   const std::u16string name = GetStatisticsName(PageViews::serid);
   EXPECT_EQ(name, u"0xf2f0f07");
@@ -73,8 +74,15 @@ TEST(StatisticsSending, HandsOverTheRecordAndItsName) {
   EXPECT_THAT(transport.TakeReportedNames(), IsEmpty());
 }
 
+TEST(StatisticsSending, KeepsTheRecordOfAUserWhoHasLeftMeanwhile) {
+  fake::Host host;
+  EXPECT_FALSE(SendStatistics(host.Locator(), PageViews{7}, u"views"));
+  EXPECT_THAT(host.Get<fake::StatisticsTransport>().Take(), IsEmpty());
+}
+
 TEST(StatisticsSending, DoesWithoutNamesButNotWithoutTheCounter) {
   fake::Host host;
+  host.Get<fake::StatisticsSendPolicy>().GiveConsent();
   auto& transport = host.Get<fake::StatisticsTransport>();
   host.Remove<qon::INamedStatisticsTransport>();
   EXPECT_TRUE(SendStatistics(host.Locator(), PageViews{1}, u"views"));

@@ -38,16 +38,25 @@ void StatisticsBatchQueue::Flush() {
   if (!m_pending.empty()) Deliver(std::move(lock));
 }
 
+void StatisticsBatchQueue::Discard() {
+  std::scoped_lock lock(m_lock);
+  m_pending.clear();
+  ++m_discardCount;
+}
+
 void StatisticsBatchQueue::Deliver(std::unique_lock<std::mutex> lock) {
   std::vector<qon::Blob> packets = std::exchange(m_pending, {});
   const std::shared_ptr<IStatisticsBatchHandler> handler = m_handler;
+  const std::uint32_t discardCount = m_discardCount;
   lock.unlock();
   try {
     handler->HandleBatch(packets);
   } catch (...) {
     lock.lock();
-    m_pending.insert(m_pending.begin(), std::make_move_iterator(packets.begin()),
-                     std::make_move_iterator(packets.end()));
+    if (discardCount == m_discardCount) {
+      m_pending.insert(m_pending.begin(), std::make_move_iterator(packets.begin()),
+                       std::make_move_iterator(packets.end()));
+    }
     throw;
   }
 }

@@ -35,6 +35,8 @@ class StatisticsBatchQueue {
  public:
   void Push(qon::Blob packet);
   void Flush();
+  // Forgets what waits, and what is being handled now does not come back.
+  void Discard();
   void SetHandler(std::shared_ptr<IStatisticsBatchHandler> handler);
   // Every packet is handed over at once from now on, with those that wait.
   void SetImmediateDelivery();
@@ -44,6 +46,7 @@ class StatisticsBatchQueue {
 
   std::mutex m_lock;  // guards the members below; never held while packets are handled
   std::vector<qon::Blob> m_pending;
+  std::uint32_t m_discardCount = 0;
   std::size_t m_batchSize = 100;
   std::shared_ptr<IStatisticsBatchHandler> m_handler = std::make_shared<DiscardingBatchHandler>();
 };

@@ -63,6 +63,19 @@ TEST_F(StatisticsBatchQueueTest, KeepsPacketsThatCouldNotBeHandled) {
   EXPECT_THAT(handler->batches, ElementsAre(ElementsAre(qon::Blob{1})));
 }
 
+TEST_F(StatisticsBatchQueueTest, ForgetsAlsoWhatIsBeingHandled) {
+  queue.SetHandler(handler);
+  queue.Push({1});
+  handler->onBatch = [this] {
+    queue.Push({2});
+    queue.Discard();
+    throw std::bad_alloc();
+  };
+  EXPECT_THROW(queue.Flush(), std::bad_alloc);
+  queue.Flush();
+  EXPECT_THAT(handler->batches, IsEmpty());
+}
+
 TEST_F(StatisticsBatchQueueTest, SendsEachPacketWhateverBecomesOfTheOthers) {
   auto& transport = host.Get<fake::StatisticsTransport>();
   IpmStatisticsSender sender(host.Locator());

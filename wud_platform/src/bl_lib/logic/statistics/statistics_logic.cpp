@@ -1,10 +1,12 @@
 #include "statistics_logic.h"
 
+#include "common/address_credentials.h"
 #include "platform/tessel/messages.h"
 #include "profile_changes.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/variant_trace.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -23,6 +25,12 @@ constexpr std::uint32_t kStateTraceDelayOnceProtected = 5;
 
 qon::DateValue Now() { return {qon::GetCurrentUtcTime()}; }
 
+template <class Item>
+Item Clean(Item item) {
+  RemoveCredentials(item);
+  return item;
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -39,6 +47,7 @@ StatisticsLogic::StatisticsLogic(LogicEnvironment& environment,
       m_errors(environment, Tracer(), m_sender, storage, std::move(updateState)) {
   Connect(Signals().OnObjectInitDone, &StatisticsLogic::Init);
   Connect(Signals().OnStartup, &StatisticsLogic::OnStartup);
+  Connect(Signals().OnEulaAccepted, &StatisticsLogic::RefreshNyqMembership);
   Connect(Signals().OnStop, &StatisticsLogic::OnGoingToStop);
   Connect(Signals().OnSettingsApplied, &StatisticsLogic::OnSettingsLoaded);
   Connect(Signals().OnSettingsChanged, &StatisticsLogic::OnSettingsChanged);
@@ -106,16 +115,39 @@ void StatisticsLogic::OnGoingToStop() {
 }
 
 void StatisticsLogic::RefreshNyqMembership() {
+  const std::uint32_t question = ++m_questionCount;
   qon::objptr_t<INyqMembershipCheck> membership;
   const result_t result = qon::GetInterface(GetServiceLocator(), membership);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "NYQ settings are unavailable, error " << qon::Hex(result);
     return;
   }
-  m_nyqAllowed = membership->CheckMembership() == qon::sOk;
-  // What waits for its batch would leave when the user takes part again.
-  if (!m_nyqAllowed) m_uiStore.Discard();
-  QON_TRACE(Tracer(), 500) << "Using NYQ is " << (m_nyqAllowed ? "on" : "off");
+  const bool isAllowed = membership->CheckMembership() == qon::sOk && IsAgreementAccepted();
+  AllowGathering(question, isAllowed);
+  QON_TRACE(Tracer(), 500) << "Using NYQ is " << (isAllowed ? "on" : "off");
+}
+
+bool StatisticsLogic::IsAgreementAccepted() const {
+  const auto agreement = qon::TryGetInterface<IEula>(GetServiceLocator());
+  bool isAccepted = false;
+  return agreement && QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
+}
+
+// What waits for its batch when the user leaves would be sent when he takes part again. Whoever has
+// asked later knows better.
+void StatisticsLogic::AllowGathering(std::uint32_t question, bool isAllowed) {
+  std::scoped_lock lock(Lock());
+  if (question < m_answeredQuestion) return;
+  m_answeredQuestion = question;
+  if (!isAllowed) {
+    m_nyqAllowed = false;
+    ++m_refusalCount;
+  }
+  if (!m_nyqAllowed) {
+    m_uiStore.Discard();
+    m_uiPacketQueue.Discard();
+  }
+  m_nyqAllowed = isAllowed;
 }
 
 // The settings of the product need not change with it.
@@ -206,16 +238,26 @@ result_t StatisticsLogic::MsgReceive(const tessel::Message& message) {
     QON_TRACE(Tracer(), 500) << "Statistics gathering is disallowed";
     return qon::sOk;
   }
-  switch (messageClass) {
+  const RecordWithoutCredentials record(message.Record());
+  tessel::Message clean = message;
+  if (message.Record()) clean.buffer = record.Get();
+  OnMessage(clean);
+  return qon::sOk;
+}
+
+void StatisticsLogic::OnMessage(const tessel::Message& message) {
+  switch (message.messageClass) {
     case tessel::kTaskEventsClass:
       OnTaskEvent(tessel::kImportantEventsClass, message);
       break;
     case tessel::kImportantEventsClass:
     case tessel::kCriticalEventsClass:
-      OnTaskEvent(messageClass, message);
+      OnTaskEvent(message.messageClass, message);
       break;
     case tessel::kObjectEventsClass:
-      if (message.messageId == tessel::kObjectProcessed) OnObjectDetected(messageClass, message);
+      if (message.messageId == tessel::kObjectProcessed) {
+        OnObjectDetected(message.messageClass, message);
+      }
       break;
     case tessel::kTaskMessageClass:
       if (message.messageId == tessel::kTaskStateChanged) OnTaskStateChanged(message);
@@ -223,7 +265,6 @@ result_t StatisticsLogic::MsgReceive(const tessel::Message& message) {
     default:
       break;
   }
-  return qon::sOk;
 }
 
 void StatisticsLogic::OnTaskEvent(std::uint32_t messageClass, const tessel::Message& message) {
@@ -260,9 +301,12 @@ void StatisticsLogic::OnTaskStateChanged(const tessel::Message& message) {
 // Events of other components.
 
 result_t StatisticsLogic::OnReportEvent(const reporting::ReportTaskInfo&, qon::RecordRef event) {
-  const auto* update = event.As<reporting::UpdaterReportEvent>();
-  if (!update) return qon::sOk;
-  Guard([&] { m_errors.OnUpdaterEvent(*update, GetSettings().sendUpdaterErrorCodes); });
+  if (!event.As<reporting::UpdaterReportEvent>()) return qon::sOk;
+  Guard([&] {
+    const RecordWithoutCredentials update(event);
+    m_errors.OnUpdaterEvent(*update.Get().As<reporting::UpdaterReportEvent>(),
+                            GetSettings().sendUpdaterErrorCodes);
+  });
   return qon::sOk;
 }
 
@@ -278,8 +322,10 @@ result_t StatisticsLogic::SendOrvikError(std::uint32_t code, std::uint32_t detai
 result_t StatisticsLogic::SendUrlFeedback(const std::u16string& url, std::uint32_t urlAction,
                                           std::uint32_t editAction, bool inBases) {
   return Guard([&] {
-    const result_t result = m_sender->SendUserUrlChange(
-        {.url = url, .editAction = editAction, .urlAction = urlAction, .inBases = inBases});
+    const result_t result = m_sender->SendUserUrlChange({.url = WithoutCredentials(url),
+                                                         .editAction = editAction,
+                                                         .urlAction = urlAction,
+                                                         .inBases = inBases});
     QON_TRACE(Tracer(), 500) << "Send URL feedback result: " << qon::Hex(result);
     return ts_qon::TesselErrorToQonResult(result);
   });
@@ -289,35 +335,42 @@ result_t StatisticsLogic::SendUrlFeedback(const std::u16string& url, std::uint32
 
 void StatisticsLogic::PageNavigationEvent(const std::string& page) {
   QON_TRACE(Tracer(), 700) << "PageNavigationEvent";
-  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddPageNavigation({page, Now()}); });
+  if (!IsGatheringAllowed()) return;
+  Guard([&] { m_uiStore.AddPageNavigation(Clean(PageNavigationItem{page, Now()})); });
 }
 
 void StatisticsLogic::ClickEvent(const std::string& click) {
-  QON_TRACE(Tracer(), 700) << "ClickEvent : " << click;
+  const ClickItem item = Clean(ClickItem{click, Now()});
+  QON_TRACE(Tracer(), 700) << "ClickEvent : " << item.click;
   NotifySinks(&IUiClickEvents::OnClick, click);
-  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddClick({click, Now()}); });
+  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddClick(item); });
 }
 
 void StatisticsLogic::AlertEvent(const UiAlertEvent& alert) {
   QON_TRACE(Tracer(), 700) << "AlertEvent";
   if (!IsGatheringAllowed()) return;
-  Guard([&] { m_uiStore.AddAlert({alert.text1, alert.text2, alert.items, Now()}); });
+  Guard([&] {
+    m_uiStore.AddAlert(Clean(AlertItem{alert.text1, alert.text2, alert.items, Now()}));
+  });
 }
 
 void StatisticsLogic::SettingsChangeEvent(const std::string& name, const qon::variant_t& from,
                                           const qon::variant_t& to) {
-  QON_TRACE(Tracer(), 700) << "SettingsChangeEvent [" << name << "] from: " << from
-                           << " to: " << to;
-  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddSettingsChange({name, from, to, Now()}); });
+  const SettingsChangeItem item = Clean(SettingsChangeItem{name, from, to, Now()});
+  QON_TRACE(Tracer(), 700) << "SettingsChangeEvent [" << name << "] from: " << item.from
+                           << " to: " << item.to;
+  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddSettingsChange(item); });
 }
 
 void StatisticsLogic::NotificationEvent(const std::vector<std::string>& items) {
   QON_TRACE(Tracer(), 700) << "NotificationEvent";
-  if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddNotification({items, Now()}); });
+  if (!IsGatheringAllowed()) return;
+  Guard([&] { m_uiStore.AddNotification(Clean(NotificationItem{items, Now()})); });
 }
 
 result_t StatisticsLogic::SendUiStatisticsRecord(qon::RecordRef record) {
-  const result_t result = Guard([&] { return m_sender->SendUiStatisticsRecord(record); });
+  const result_t result = Guard(
+      [&] { return m_sender->SendUiStatisticsRecord(RecordWithoutCredentials(record).Get()); });
   return QON_SUCCEEDED(result) ? qon::sOk : qon::eUnspecified;
 }
 
@@ -363,6 +416,7 @@ bool StatisticsLogic::ButtonLinkInteractEvent(const std::string& contentId,
 
 template <class Event>
 bool StatisticsLogic::QueueMessageEvent(Event event) {
+  const std::uint32_t refusalCount = m_refusalCount;
   std::shared_ptr<const MessageStatistics> context;
   {
     std::scoped_lock lock(Lock());
@@ -372,7 +426,8 @@ bool StatisticsLogic::QueueMessageEvent(Event event) {
   Guard([&] {
     qon::Blob packet;
     qon::CheckResult(context->MakePacket(std::move(event), packet), kSource, 0);
-    m_uiPacketQueue.Push(std::move(packet));
+    // Whoever has refused meanwhile may take part again already.
+    if (refusalCount == m_refusalCount) m_uiPacketQueue.Push(std::move(packet));
   });
   return false;
 }

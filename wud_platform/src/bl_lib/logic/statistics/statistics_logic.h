@@ -1,6 +1,7 @@
 // Tells the product's makers, through the cloud reputation network, what the product detects, where
-// it fails, and how it is used. Nothing is gathered while the user takes no part in the network,
-// and nothing leaves without the host's consent (common/statistics_sending.h).
+// it fails, and how it is used. Nothing is gathered before the user has accepted the agreement and
+// while he takes no part in the network, and nothing leaves without the host's consent
+// (common/statistics_sending.h).
 #pragma once
 
 #include <atomic>
@@ -72,6 +73,8 @@ class StatisticsLogic final
   void OnProductStateChanged(const ProductStateChange&);
 
   void RefreshNyqMembership();
+  bool IsAgreementAccepted() const;
+  void AllowGathering(std::uint32_t question, bool isAllowed);
   bool IsGatheringAllowed() const { return m_initialized && m_nyqAllowed; }
   // Whether the settings differ from those that were there.
   bool TakeSettings(qon::RecordRef settings);
@@ -82,6 +85,7 @@ class StatisticsLogic final
   void FlushUiStatistics();
 
   result_t MsgReceive(const tessel::Message& message);
+  void OnMessage(const tessel::Message& message);
   void OnTaskEvent(std::uint32_t messageClass, const tessel::Message& message);
   void OnObjectDetected(std::uint32_t messageClass, const tessel::Message& message);
   void OnTaskStateChanged(const tessel::Message& message);
@@ -98,12 +102,15 @@ class StatisticsLogic final
   ErrorStatistics m_errors;
 
   std::atomic<bool> m_nyqAllowed{false};
+  std::atomic<std::uint32_t> m_refusalCount{0};
+  std::atomic<std::uint32_t> m_questionCount{0};  // about the user's consent
   std::atomic<bool> m_initialized{false};
   std::atomic<bool> m_productStateTraceStarted{false};
   int m_updateEventsCookie = -1;
   int m_dumpEventsCookie = -1;
 
-  // Guarded by the component's lock.
+  // Guarded by the component's lock. The queues' locks may be taken while it is held.
+  std::uint32_t m_answeredQuestion = 0;  // the last one
   Settings m_settings;
   std::shared_ptr<const MessageStatistics> m_uiContext;  // from the first settings to the stop
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/qon/network_names.h"
 #include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
@@ -45,7 +46,25 @@ struct LastUpdate final : qon::Object<IUpdateState> {
 
 struct ProductState final : qon::Object<IProductStatesReader> {
   std::vector<std::string> items;
-  qon::result_t GetItems(std::vector<std::string>& out) override { return out = items, qon::sOk; }
+  std::function<void()> onQuestion = [] {};
+  qon::result_t GetItems(std::vector<std::string>& out) override {
+    onQuestion();
+    return out = items, qon::sOk;
+  }
+};
+
+// The network of a host that breaks down instead of answering.
+struct BrokenTransport final : qon::Object<qon::INamedStatisticsTransport> {
+  qon::result_t SendNamed(qon::RecordRef, const std::u16string&) override {
+    throw std::bad_alloc();
+  }
+};
+
+struct SlowResolver final : qon::Object<qon::IHostResolver> {
+  std::function<void()> onQuestion;
+  qon::result_t Resolve(const std::u16string&, std::vector<std::string>&) override {
+    return onQuestion(), qon::eNotFound;
+  }
 };
 
 struct MachineId final : qon::Object<IMachineIdService> {
@@ -66,7 +85,8 @@ struct EngineSettings {
   static constexpr qon::SerialId serid = 0x0E570031;
   std::uint32_t depth = 0;
   std::u16string ProxyPassword;
-  QON_FIELDS(EngineSettings, depth, ProxyPassword)
+  std::u16string accountName;
+  QON_FIELDS(EngineSettings, depth, ProxyPassword, accountName)
 };
 QON_RECORD(EngineSettings)
 
@@ -347,6 +367,71 @@ TEST_F(StatisticsLogicTest, ForgetsWhatItHasGatheredWhenTheUserTakesHisConsentBa
   EXPECT_THAT(TakeSent(), ElementsAre(AllOf(HasSubstr("click=after"), Not(HasSubstr("before")))));
 }
 
+TEST_F(StatisticsLogicTest, GathersNothingBeforeTheAgreement) {
+  user->hasAccepted = false;
+  Start(/*cacheAmount=*/2);
+  statistics->ClickEvent("before");
+  EXPECT_TRUE(statistics->ContentDownloaded("a"));
+  user->hasAccepted = true;
+  core.Signals().OnEulaAccepted();
+  statistics->ClickEvent("after");
+  core.Signals().OnStop();
+  EXPECT_THAT(TakeSent(), ElementsAre(AllOf(HasSubstr("click=after"), Not(HasSubstr("before")))));
+}
+
+TEST_F(StatisticsLogicTest, SendsNothingOfWhatWasOnItsWayWhenTheUserLeft) {
+  Start();
+  const auto leave = [this] { user->Decide(false); };
+  const auto leaveAndReturn = [this] {
+    user->Decide(false);
+    user->Decide(true);
+  };
+  const auto resolver = qon::MakeObject<SlowResolver>();
+  resolver->onQuestion = leave;
+  core.Register<qon::IHostResolver>(resolver);
+  Send(Detection(u"sc", u"http://host.example/a.js"));
+  EXPECT_THAT(TakeSent(), IsEmpty());
+
+  user->Decide(true);
+  productState->onQuestion = leaveAndReturn;
+  statistics->ContentDownloaded("a");
+  productState->onQuestion = [] {};
+  EXPECT_THAT(TakeSent(), IsEmpty());
+
+  const auto transport = qon::GetInterface<qon::INamedStatisticsTransport>(core.Locator());
+  core.Register<qon::INamedStatisticsTransport>(qon::MakeObject<BrokenTransport>());
+  statistics->ContentDownloaded("a");
+  core.Register(transport);
+  leaveAndReturn();
+  core.Signals().OnScheduledEvent(0x14F4F655);
+  EXPECT_THAT(TakeSent(), IsEmpty());
+}
+
+TEST_F(StatisticsLogicTest, TellsAndTracesNoPasswordsInAddresses) {
+  const std::u16string address = u"https://alice:hunter2@shop.example/cart";
+  const auto narrow = qon::ToUtf8(address);
+  Start();
+  auto detection = Detection<tessel::cWebObjectAskAction>(u"wm", address);
+  detection.webAction = 0x20;
+  detection.webVerdict = 0x21;
+  detection.referer = address;
+  Send(detection);
+  EXPECT_EQ(detection.referer, address);  // others read the message, too
+  EXPECT_THAT(TakeSent(), ElementsAre(AllOf(HasSubstr("url=https://shop.example/cart"),
+                                            HasSubstr("referer=https://shop.example/cart"))));
+  fake::DetectedObject page(address, "<");
+  Send(Detection(u"wm", u""), &page);
+  statistics->SendUrlFeedback(address, 1, 2, true);
+  statistics->ClickEvent(narrow);
+  statistics->AlertEvent({narrow, "", {narrow}});
+  statistics->SettingsChangeEvent("source", {}, address);
+  Report(UpdaterReportKind::kResult, 0x0C, address);
+  const auto sent = TakeSent();
+  EXPECT_EQ(sent.size(), 6u);
+  EXPECT_THAT(sent, Each(AllOf(HasSubstr("https://shop.example/cart"), Not(HasSubstr("hunter2")))));
+  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("hunter2")));
+}
+
 TEST_F(StatisticsLogicTest, SkipsDetectionsThatTellNothingNew) {
   using tessel::cDetectObjectInfo;
   struct Case {
@@ -522,8 +607,8 @@ TEST_F(StatisticsLogicTest, TellsWhoeverListensOfClicks) {
 TEST_F(StatisticsLogicTest, TellsWhatTheUserHasChangedButNoPasswords) {
   Start(100);
   tessel::cCfg old, now;
-  old.m_settings = qon::anyptr_t(EngineSettings{1, u"secret"});
-  now.m_settings = qon::anyptr_t(EngineSettings{2, u"secret too"});
+  old.m_settings = qon::anyptr_t(EngineSettings{1, u"secret", u"OFFICE\\secret"});
+  now.m_settings = qon::anyptr_t(EngineSettings{2, u"secret too", u"OFFICE\\secret too"});
   now.enabled = 1;
   now.schedule.mode = tessel::ScheduleMode::kAutomatic;
   now.schedule.type = tessel::ScheduleType::kHours;
@@ -537,7 +622,7 @@ TEST_F(StatisticsLogicTest, TellsWhatTheUserHasChangedButNoPasswords) {
   for (const char* change :
        {"Updater: enabled items[0].to=1", "Updater: schedule_mode items[1].to=2", "Updater: runas",
         "Updater: smode", "Updater: settings.depth items[4].from=1 items[4].to=2",
-        "Updater: settings.ProxyPassword"}) {
+        "Updater: settings.ProxyPassword", "Updater: settings.accountName"}) {
     const std::size_t found = rest.find(change);
     ASSERT_NE(found, rest.npos) << change << " in " << sent[0];
     rest.erase(0, found);

@@ -32,6 +32,7 @@ qon::IServiceLocator* FindLocator() {
 qon::result_t Send(qon::IServiceLocator* locator, qon::RecordRef record,
                    const std::u16string& name) {
   if (SendStatistics(locator, record, name)) return qon::sOk;
+  if (!IsStatisticsSendNeeded(locator, name)) return kNotWanted;
   TraceFormatted(nullptr, 300, "stat\tFailed to send statistics via NYQ transport");
   return kNotSent;
 }
