@@ -19,6 +19,12 @@ std::u16string IdText(const product::ConfigurationInfo::Id& id) {
   return u'{' + qon::GuidToString(id) + u'}';
 }
 
+std::u16string PathBeside(const product::ConfigurationInfo& bank, const char* packetName,
+                          const char16_t* suffix) {
+  return qon::filesystem::Join(qon::filesystem::GetParentPath(bank.path),
+                               qon::string_cast<std::u16string>(packetName) + suffix);
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -30,6 +36,7 @@ PrepareFerrinUninstallStatistics::PrepareFerrinUninstallStatistics(
     const qon::objptr_t<IEula>& eula, const qon::objptr_t<ICustomBuildInfo>& customBuild)
     : Logic(environment, "PrepareFerrinUninstallStatistics"),
       m_preparer(GetServiceLocator(), Tracer(), machineIds, eula, customBuild) {
+  Connect(Signals().OnStartup, &PrepareFerrinUninstallStatistics::OnStartup);
   // A product without such a provider protects as well as any other.
   qon::TraceFailedResult(Tracer(), kSource, 0, "SubscribeEvents(providerRecordEvents)",
                          SubscribeEvents<product::IProviderRecordEventsSource>(this));
@@ -46,7 +53,17 @@ result_t PrepareFerrinUninstallStatistics::OnRecordChanged(const Bank::Id& id, s
   return qon::sOk;
 }
 
-void PrepareFerrinUninstallStatistics::PrepareForAll() {
+void PrepareFerrinUninstallStatistics::OnStartup(bool) {
+  SubscribeEvents<INyqParticipationEventsSubscription>(this);
+  // He may have left while the service was ending.
+  if (CheckMembership() == qon::sFalse) RemoveNetworkPackets();
+}
+
+result_t PrepareFerrinUninstallStatistics::OnParticipationChanged(bool isParticipant) {
+  return Guard([&] { isParticipant ? PrepareForAll() : RemoveNetworkPackets(); });
+}
+
+std::vector<product::ConfigurationInfo> PrepareFerrinUninstallStatistics::GetBanks() const {
   qon::objptr_t<product::IConfigurationInfoProvider> banks;
   qon::RequireResult(Tracer(), kSource, 0,
                      "qon::GetInterface(GetServiceLocator(), configurationInfoProvider.Ref())",
@@ -54,6 +71,11 @@ void PrepareFerrinUninstallStatistics::PrepareForAll() {
   std::vector<Bank> infos;
   qon::RequireResult(Tracer(), kSource, 0, "configurationInfoProvider->GetInfoForAll(infoList)",
                      banks->GetInfoForAll(infos));
+  return infos;
+}
+
+void PrepareFerrinUninstallStatistics::PrepareForAll() {
+  const std::vector<Bank> infos = GetBanks();
   const auto records = qon::GetInterface<product::IProviderRecords>(GetServiceLocator());
   for (const Bank& bank : infos) {
     product::ProviderRecord record;
@@ -86,11 +108,47 @@ result_t PrepareFerrinUninstallStatistics::PrepareForConfiguration(
                                                  .providerRecord = record};
     subject.bringAFriendId =
         ProductSyncDataAccessor(Environment().Core(), false).GetData().bringAFriendId;
-    NyqUninstallPacketGenerator generator(GetServiceLocator());
-    m_preparer.PreparePackets(subject, generator, SaveBeside(bank, u".nyq"));
+    PrepareForNetwork(bank, subject);
     if (bank.hasFraudPrevention) PrepareFraudPrevention(bank, subject);
     return qon::sOk;
   });
+}
+
+void PrepareFerrinUninstallStatistics::PrepareForNetwork(
+    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) const {
+  if (CheckMembership() != qon::sOk) {
+    RemoveNetworkPacketsOf(bank);
+    return;
+  }
+  NyqUninstallPacketGenerator generator(GetServiceLocator());
+  m_preparer.PreparePackets(subject, generator, [&](const std::string& packet, const char* name) {
+    std::scoped_lock lock(m_networkPacketsLock);
+    if (CheckMembership() != qon::sOk) return;
+    SavePacket(PathBeside(bank, name, u".nyq"), packet, name);
+  });
+}
+
+result_t PrepareFerrinUninstallStatistics::CheckMembership() const {
+  const auto network = qon::TryGetInterface<INyqMembershipCheck>(GetServiceLocator());
+  return network ? network->CheckMembership() : qon::eNotFound;
+}
+
+void PrepareFerrinUninstallStatistics::RemoveNetworkPackets() {
+  for (const Bank& bank : GetBanks()) RemoveNetworkPacketsOf(bank);
+}
+
+result_t PrepareFerrinUninstallStatistics::RemoveNetworkPacketsOf(const Bank& bank) const {
+  result_t result = qon::sOk;
+  for (const char* name : UninstallStatisticsPreparer::kPacketNames) {
+    const std::u16string path = PathBeside(bank, name, u".nyq");
+    std::scoped_lock lock(m_networkPacketsLock);
+    if (CheckMembership() != qon::sFalse) return qon::sOk;  // he has returned
+    const result_t deleted = qon::filesystem::DeleteFile(path);
+    const bool isGone =
+        qon::QON_SUCCEEDED(deleted) || qon::filesystem::CheckExists(path) != qon::sOk;
+    if (!isGone) result = deleted;
+  }
+  return result;
 }
 
 void PrepareFerrinUninstallStatistics::PrepareFraudPrevention(
@@ -103,16 +161,9 @@ void PrepareFerrinUninstallStatistics::PrepareFraudPrevention(
                    kSource, 0);
   if (isUnwanted) return;
   PylUninstallPacketGenerator generator(GetServiceLocator(), configuration);
-  m_preparer.PreparePackets(subject, generator, SaveBeside(bank, u".pyl"));
-}
-
-UninstallStatisticsPreparer::Save PrepareFerrinUninstallStatistics::SaveBeside(
-    const Bank& bank, const char16_t* suffix) const {
-  return [this, folder = std::u16string(qon::filesystem::GetParentPath(bank.path)), suffix](
-             const std::string& packet, const char* name) {
-    const std::u16string fileName = qon::string_cast<std::u16string>(name) + suffix;
-    SavePacket(qon::filesystem::Join(folder, fileName), packet, name);
-  };
+  m_preparer.PreparePackets(subject, generator, [&](const std::string& packet, const char* name) {
+    SavePacket(PathBeside(bank, name, u".pyl"), packet, name);
+  });
 }
 
 // The setup program finds the old packet or the whole new one: part of one would be sent as well. A

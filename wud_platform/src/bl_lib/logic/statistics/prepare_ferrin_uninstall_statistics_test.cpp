@@ -28,6 +28,15 @@ struct Agreement final : qon::Object<IEula> {
   result_t IsAccepted(bool& out) override { return out = accepted, qon::sOk; }
   bool accepted = true;
 };
+struct Network final : qon::Object<INyqMembershipCheck,
+                                   EventsSubscriptionImpl<INyqParticipationEventsSubscription>> {
+  bool takesPart = true;
+  result_t CheckMembership() override { return takesPart ? qon::sOk : qon::sFalse; }
+  void Decide(bool participates) {
+    takesPart = participates;
+    NotifySinks(&INyqParticipationEvents::OnParticipationChanged, participates);
+  }
+};
 struct CustomBuild final : qon::Object<ICustomBuildInfo> {
   result_t GetApplicationId(std::uint32_t& id) override { return id = 77, qon::sOk; }
 };
@@ -39,6 +48,8 @@ class UninstallStatisticsTest : public ::testing::Test {
     core.environment->Set(u"PcType", u"");
     core.environment->Set(u"ProductType", u"qiv");
     machine->version = {6, 1, 7601, 1, 0, 0x100, 3};
+    core.Register<INyqMembershipCheck>(network);
+    core.Register<INyqParticipationEventsSubscription>(network);
     SetBanks(false);
   }
 
@@ -56,6 +67,7 @@ class UninstallStatisticsTest : public ::testing::Test {
   fake::DriveRoot drive;
   fake::Machine machine;
   TestCore core;
+  const qon::objptr_t<Network> network = qon::MakeObject<Network>();
   const qon::objptr_t<Agreement> eula = qon::MakeObject<Agreement>();
   const qon::objptr_t<PrepareFerrinUninstallStatistics> logic =
       MakeLogic<PrepareFerrinUninstallStatistics>(core.Environment(), qon::MakeObject<MachineIds>(),
@@ -86,6 +98,27 @@ TEST_F(UninstallStatisticsTest, AreMadeOnlyWhenTheyMayBe) {
   core.Get<fake::FraudPrevention>().wantsRecords = true;
   TellAllRecords();
   EXPECT_EQ(Files().size(), 6u);
+}
+
+TEST_F(UninstallStatisticsTest, AreThereForTheNetworkOnlyWhileTheUserTakesPart) {
+  drive.MakeFolder(u"D:\\Data");
+  SetBanks(true);
+  core.Signals().OnStartup(true);
+  TellAllRecords();
+  EXPECT_EQ(Files().size(), 6u);
+  network->Decide(false);
+  const auto others = ElementsAre(u"CancelUninstallStat.pyl", u"FailUninstallStat.pyl",
+                                  u"SuccessUninstallStat.pyl");
+  EXPECT_THAT(Files(), others);
+  TellAllRecords();
+  EXPECT_THAT(Files(), others);
+  network->Decide(true);
+  EXPECT_EQ(Files().size(), 6u);
+
+  // The service ended before they were deleted.
+  network->takesPart = false;
+  core.Signals().OnStartup(true);
+  EXPECT_THAT(Files(), others);
 }
 
 TEST_F(UninstallStatisticsTest, AreWholeOrNotThere) {

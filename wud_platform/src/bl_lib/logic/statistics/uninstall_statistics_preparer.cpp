@@ -64,9 +64,9 @@ void UninstallStatisticsPreparer::PreparePackets(const Subject& subject,
   constexpr struct {
     std::uint32_t category, code;  // the codes are those of Windows Installer
     const char *name, *title;
-  } kOutcomes[] = {{0, 0, "SuccessUninstallStat", "Success uninstall stat: "},
-                   {9, 1603, "FailUninstallStat", "Fail uninstall stat: "},
-                   {1, 1602, "CancelUninstallStat", "Cancel uninstall stat: "}};
+  } kOutcomes[] = {{0, 0, kPacketNames[0], "Success uninstall stat: "},
+                   {9, 1603, kPacketNames[1], "Fail uninstall stat: "},
+                   {1, 1602, kPacketNames[2], "Cancel uninstall stat: "}};
   UninstallEvent event = FillRecord(subject);
   for (const auto& outcome : kOutcomes) {
     event.errorCategory = outcome.category;

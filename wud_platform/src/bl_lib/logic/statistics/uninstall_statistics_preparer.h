@@ -31,6 +31,9 @@ class UninstallStatisticsPreparer {
     product::ProviderRecord providerRecord;
   };
   using Save = std::function<void(const std::string& packet, const char* name)>;
+  // The names by which they are saved.
+  static constexpr const char* kPacketNames[] = {"SuccessUninstallStat", "FailUninstallStat",
+                                                 "CancelUninstallStat"};
   // Throws what the generator or `save` throws; the packets behind are not made then.
   void PreparePackets(const Subject& subject, IUninstallPacketGenerator& generator,
                       const Save& save) const;
