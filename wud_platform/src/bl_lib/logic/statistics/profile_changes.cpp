@@ -1,9 +1,19 @@
 #include "profile_changes.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "platform/tessel/structure.h"
 
 namespace bl {
 namespace {
+
+// Passwords, and the names that users have here or elsewhere.
+bool IsPrivate(std::string_view path) {
+  constexpr std::string_view kPrivate[] = {"assword", "accountName", "ProxyUser"};
+  return std::ranges::any_of(
+      kPrivate, [path](std::string_view name) { return path.find(name) != path.npos; });
+}
 
 std::vector<SettingsChange> CompareTaskSettings(const qon::anyptr_t& old,
                                                 const qon::anyptr_t& now) {
@@ -12,7 +22,7 @@ std::vector<SettingsChange> CompareTaskSettings(const qon::anyptr_t& old,
   if (old && now) CompareSettings("settings", old, now, changes);
   if (changes.empty()) changes.push_back({"settings", {}, {}});
   for (SettingsChange& change : changes) {
-    if (change.path.find("assword") != change.path.npos) change.oldValue = change.newValue = {};
+    if (IsPrivate(change.path)) change.oldValue = change.newValue = {};
   }
   return changes;
 }
