@@ -14,7 +14,7 @@ std::u16string DescribeText(const tessel::RegistryValue& value) {
   std::u16string text;
   value.GetText(text);
   // The settings of a service may hold its secrets.
-  const bool isDocument = text.starts_with(u'<');
+  const bool isDocument = text.find(u'<') != text.npos;
   return isDocument || IsSecretName(qon::ToUtf8(value.name)) ? u"***" : text;
 }
 
