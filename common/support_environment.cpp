@@ -94,6 +94,15 @@ std::u16string SupportEnvironment::GetTraceRoot() const {
   return CanWriteTo(last) ? last : std::u16string();
 }
 
+bool SupportEnvironment::IsForTracesOnly(std::u16string folder) const {
+  RegistryKey key;
+  if (!Open(key, EnvironmentKey())) return false;
+  std::u16string named = ReadText(key, u"TraceRoot", kMaxPath - 1).value_or(u"");
+  qon::filesystem::RemoveTrailingPathSeparators(named);
+  qon::filesystem::RemoveTrailingPathSeparators(folder);
+  return !named.empty() && qon::filesystem::PathsEqual(named, folder);
+}
+
 bool SupportEnvironment::GetProductVersion(ProductVersion& version) const {
   version = {};
   RegistryKey environment, data;

@@ -28,6 +28,8 @@ class SupportEnvironment {
   // The first folder that can be written to, of those that the registry names and some that every
   // machine has; empty when there is none.
   std::u16string GetTraceRoot() const;
+  // Whether the registry names the folder for traces. In all others GetTraceRoot is a guest.
+  bool IsForTracesOnly(std::u16string folder) const;
   // The path of a trace file: "...\QIV.15.0.2.361c_05.03_14.07_088.comp.log", with the local time
   // and the number of the process. Empty without a trace folder.
   std::u16string MakeTraceFileName(const std::u16string& component, const std::u16string& extension,

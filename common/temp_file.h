@@ -10,8 +10,13 @@ namespace bl {
 
 class TempFile {
  public:
-  explicit TempFile(std::u16string path = {}) : m_path(std::move(path)) {}
-  TempFile(const TempFile&) = delete;
+  TempFile() = default;
+  explicit TempFile(std::u16string path) : m_path(std::move(path)) {}
+  TempFile(TempFile&& other) noexcept : m_path(other.Release()) {}
+  TempFile& operator=(TempFile&& other) noexcept {
+    m_path.swap(other.m_path);
+    return *this;
+  }
   ~TempFile() {
     if (!m_path.empty()) qon::filesystem::DeleteFile(m_path);
   }

@@ -5,6 +5,7 @@
 #include "platform/windows/calendar.h"
 #include "platform/windows/code_page.h"
 #include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/datetime.h"
@@ -43,7 +44,7 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
   return m_handle != nullptr;
 }
 
-bool ZipArchiveWriter::AddFile(std::u16string_view path) {
+bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone) {
   if (!IsGood()) return false;
   windows::File file;
   windows::FileData data;
@@ -51,6 +52,10 @@ bool ZipArchiveWriter::AddFile(std::u16string_view path) {
   if (!file.Open(path, windows::GENERIC_READ, share, windows::OPEN_EXISTING,
                  windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
       !file.GetData(data)) {
+    const std::uint32_t error = windows::GetLastError();
+    const bool isGone =
+        error == windows::ERROR_FILE_NOT_FOUND || error == windows::ERROR_PATH_NOT_FOUND;
+    if (mayBeGone && isGone) return true;
     m_lastResult = ZIP_ERRNO;
     return false;
   }

@@ -28,8 +28,8 @@ class ZipArchiveWriter {
 
   // An existing archive keeps its entries.
   bool Open(std::u16string_view path);
-  // Once a file has failed, no other is taken.
-  bool AddFile(std::u16string_view path);
+  // Once a file has failed, no other is taken. One that may be gone is left out then.
+  bool AddFile(std::u16string_view path, bool mayBeGone = false);
   // The archive is written beside its place and moved there now, unless writing has failed.
   bool Close();
   // Ends without an archive. One that was there stays as it was.

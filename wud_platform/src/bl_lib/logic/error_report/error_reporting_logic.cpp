@@ -75,8 +75,16 @@ void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
     if (IsSendingIdle()) FireAsync([this] { CheckNewDumps(); });
   } else if (id == kRemovalSchedule) {
     QON_TRACE(Tracer(), 700) << "Check and remove old dumps and traces...";
-    RemoveOldReportFiles(m_scanner, GetFolders(), Tracer());
+    RemoveOldFiles();
   }
+}
+
+// A user interface may have named any folder for dumps of Windows: old ones go only where Windows
+// writes them.
+void ErrorReportingLogic::RemoveOldFiles() {
+  ReportFolders folders = FindFolders();
+  folders.traceFolder = GetFolders().traceFolder;
+  RemoveOldReportFiles(m_scanner, folders, Tracer());
 }
 
 bool ErrorReportingLogic::AnswerQuestion(std::uint32_t action, qon::RecordRef info) {
@@ -133,6 +141,8 @@ void ErrorReportingLogic::AskUserInterface() const {
   if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
 }
 
+// Each user who hears of a crash has its files collected. What another one sees already, and has
+// left out, stays so.
 result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
   ReportFiles files;
   const qon::FileTime now = qon::GetCurrentUtcTime();
@@ -142,11 +152,15 @@ result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
     files = CollectNewReportFiles(m_scanner, folders, GetLastShownTime(),
                                   mode == kCollectAfterCrash, Tracer());
   });
-  const bool isEmpty = files.empty();
-  std::scoped_lock lock(Lock());
-  m_reportFiles = std::move(files);
-  m_collectionTime = now;
-  return result == qon::sOk && isEmpty ? qon::sFalse : result;
+  return Guard([&]() -> result_t {
+    std::scoped_lock lock(Lock());
+    m_reportFiles = ArrangeReportFiles(std::move(files), m_reportFiles, Tracer());
+    for (ReportFileRecord& file : m_reportFiles) {
+      file.isSelected = !m_skippedFiles.contains(file.path);
+    }
+    m_collectionTime = now;
+    return result == qon::sOk && m_reportFiles.empty() ? qon::sFalse : result;
+  });
 }
 
 result_t ErrorReportingLogic::GetReportFiles(std::vector<ReportFileRecord>& files) {
@@ -157,13 +171,21 @@ result_t ErrorReportingLogic::GetReportFiles(std::vector<ReportFileRecord>& file
 }
 
 result_t ErrorReportingLogic::SetReportFileSkipped(std::uint32_t index, bool skip) {
-  std::scoped_lock lock(Lock());
-  if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
-                             index < m_reportFiles.size())) {
-    return qon::eInvalidArgument;
-  }
-  m_reportFiles[index].isSelected = !skip;
-  return qon::sOk;
+  return Guard([&]() -> result_t {
+    std::scoped_lock lock(Lock());
+    if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
+                               index < m_reportFiles.size())) {
+      return qon::eInvalidArgument;
+    }
+    ReportFileRecord& file = m_reportFiles[index];
+    if (skip) {
+      m_skippedFiles.insert(file.path);
+    } else {
+      m_skippedFiles.erase(file.path);
+    }
+    file.isSelected = !skip;
+    return qon::sOk;
+  });
 }
 
 result_t ErrorReportingLogic::SetSendSystemInfo(bool on) {

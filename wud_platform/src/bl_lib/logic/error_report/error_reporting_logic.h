@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "error_reports_sender.h"
@@ -58,6 +59,7 @@ class ErrorReportingLogic final
 
   ReportFolders GetFolders();
   ReportFolders FindFolders() const;
+  void RemoveOldFiles();
   std::u16string ReadCrashControl(std::u16string_view name) const;
   std::vector<std::u16string> ListAllReportFiles();
 
@@ -79,9 +81,10 @@ class ErrorReportingLogic final
   std::thread m_thread;  // of the last sender
 
   // Guarded by the component's lock.
-  std::optional<ReportFolders> m_folders;  // once somebody needs them
-  std::vector<ReportFileRecord> m_reportFiles;
-  qon::FileTime m_collectionTime = 0;  // of these files; 0 while there was none
+  std::optional<ReportFolders> m_folders;       // once somebody needs them
+  std::vector<ReportFileRecord> m_reportFiles;  // known to users by their places
+  std::set<std::u16string> m_skippedFiles;  // whatever is collected, the user has left these out
+  qon::FileTime m_collectionTime = 0;       // of these files; 0 while there was none
   SendSettings m_sendSettings;
   qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent

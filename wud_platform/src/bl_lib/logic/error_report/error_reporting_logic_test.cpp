@@ -190,6 +190,44 @@ TEST_F(ErrorReporting, KeepsWhatTheUserHasChosen) {
   EXPECT_THAT(Collected(), IsEmpty());
 }
 
+// Each session hears of a crash, and has its files collected.
+TEST_F(ErrorReporting, KeepsWhatOneUserHasLeftOutWhenAnotherOneCollects) {
+  Write(Trace(u"b.dmp"), kNow);
+  Write(Trace(u"c.dmp"), kNow);
+  logic->CollectReportFiles(2);
+  logic->SetReportFileSkipped(0, true);
+  Write(Trace(u"a.dmp"), kNow);
+  const auto selected = [this] {
+    ReportFiles files;
+    logic->GetReportFiles(files);
+    std::erase_if(files, [](const auto& file) { return !file.isSelected; });
+    return NamesOf(files);
+  };
+  logic->CollectReportFiles(2);
+  EXPECT_THAT(Collected(), ElementsAre("b.dmp", "c.dmp", "a.dmp"));
+  EXPECT_THAT(selected(), ElementsAre("c.dmp", "a.dmp"));
+  logic->SetReportFileSkipped(0, false);
+  logic->SetReportFileSkipped(1, true);
+  logic->CollectReportFiles(2);
+  EXPECT_THAT(selected(), ElementsAre("b.dmp", "a.dmp"));
+}
+
+TEST_F(ErrorReporting, RemovesOldDumpsOfWindowsOnlyWhereWindowsWritesThem) {
+  fake::StoppedClock clock(kNow);
+  windows::RegistryKey key;
+  key.Create(windows::HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Control\\CrashControl");
+  key.SetValue(u"MinidumpDir", windows::RegistryValue::Text(folders.minidumpFolder));
+  logic->SetReportFolders({folders.traceFolder, u"D:\\Collection", u"D:\\Collection\\b.dmp"});
+  const std::u16string dump = folders.minidumpFolder + u"\\a.dmp";
+  for (const std::u16string& path :
+       {dump, std::u16string(u"D:\\Collection\\a.dmp"), std::u16string(u"D:\\Collection\\b.dmp")}) {
+    Write(path, kNow - 8 * 24 * 60 * kMinute);
+  }
+  core.Signals().OnScheduledEvent(0x938F52BC);
+  EXPECT_FALSE(IsThere(dump));
+  EXPECT_THAT(fake::FileNames(u"D:\\Collection\\*"), ElementsAre(u"a.dmp", u"b.dmp"));
+}
+
 TEST_F(ErrorReporting, FindsCrashesAfterTheClockWasAhead) {
   fake::StoppedClock clock(kNow + 1000 * kMinute);
   logic->MarkReportFilesShown();
@@ -314,6 +352,7 @@ TEST_F(ErrorReportingThreads, WhatIsStoppedStays) {
   EXPECT_TRUE(logic->IsSendingIdle());
   EXPECT_EQ(listener->WaitForEnd(), 1u);
   EXPECT_TRUE(IsThere(Trace(kDump)));
+  EXPECT_THAT(fake::FileNames(Trace(u"*.zip")), ElementsAre(u"earlier.zip"));
 
   onUpload = [] { return HttpServer::Answer(200, ""); };
   EXPECT_EQ(Send(), 6u);
@@ -366,6 +405,7 @@ TEST_F(ErrorReportingThreads, FilesStayUntilTheServerHasThem) {
     onUpload = [&] { return c.answer; };
     EXPECT_EQ(Send(), c.end);
     EXPECT_TRUE(IsThere(Trace(kDump)));
+    EXPECT_THAT(fake::FileNames(Trace(u"*.zip")), ElementsAre(u"earlier.zip"));
     EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
   }
   // Whoever publishes the configuration may want none.

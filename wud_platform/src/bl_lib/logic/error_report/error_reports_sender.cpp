@@ -141,6 +141,7 @@ std::uint32_t ErrorReportsSender::Send() {
   if (m_settings.reportsFileName.empty()) {
     UploadAll(archives);
   } else {
+    SaveForUser(archives.log.Path());
     DeleteFiles(kTrace);
     DeleteFiles(kDump);
   }
@@ -152,18 +153,24 @@ std::uint32_t ErrorReportsSender::Send() {
 void ErrorReportsSender::UploadAll(const ReportArchives& archives) {
   Progress(SendingStage::kUploading, 0);
   for (const ReportFileRecord& file : m_settings.files) {
-    if (file.kind == ReportFileKind::kArchive) Upload(file.path, file.kind);
+    const bool isThere = qon::filesystem::CheckExists(file.path) == qon::sOk;
+    if (file.kind == ReportFileKind::kArchive && isThere) Upload(file.path, file.kind);
   }
-  UploadAndDelete(archives.blueScreen, ReportFileKind::kBlueScreen);
-  UploadAndDelete(archives.dump, ReportFileKind::kDump);
-  UploadAndDelete(archives.log, ReportFileKind::kTrace);
+  UploadAndDelete(archives.blueScreen.Path(), ReportFileKind::kBlueScreen);
+  UploadAndDelete(archives.dump.Path(), ReportFileKind::kDump);
+  UploadAndDelete(archives.log.Path(), ReportFileKind::kTrace);
 }
 
 void ErrorReportsSender::UploadAndDelete(const std::u16string& archive, ReportFileKind kind) {
   if (archive.empty()) return;
   Upload(archive, kind);
-  qon::filesystem::DeleteFile(archive);
   DeleteFiles(kind);
+}
+
+void ErrorReportsSender::SaveForUser(const std::u16string& archive) const {
+  const qon::result_t copied =
+      qon::filesystem::CopyFile(archive, m_settings.reportsFileName, /*failIfExists=*/false);
+  if (!qon::QON_SUCCEEDED(copied)) throw SendingReportException(SendingEnd::kNotPacked);
 }
 
 void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind kind) {

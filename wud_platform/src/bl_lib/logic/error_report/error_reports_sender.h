@@ -42,6 +42,7 @@ class ErrorReportsSender : private qon::TracedComponentBase {
   std::uint32_t Send();
   void UploadAll(const ReportArchives& archives);
   void UploadAndDelete(const std::u16string& archive, ReportFileKind kind);
+  void SaveForUser(const std::u16string& archive) const;
   void Upload(const std::u16string& archive, ReportFileKind kind);
   std::optional<std::u16string> ChooseServer(ReportFileKind kind);
   void UploadTo(const std::u16string& url, const std::u16string& archive);

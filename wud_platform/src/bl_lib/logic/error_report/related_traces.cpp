@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/windows/text_case.h"
+#include "qon/filesystem.h"
 
 namespace bl {
 namespace {
@@ -122,19 +123,29 @@ class TraceSelection {
   std::vector<bool> m_isSelected;
 };
 
-}  // namespace
-
-std::optional<ReportFileOrigin> GetReportFileOrigin(std::u16string_view path) {
+// Leaves what stands behind the process.
+std::optional<std::uint32_t> TakeProcessId(std::u16string_view& path) {
   std::u16string_view digits;
   const bool fits = TakeUpTo(path, u'.') && TakeDigits(path, u'.') && TakeDigits(path, u'.') &&
                     TakeDigits(path, u'.') && StartsWithDigit(path) && TakeUpTo(path, u'_') &&
                     TakeDigits(path, u'.') && TakeDigits(path, u'_') && TakeDigits(path, u'.') &&
                     TakeDigits(path, u'_') && TakeDigits(path, u'.', &digits) && path.size() >= 3;
-  const auto processId = fits ? ToNumber(digits) : std::nullopt;
+  return fits ? ToNumber(digits) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<ReportFileOrigin> GetReportFileOrigin(std::u16string_view path) {
+  const auto processId = TakeProcessId(path);
   if (!processId) return {};
   std::u16string component(path.substr(0, 3));
   for (char16_t& unit : component) unit = windows::ToLower(unit);
   return ReportFileOrigin{*processId, std::move(component)};
+}
+
+std::u16string_view GetReportFileEnding(std::u16string_view path) {
+  std::u16string_view name = path.substr(qon::filesystem::FindFolderPartEnd(path));
+  return TakeProcessId(name) ? name : std::u16string_view();
 }
 
 ReportFiles SelectRelatedTraces(const ReportFiles& dumps, const ReportFiles& traces) {

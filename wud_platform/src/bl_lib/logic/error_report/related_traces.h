@@ -18,6 +18,9 @@ struct ReportFileOrigin {
 // Nothing for other names, and for all files below a folder with a dot in its name.
 std::optional<ReportFileOrigin> GetReportFileOrigin(std::u16string_view path);
 
+// What stands behind the process in a file's name, "GUI.FULL.dmp"; empty for names of others.
+std::u16string_view GetReportFileEnding(std::u16string_view path);
+
 // In their order. A blue screen takes all traces that were there before it.
 ReportFiles SelectRelatedTraces(const ReportFiles& dumps, const ReportFiles& traces);
 

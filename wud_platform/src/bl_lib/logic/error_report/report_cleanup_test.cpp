@@ -80,6 +80,17 @@ TEST_F(ReportCleanup, RemovesWhatIsOlderThanAWeek) {
               HasSubstr("700 Delete old file: C:\\Traces\\a.dmp - 0x00000000 (No error)"));
 }
 
+TEST_F(ReportCleanup, RemovesNobodysDocuments) {
+  const ReportFolders named{.traceFolder = u"C:\\Users\\a.smith\\Documents"};
+  const std::u16string document = named.traceFolder + u"\\thesis.txt";
+  const std::u16string trace = named.traceFolder + u"\\QIV.21.3.10.394_03.07_09.05_7.SVC.log";
+  for (const std::u16string& path : {document, trace}) Write(path, kNow - 8 * kDay);
+  EXPECT_THAT(ListReportFiles(scanner, named, u""), ElementsAre(trace));
+  RemoveOldReportFiles(scanner, named, host.tracer.Get());
+  EXPECT_TRUE(IsThere(document));
+  EXPECT_FALSE(IsThere(trace));
+}
+
 TEST_F(ReportCleanup, RemovesTheProductsOwnFilesWhoeverMadeTheOthers) {
   machine->libraries.clear();
   Write(Trace(u"a.log"), kNow - 8 * kDay);

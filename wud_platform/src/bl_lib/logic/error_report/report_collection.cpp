@@ -1,10 +1,12 @@
 #include "report_collection.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "clr_information.h"
 #include "qon/trace.h"
 #include "related_traces.h"
+#include "report_packer.h"
 
 namespace bl {
 namespace {
@@ -40,14 +42,27 @@ ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportFolder
                                   qon::FileTime since, bool isAfterCrash, qon::ITracer* tracer) {
   using enum ReportFileKind;
   ReportFiles files = scanner.FindNew(folders, {kBlueScreen, kArchive, kDump, kTrace}, since);
+  std::erase_if(files, [](const auto& file) { return IsPackedReport(file.path); });
   if (isAfterCrash) {
     const ReportFiles traces = TakeTraces(files);
-    if (HasFullDumpOfUserInterface(files)) {
+    if (HasFullDumpOfUserInterface(files) && IsFolderOfProduct(folders.traceFolder)) {
       CollectClrInformation(folders.traceFolder, files, tracer);
     }
     const ReportFiles related = SelectRelatedTraces(files, traces);
     files.insert(files.end(), related.begin(), related.end());
   }
+  return files;
+}
+
+ReportFiles ArrangeReportFiles(ReportFiles files, const ReportFiles& shownBefore,
+                               qon::ITracer* tracer) {
+  std::unordered_map<std::u16string_view, std::size_t> places;
+  for (const ReportFileRecord& file : shownBefore) places.emplace(file.path, places.size());
+  const auto placeOf = [&places](const ReportFileRecord& file) {
+    const auto place = places.find(file.path);
+    return place == places.end() ? places.size() : place->second;
+  };
+  std::ranges::stable_sort(files, {}, placeOf);
   return WithinLimit(std::move(files), tracer);
 }
 

@@ -5,9 +5,13 @@
 
 namespace bl {
 
-// After a crash the traces are chosen that belong to it; else all new ones are taken. All files
-// together take less than 1 GiB in an archive.
+// After a crash the traces are chosen that belong to it; else all new ones are taken.
 ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
                                   qon::FileTime since, bool isAfterCrash, qon::ITracer* tracer);
+
+// The files as they are shown: those that were shown before keep their order, and new ones come
+// behind them. All together take less than 1 GiB in an archive.
+ReportFiles ArrangeReportFiles(ReportFiles files, const ReportFiles& shownBefore,
+                               qon::ITracer* tracer);
 
 }  // namespace bl

@@ -33,7 +33,9 @@ std::string Library(std::uint32_t imageSize, std::uint32_t timeStamp) {
 class ReportCollection : public CrashedMachine, public ::testing::Test {
  protected:
   std::vector<std::string> Collect(bool isAfterCrash, qon::FileTime since = 0) {
-    return NamesOf(CollectNewReportFiles(scanner, folders, since, isAfterCrash, host.tracer.Get()));
+    ReportFiles files =
+        CollectNewReportFiles(scanner, folders, since, isAfterCrash, host.tracer.Get());
+    return NamesOf(ArrangeReportFiles(std::move(files), {}, host.tracer.Get()));
   }
   void WriteFramework() {
     for (const std::u16string name : {u"clr.dll", u"sos.dll", u"mscordacwks.dll"}) {
@@ -51,11 +53,16 @@ TEST_F(ReportCollection, TakesTracesOnlyWithTheCrashesThatTheyExplain) {
   Write(Trace(u"QIV.16.0.1.596_05.03_14.07_7.SVC.log"), kNow);
   EXPECT_THAT(Collect(true), IsEmpty());
   Write(Trace(u"QIV.16.0.1.596_05.03_14.07_7.SVC.dmp"), kNow);
-  Write(Trace(u"QIV.16.0.1.596_05.03_14.07_7.dump.zip"), kNow);
+  Write(Trace(u"QIV.16.0.1.596_05.03_14.07_7.GUI.log.zip"), kNow);
+  // A power cut has ended their sending. The user may have changed his mind since.
+  for (const std::u16string name : {u"dump.zip", u"bsod.zip", u"log.zip"}) {
+    Write(Trace(u"QIV.16.0.1.596_05.03_14.07_7." + name), kNow);
+  }
   Write(u"C:\\Windows\\Minidump\\030715-01.dmp", kNow - kMinute);
-  EXPECT_THAT(Collect(true), ElementsAre("030715-01.dmp", "QIV.16.0.1.596_05.03_14.07_7.dump.zip",
-                                         "QIV.16.0.1.596_05.03_14.07_7.SVC.dmp",
-                                         "QIV.16.0.1.596_05.03_14.07_7.SVC.log"));
+  EXPECT_THAT(
+      Collect(true),
+      ElementsAre("030715-01.dmp", "QIV.16.0.1.596_05.03_14.07_7.GUI.log.zip",
+                  "QIV.16.0.1.596_05.03_14.07_7.SVC.dmp", "QIV.16.0.1.596_05.03_14.07_7.SVC.log"));
   EXPECT_EQ(Collect(false).size(), 5u);
   EXPECT_THAT(Collect(false, kNow), IsEmpty());
 }
@@ -71,6 +78,17 @@ TEST_F(ReportCollection, EndsBeforeOneGibibyteInTheArchive) {
               HasSubstr("2.dmp skipped because already collected info exceeds limits"));
 }
 
+TEST_F(ReportCollection, PutsNewFilesBehindThoseThatAreShown) {
+  const auto files = [](std::initializer_list<const char16_t*> names) {
+    ReportFiles all;
+    for (const char16_t* name : names) all.push_back({.path = name, .packedSize = 300 * kMebibyte});
+    return all;
+  };
+  const ReportFiles shown = files({u"c", u"gone", u"a"});
+  EXPECT_THAT(NamesOf(ArrangeReportFiles(files({u"new", u"a", u"b", u"c"}), shown, nullptr)),
+              ElementsAre("c", "a", "new"));
+}
+
 TEST_F(ReportCollection, AddsTheRuntimeToAFullDumpOfTheUserInterface) {
   WriteFramework();
   Write(Trace(u"a.gui.dmp"), kNow);
@@ -81,6 +99,19 @@ TEST_F(ReportCollection, AddsTheRuntimeToAFullDumpOfTheUserInterface) {
               ElementsAre("a.gui.dmp", "b.gui.full.dmp", "clr.ini", "sos.dll", "mscordacwks.dll"));
   EXPECT_EQ(windows::ReadWholeFile(Trace(u"clr.ini")),
             "[clr_info]\r\nimageSize=1000\r\ntimestamp=ff\r\nversionString=4.7.3324.0");
+}
+
+TEST_F(ReportCollection, LeavesOthersAloneWhereThereIsNoFolderForTraces) {
+  SetProduct(u"TraceRoot", u"C:\\Missing");
+  WriteFramework();
+  const std::u16string dump = u"QIV.16.0.1.596_05.03_14.07_7.GUI.FULL.dmp";
+  for (const std::u16string& name : {dump, std::u16string(u"b.gui.full.dmp"),
+                                     std::u16string(u"photos.zip"), std::u16string(u"diary.log")}) {
+    Write(Trace(name), kNow);
+  }
+  EXPECT_THAT(Collect(false), ElementsAre(qon::ToUtf8(dump)));
+  EXPECT_THAT(Collect(true), ElementsAre(qon::ToUtf8(dump)));
+  EXPECT_FALSE(IsThere(Trace(u"clr.ini")));
 }
 
 TEST_F(ReportCollection, GoesOnWithoutARuntime) {

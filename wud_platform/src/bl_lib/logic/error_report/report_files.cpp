@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <array>
 
+#include "common/product_version_info.h"
+#include "common/support_environment.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "qon/trace.h"
+#include "related_traces.h"
 
 namespace bl {
 namespace {
@@ -52,6 +55,11 @@ bool IsLink(const windows::FileData& file) {
 
 }  // namespace
 
+bool IsFolderOfProduct(const std::u16string& traceFolder) {
+  return SupportEnvironment(LoadProductVersionInfo().GetRegistryRoot(), /*plainByDefault=*/false)
+      .IsForTracesOnly(traceFolder);
+}
+
 ReportFiles ReportFileScanner::FindNew(const ReportFolders& folders, Kinds kinds,
                                        qon::FileTime since) {
   return Find({folders, /*isForNew=*/true, since}, kinds);
@@ -63,7 +71,7 @@ ReportFiles ReportFileScanner::FindOld(const ReportFolders& folders, Kinds kinds
 }
 
 ReportFiles ReportFileScanner::Find(const Search& search, Kinds kinds) {
-  const Listing traceFolder = ListFolder(search.folders.traceFolder);
+  const Listing traceFolder = ListTraceFolder(search.folders.traceFolder);
   ReportFiles found;
   for (const ReportFileKind kind : kinds) {
     if (kind == ReportFileKind::kBlueScreen) {
@@ -112,6 +120,14 @@ ReportFileScanner::Listing ReportFileScanner::ListFolder(const std::u16string& f
     if (search.Current().attributes & windows::FILE_ATTRIBUTE_DIRECTORY) continue;
     files.push_back(search.Current());
     files.back().name = qon::filesystem::Join(folder, search.GetName());
+  }
+  return files;
+}
+
+ReportFileScanner::Listing ReportFileScanner::ListTraceFolder(const std::u16string& folder) const {
+  Listing files = ListFolder(folder);
+  if (!files.empty() && !IsFolderOfProduct(folder)) {
+    std::erase_if(files, [](const auto& file) { return GetReportFileEnding(file.name).empty(); });
   }
   return files;
 }

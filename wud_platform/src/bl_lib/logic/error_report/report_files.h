@@ -19,6 +19,10 @@ using ReportFiles = std::vector<ReportFileRecord>;
 // it.
 inline constexpr ReportFileKind kUnfinishedArchive{100};
 
+// Whether nobody else keeps files in a folder with traces. Elsewhere only those count that the
+// product has named.
+bool IsFolderOfProduct(const std::u16string& traceFolder);
+
 class ReportFileScanner {
  public:
   using Kinds = std::initializer_list<ReportFileKind>;
@@ -44,6 +48,7 @@ class ReportFileScanner {
   void AddFiles(const Search& search, ReportFileKind kind, const Listing& files,
                 ReportFiles& found);
   Listing ListFolder(const std::u16string& folder) const;
+  Listing ListTraceFolder(const std::u16string& folder) const;
   Listing ListBlueScreenDumps(const ReportFolders& folders) const;
   bool IsLargeEnough(const windows::FileData& file, std::uint64_t minimalSize) const;
   bool IsOfProduct(const std::u16string& dump);

@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "common/product_version_info.h"
-#include "common/temp_file.h"
 #include "common/zip_archive_writer.h"
+#include "platform/windows/text_case.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
+#include "related_traces.h"
 #include "wud_platform/bl/interfaces/machine_id.h"
 #include "wud_platform/bl/logic_accessories.h"
 
@@ -18,6 +19,8 @@ namespace {
 constexpr std::uint64_t kExpectedSize = 1 << 20;
 constexpr std::uint64_t kExpectedPackedSize = 128 << 10;
 constexpr std::uint32_t kDescriptionForCrash = 1, kDescriptionForSupport = 2;
+constexpr const char16_t *kLogArchive = u"log", *kDumpArchive = u"dump",
+                         *kBlueScreenArchive = u"bsod";
 
 void Require(bool condition, SendingEnd otherwise) {
   if (!condition) throw SendingReportException(otherwise);
@@ -29,7 +32,21 @@ std::uint64_t RequireSize(const std::u16string& path, SendingEnd otherwise) {
   return size;
 }
 
+// Without its dumps a report explains nothing; everything else may vanish while the user reads.
+bool IsIndispensable(ReportFileKind kind) {
+  using enum ReportFileKind;
+  return kind == kDump || kind == kBlueScreen || kind == kSystemInformation;
+}
+
 }  // namespace
+
+bool IsPackedReport(std::u16string_view path) {
+  const std::u16string_view ending = GetReportFileEnding(path);
+  for (const std::u16string name : {kLogArchive, kDumpArchive, kBlueScreenArchive}) {
+    if (windows::EqualNoCase(ending, name + u".zip")) return true;
+  }
+  return false;
+}
 
 ReportPacker::ReportPacker(qon::IServiceLocator* locator, SendSettings& settings,
                            IsStopped isStopped, Progress progress)
@@ -78,33 +95,31 @@ ReportArchives ReportPacker::Pack() {
   m_progress(SendingStage::kPacking, 0);
   std::stable_sort(m_settings.files.begin(), m_settings.files.end(),
                    [](const auto& a, const auto& b) { return a.packedSize < b.packedSize; });
-  const ReportArchives archives = PackInto(systemInformation.Path());
+  ReportArchives archives = PackInto(systemInformation.Path());
   m_progress(SendingStage::kPacking, 100);
   return archives;
 }
 
 ReportArchives ReportPacker::PackInto(const std::u16string& systemInformation) {
   using enum ReportFileKind;
-  const bool isToBeKept = !m_settings.reportsFileName.empty();
-  if (isToBeKept || m_settings.sendType != kSendCrashReports) {
-    const std::u16string path =
-        isToBeKept ? m_settings.reportsFileName : m_environment.MakeTraceFileName(u"log", u"zip");
-    ForgetFile(path);
-    Zip(path, m_settings.files, m_progress);
-    return {.log = path};
+  const std::u16string& wantedFile = m_settings.reportsFileName;
+  if (!wantedFile.empty() || m_settings.sendType != kSendCrashReports) {
+    // The file that the new archive replaces is no part of it.
+    if (!wantedFile.empty()) {
+      std::erase_if(m_settings.files, [&](const auto& file) { return file.path == wantedFile; });
+    }
+    return {.log = PackAs(kLogArchive, m_settings.files)};
   }
   if (IsSelected(kTrace)) AddTracesTo(systemInformation);
   ReportArchives archives;
-  archives.dump =
-      PackDumps(kDump, u"dump", {kDump, kSystemInformation, kClrLibrary, kClrInformation});
-  archives.blueScreen = PackDumps(kBlueScreen, u"bsod", {kBlueScreen, kSystemInformation});
+  if (IsSelected(kDump)) {
+    archives.dump =
+        PackAs(kDumpArchive, FilesOf({kDump, kSystemInformation, kClrLibrary, kClrInformation}));
+  }
+  if (IsSelected(kBlueScreen)) {
+    archives.blueScreen = PackAs(kBlueScreenArchive, FilesOf({kBlueScreen, kSystemInformation}));
+  }
   return archives;
-}
-
-// An attempt that failed in the same minute has left an archive of the same name. The new one takes
-// its place.
-void ReportPacker::ForgetFile(const std::u16string& path) {
-  std::erase_if(m_settings.files, [&](const auto& file) { return file.path == path; });
 }
 
 void ReportPacker::SaveSystemInformation(const std::u16string& path) {
@@ -139,13 +154,10 @@ void ReportPacker::AddTracesTo(const std::u16string& systemInformation) {
       {.kind = kSystemInformation, .path = systemInformation, .size = size, .packedSize = size});
 }
 
-std::u16string ReportPacker::PackDumps(ReportFileKind kind, const std::u16string& name,
-                                       Kinds kinds) {
-  if (!IsSelected(kind)) return {};
-  std::u16string path = m_environment.MakeTraceFileName(name, u"zip");
-  ForgetFile(path);
-  Zip(path, FilesOf(kinds), m_progress);
-  return path;
+TempFile ReportPacker::PackAs(const std::u16string& name, const ReportFiles& files) const {
+  TempFile archive(m_environment.MakeTraceFileName(name, u"zip"));
+  Zip(archive.Path(), files, m_progress);
+  return archive;
 }
 
 void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
@@ -160,7 +172,7 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
   std::uint64_t total = 0, done = 0;
   for (const ReportFileRecord& file : files) total += file.size;
   for (const ReportFileRecord& file : files) {
-    const bool isAdded = archive.AddFile(file.path);
+    const bool isAdded = archive.AddFile(file.path, !IsIndispensable(file.kind));
     require(!m_isStopped(), SendingEnd::kCancelled);
     require(isAdded, SendingEnd::kNotPacked);
     done += file.size;

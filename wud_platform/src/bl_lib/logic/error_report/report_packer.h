@@ -5,17 +5,22 @@
 #include <functional>
 
 #include "common/support_environment.h"
+#include "common/temp_file.h"
 #include "platform/qon/service_locator.h"
 #include "report_sending.h"
 
 namespace bl {
 
-// Their paths, as far as there was something to pack.
+// As far as there was something to pack. They go with their owner, however the sending ends: nobody
+// asks the user again about what is in them.
 struct ReportArchives {
-  std::u16string log;
-  std::u16string dump;
-  std::u16string blueScreen;
+  TempFile log;
+  TempFile dump;
+  TempFile blueScreen;
 };
+
+// Whether a file has the name of such an archive: a power cut has left it.
+bool IsPackedReport(std::u16string_view path);
 
 class ReportPacker {
  public:
@@ -30,7 +35,7 @@ class ReportPacker {
 
   // Describes the machine, and packs that, too.
   void AddSystemInformation();
-  // Throws SendingReportException. What was packed until then stays.
+  // Throws SendingReportException.
   ReportArchives Pack();
   // The name under which the server gets an archive; empty when there is nothing in it.
   std::u16string GetUploadName(const std::u16string& archive) const;
@@ -41,10 +46,9 @@ class ReportPacker {
   bool IsSelected(ReportFileKind kind) const;
   ReportFiles FilesOf(Kinds kinds) const;
   ReportArchives PackInto(const std::u16string& systemInformation);
-  void ForgetFile(const std::u16string& path);
   void SaveSystemInformation(const std::u16string& path);
   void AddTracesTo(const std::u16string& systemInformation);
-  std::u16string PackDumps(ReportFileKind kind, const std::u16string& name, Kinds kinds);
+  TempFile PackAs(const std::u16string& name, const ReportFiles& files) const;
   void Zip(const std::u16string& path, const ReportFiles& files, const Progress& progress) const;
   std::u16string GetMachineId() const;
 

@@ -85,22 +85,22 @@ TEST_F(ReportPacking, PutsTracesAndTheMachineBesideTheDumps) {
   Add(kArchive, u"old.zip", 1);
   packer.AddSystemInformation();
   const ReportArchives archives = packer.Pack();
-  EXPECT_THAT(Show(archives.dump),
+  EXPECT_THAT(Show(archives.dump.Path()),
               ElementsAre("b.dmp", "a.dmp", "sos.dll", prefix + ".sysinfo.txt"));
-  EXPECT_THAT(Show(archives.blueScreen), ElementsAre("c.dmp", prefix + ".sysinfo.txt"));
-  EXPECT_EQ(archives.log, u"");
+  EXPECT_THAT(Show(archives.blueScreen.Path()), ElementsAre("c.dmp", prefix + ".sysinfo.txt"));
+  EXPECT_EQ(archives.log.Path(), u"");
   EXPECT_THAT(TraceFolder(),
               UnorderedElementsAre("a.dmp", "b.dmp", "c.dmp", "d.log", "sos.dll", "old.zip",
                                    prefix + ".dump.zip", prefix + ".bsod.zip"));
   // The file of that name is an archive itself.
-  drives.Write(u"C:\\inner.zip", Unzip("-p", archives.dump, "'*.txt'"));
+  drives.Write(u"C:\\inner.zip", Unzip("-p", archives.dump.Path(), "'*.txt'"));
   EXPECT_EQ(Unzip("-p", u"C:\\inner.zip"), "d.logmachine 1");
 }
 
 TEST_F(ReportPacking, PutsTracesBesideTheDumpsWithoutTheMachine) {
   Add(kDump, u"a.dmp");
   Add(kTrace, u"d.log");
-  EXPECT_THAT(Show(packer.Pack().dump), ElementsAre("a.dmp", prefix + ".sysinfo.txt"));
+  EXPECT_THAT(Show(packer.Pack().dump.Path()), ElementsAre("a.dmp", prefix + ".sysinfo.txt"));
   EXPECT_EQ(progress.front(), std::pair(SendingStage::kPacking, std::uint64_t{0}));
   EXPECT_EQ(progress.back(), std::pair(SendingStage::kPacking, std::uint64_t{100}));
 }
@@ -114,31 +114,33 @@ TEST_F(ReportPacking, PutsEverythingTogetherForTheSupport) {
   packer.AddSystemInformation();
   settings.sendType = 1;
   const ReportArchives archives = packer.Pack();
-  EXPECT_THAT(Show(archives.log), UnorderedElementsAre("a.dmp", "c.dmp", "d.log", "repair.txt",
-                                                       prefix + ".sysinfo.txt"));
-  EXPECT_EQ(archives.dump + archives.blueScreen, u"");
-  EXPECT_EQ(Unzip("-p", archives.log, "'*sysinfo.txt'"), "machine 2");
+  EXPECT_THAT(
+      Show(archives.log.Path()),
+      UnorderedElementsAre("a.dmp", "c.dmp", "d.log", "repair.txt", prefix + ".sysinfo.txt"));
+  EXPECT_EQ(archives.dump.Path() + archives.blueScreen.Path(), u"");
+  EXPECT_EQ(Unzip("-p", archives.log.Path(), "'*sysinfo.txt'"), "machine 2");
 
   settings.sendType = kSendCrashReports;
-  settings.reportsFileName = u"C:\\reports.zip";
-  WriteText(settings.reportsFileName, kNow, "what was there before");
-  EXPECT_EQ(packer.Pack().log, settings.reportsFileName);
-  EXPECT_EQ(Show(settings.reportsFileName).size(), 5u);
+  settings.reportsFileName = Trace(u"a.dmp");  // which is replaced then
+  EXPECT_EQ(Show(packer.Pack().log.Path()).size(), 4u);
 }
 
-// Two attempts in one minute give their archives the same name.
-TEST_F(ReportPacking, ReplacesTheArchiveOfAnAttemptThatFailed) {
+TEST_F(ReportPacking, LeavesNothingOfAnAttemptThatHasFailed) {
   Add(kDump, u"a.dmp");
-  for (const std::uint32_t sendType : {1u, kSendCrashReports}) {
-    settings.sendType = sendType;
-    const ReportArchives first = packer.Pack();
-    const std::u16string archive = first.log + first.dump;
-    settings.files.push_back({.kind = kArchive, .path = archive, .size = 100});
-    const ReportArchives second = packer.Pack();
-    EXPECT_EQ(second.log + second.dump, archive);
-    EXPECT_THAT(Show(archive), ElementsAre("a.dmp"));
-    EXPECT_EQ(settings.files.size(), 1u);  // it is not sent twice
-  }
+  Add(kBlueScreen, u"b.dmp");
+  windows::DeleteFile(Trace(u"b.dmp"));
+  EXPECT_EQ(PackingEnd(), SendingEnd::kNotPacked);
+  EXPECT_THAT(TraceFolder(), ElementsAre("a.dmp"));
+}
+
+TEST_F(ReportPacking, DoesWithoutTracesThatAreGone) {
+  Add(kDump, u"a.dmp");
+  Add(kTrace, u"c.log");
+  Add(kTrace, u"d.log");
+  windows::DeleteFile(Trace(u"c.log"));
+  const ReportArchives archives = packer.Pack();
+  drives.Write(u"C:\\inner.zip", Unzip("-p", archives.dump.Path(), "'*.txt'"));
+  EXPECT_EQ(Unzip("-Z1", u"C:\\inner.zip"), "d.log\n");
 }
 
 TEST_F(ReportPacking, SaysWhyItFailedAndLeavesNoHalfArchive) {
