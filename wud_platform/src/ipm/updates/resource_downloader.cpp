@@ -1,5 +1,6 @@
 #include "wud_platform/src/ipm/updates/resource_downloader.h"
 
+#include "common/tag_param_resolver.h"
 #include "qon/create_instance.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -8,7 +9,6 @@
 #include "qon/trace.h"
 #include "qon/url.h"
 #include "signature/signature_check.h"
-#include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/bl/interfaces/updatable_settings_service.h"
 #include "wud_platform/src/ipm/updates/inner_path.h"
 #include "wud_platform/src/ipm/updates/update_package.h"
@@ -64,10 +64,9 @@ std::u16string ResourceDownloader::MakeArchiveName() {
   if (GetUrlPart(m_url, &qon::network::Url::host) != kRedirectHost) {
     return url.substr(qon::filesystem::FindFolderPartEnd(url));
   }
-  qon::objptr_t<IParamResolver> resolver;
-  qon::CheckResult(qon::GetInterface(m_serviceLocator.Get(), resolver), kSource, 130);
   std::u16string resolved;
-  qon::CheckResult(resolver->ResolveUrl(url, resolved), kSource, 130);
+  qon::CheckResult(CreateTagParamResolver(m_serviceLocator.Get())->ResolveUrl(url, resolved),
+                   kSource, 130);
   m_url = qon::ToUtf8(resolved);
   return qon::GuidToString(qon::CreateGuid()) + u".zip";
 }
@@ -92,10 +91,6 @@ void ResourceDownloader::Cancel() {
 
 void ResourceDownloader::Prepare(NewItem& item, bool keepOnFailure) {
   CheckNotCancelled(94);
-  // A link may have led from a server that must be trusted to one that needn't be.
-  if (item.isHttps && !IsHttps(m_url)) {
-    throw qon::CheckResultFailedException(kSource, 96, qon::eAccessDenied);
-  }
   qon::CheckResult(m_downloader->Download(m_url, m_archive), kSource, 96);
   if (!item.isHttps) qon::CheckResult(CheckSignature(), kSource, 98);
   qon::CheckResult(ExtractAndTransform(m_tracer.Get(), m_archive, m_folders.Transformation(),

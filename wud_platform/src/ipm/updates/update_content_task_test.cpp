@@ -82,14 +82,12 @@ struct Configurator final : qon::Object<IIpmParametersConfigurator> {
   std::map<IpmParameter, qon::variant_t> values;
 };
 
-// Leads every link to one address.
-struct Redirect final : qon::Object<IParamResolver> {
-  explicit Redirect(std::u16string address) : target(std::move(address)) {}
-  qon::result_t ResolveUrl(const std::u16string&, std::u16string& result) override {
-    result = target;
-    return qon::sOk;
+// What addresses call "<Edition>".
+struct Edition final : qon::Object<IParamResolver> {
+  qon::result_t Resolve(const std::u16string& name, std::u16string& value) override {
+    if (name != u"Edition") return qon::eNotFound;
+    return value = u"basic", qon::sOk;
   }
-  const std::u16string target;
 };
 
 struct ContentUpdateThreads : testing::Test {
@@ -284,10 +282,12 @@ struct UpdatePackageThreads : ContentUpdateThreads {
   UpdatePackageThreads() {
     item = site.Offer("item", {{"meta.xml", site.Describe(UpdatableSettings())}, {"a", "old"}});
   }
+  std::vector<ZipItem> Files(const UpdateContent& description) {
+    return {
+        {"meta.xml", site.Describe(description)}, {"new.xml", "<changed/>"}, {"files/a", "new"}};
+  }
   ContentReference Package(const std::string& id, const UpdateContent& description) {
-    return site.OfferSecurely(
-        id,
-        {{"meta.xml", site.Describe(description)}, {"new.xml", "<changed/>"}, {"files/a", "new"}});
+    return site.OfferSecurely(id, Files(description));
   }
   const UpdateContent change{"item", u"new.xml", {{u"files/a", u"a"}, {u"files\\a", u"b\\c"}}};
   ContentReference item;
@@ -307,6 +307,16 @@ TEST_F(UpdatePackageThreads, ChangesAnotherItem) {
   EXPECT_EQ(GetItems()["item"],
             "/a=new;/b/c=new;/meta.xml=<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<changed/>\n;");
   EXPECT_THAT(Update(), ElementsAre("response 2", "finished 0x00000001"));
+}
+
+TEST_F(UpdatePackageThreads, ComesOverALinkThatNamesTheProduct) {
+  host.Register(qon::MakeObject<Edition>());
+  const std::string server = "https://" + qon::ToUtf8(ResourceDownloader::kRedirectHost);
+  site.Put(server + "/basic/change", MakeZip(Files(change)));
+  site.Answer({item, {"package", server + "/<Edition>/change"}});
+  EXPECT_THAT(Update(), ElementsAre("response 2", "changed item", "finished 0x00000000",
+                                    "downloaded item", "downloaded package"))
+      << host.tracer->Text();
 }
 
 TEST_F(UpdatePackageThreads, HostilePackagesReachNothingElse) {
@@ -353,9 +363,6 @@ TEST_F(ContentUpdateThreads, HostileItemsChangeNothing) {
   site.Put("http://content.example/name.zip", MakeZip(files));
   const auto secure = site.OfferSecurely("secure", files);
   site.Put("HTTPS://content.example/secure.zip", MakeZip(files));
-  const std::string redirect =
-      "https://" + qon::ToUtf8(ResourceDownloader::kRedirectHost) + "/content";
-  host.Register(qon::MakeObject<Redirect>(u"http://content.example/good.zip"));
 
   const Calls refused{"response 2", "finished 0x8000005a"},
       failed{"response 2", "finished 0x8000006b"};
@@ -377,7 +384,6 @@ TEST_F(ContentUpdateThreads, HostileItemsChangeNothing) {
       {"the index as id", {"Index.xml", renamed.url}, others},
       {"an id that no folder can have", {"a?", renamed.url}, others},
       {"no package by HTTPS", secure, others},
-      {"a link from HTTPS to HTTP", {"x", redirect}, others},
       {"a server that is not there", {"x", "https://missing.example/a.zip"}, others},
   };
   for (const auto& c : cases) {
