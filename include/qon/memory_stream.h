@@ -51,6 +51,7 @@ class MemoryStream final : public Object<IStream> {
     m_position = isBeforeStart ? 0 : base + offset;
     return GetPosition(position);
   }
+  result_t Flush() override { return sOk; }
   result_t GetPosition(std::uint64_t* position) override {
     if (position) *position = m_position;
     return sOk;

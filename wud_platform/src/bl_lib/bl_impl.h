@@ -62,6 +62,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t OnConfigureService(const std::string& service, qon::anyptr_t& settings) override;
   result_t OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) override;
   result_t OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) override;
+  result_t OnServiceRemoved(const std::string&) override { return qon::sOk; }
+  result_t OnSettingsRemoved(const std::string&) override { return qon::sOk; }
 
   // ILegacyBlService: from the task manager and other plug-ins of the older framework.
   result_t SetSettings(qon::RecordRef settings) override;

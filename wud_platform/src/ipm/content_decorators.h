@@ -18,6 +18,8 @@ class ContentDecorator : public qon::Object<IContentProvider> {
                            qon::anyptr_t& content) override {
     return m_inner->GetContent(type, locale, content);
   }
+  qon::result_t GetContentArray(qon::SerialId type, const ContentLocale& locale,
+                                std::vector<qon::anyptr_t>& items) override = 0;
 
  protected:
   explicit ContentDecorator(qon::objptr_t<IContentProvider> inner) : m_inner(std::move(inner)) {}
