@@ -1,5 +1,8 @@
 #include "ipm_server_request_controller.h"
 
+#include <algorithm>
+
+#include "platform/tessel/records/schedule.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -8,6 +11,8 @@ namespace {
 
 constexpr const char* kSource = "ipm_server_request_controller";
 constexpr std::uint32_t kSchedule = 0x17E831DD;
+// Seconds. Whatever the server says, it is neither flooded nor forgotten.
+constexpr std::uint32_t kShortestPeriod = 60, kLongestPeriod = 7 * 24 * 3600;
 
 }  // namespace
 
@@ -29,6 +34,7 @@ IPMServerRequestController::IPMServerRequestController(
 result_t IPMServerRequestController::FinalConstruct() {
   Connect(Signals().OnPostInstall, &IPMServerRequestController::OnFirstStart);
   Connect(Signals().OnStartup, &IPMServerRequestController::OnStartup);
+  Connect(Signals().OnEulaAccepted, &IPMServerRequestController::OnEulaAccepted);
   Connect(Signals().OnScheduledEvent, &IPMServerRequestController::OnScheduledEvent);
   Connect(Signals().OnLocalizationChanged, &IPMServerRequestController::OnLocalizationChanged);
   // Without these events the status stays behind, but the content is still updated.
@@ -114,10 +120,16 @@ void IPMServerRequestController::OnStartup(bool) {
     QON_TRACE(Tracer(), 300) << "Can not subscribe to morvath fan settings changed event, err = "
                              << qon::Hex(result);
   }
-  if (Environment().GetScheduler()->GetSchedule(kSchedule) != qon::sOk) Schedule(FirstRunDelay());
+  if (!IsScheduled()) Schedule(FirstRunDelay());
   if (m_firstStartReason == PokeReason::kScheduled) return;
   QON_TRACE(Tracer(), 700) << "Check content due to first product start";
   RequestUpdate(m_firstStartReason);
+}
+
+bool IPMServerRequestController::IsScheduled() {
+  tessel::cSimpleSchedule stored;
+  return Environment().GetScheduler()->GetSchedule(kSchedule, stored) == qon::sOk &&
+         stored.period >= kShortestPeriod && stored.period <= kLongestPeriod;
 }
 
 void IPMServerRequestController::Schedule(std::uint32_t delay) {
@@ -159,7 +171,7 @@ result_t IPMServerRequestController::OnMorvathFanStatusChanged(bool isFan) {
 result_t IPMServerRequestController::OnServerResponse(const Response& response) {
   QON_TRACE(Tracer(), 700) << "Response received (secondsTillNextRequest "
                            << response.secondsTillNextRequest << ")";
-  m_period = response.secondsTillNextRequest;
+  m_period = std::clamp(response.secondsTillNextRequest, kShortestPeriod, kLongestPeriod);
   return Guard([this] { Schedule(m_period); });
 }
 

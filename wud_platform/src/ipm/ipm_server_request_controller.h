@@ -35,6 +35,8 @@ class IPMServerRequestController final
 
   void OnFirstStart(PostInstallReason);
   void OnStartup(bool);
+  // Until then the service has refused to ask.
+  void OnEulaAccepted() { RequestUpdate(PokeReason::kFirstStart); }
   void OnScheduledEvent(std::uint32_t id);
   void OnLocalizationChanged(const std::string& before, const std::string& now);
 
@@ -42,6 +44,8 @@ class IPMServerRequestController final
   result_t Poke(IServerRequestInitiator& service, PokeReason reason);
   bool AreParametersChanged();
   void SetStatus(Status status);
+  // In a way that earlier versions may not have cared for.
+  bool IsScheduled();
   void Schedule(std::uint32_t delay);
   std::uint32_t FirstRunDelay();
 

@@ -98,6 +98,35 @@ TEST_F(ServerRequestController, AsksOnScheduleAndThenWhenTheServerWants) {
   EXPECT_THAT(Take(), IsEmpty());
 }
 
+TEST_F(ServerRequestController, NeitherFloodsTheServerNorForgetsIt) {
+  const auto controller = Make();
+  core.Signals().OnStartup(true);
+  Take();
+  service->Answer(0);
+  EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x17e831dd 60 60"));
+  service->Answer(0xFFFFFFFF);
+  EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x17e831dd 604800 604800"));
+
+  // What earlier versions have stored.
+  for (const std::uint32_t period : {0u, 1u, 0xFFFFFFFF}) {
+    core.Environment().GetScheduler()->SetSimpleSchedule(0x17E831DD, period, period, 1, "", true);
+    Take();
+    core.Signals().OnStartup(true);
+    EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x17e831dd 604800 1800")) << period;
+  }
+}
+
+TEST_F(ServerRequestController, AsksAsSoonAsItMay) {
+  const auto controller = Make();
+  service->pokeResult = qon::sFalse;
+  core.Signals().OnPostInstall(PostInstallReason::kInstall);
+  core.Signals().OnStartup(true);
+  Take();
+  service->pokeResult = qon::sOk;
+  core.Signals().OnEulaAccepted();
+  EXPECT_THAT(Take(), ElementsAre("Poke 1"));
+}
+
 TEST_F(ServerRequestController, StartsAtOnceInTests) {
   parameters->isTest = true;
   const auto controller = Make();
@@ -192,6 +221,8 @@ TEST_F(ServerRequestController, LetsContentBeCheckedOnceTheProductHasStarted) {
   core.Signals().OnScheduledEvent(1);
   EXPECT_EQ(checks(), 1u);
   core.Signals().OnScheduledEvent(kNewsCheckSchedule);
+  EXPECT_EQ(checks(), 1u);
+  core.Signals().OnLocalizationChanged("en", "de");
   EXPECT_EQ(checks(), 1u);
 }
 
