@@ -6,9 +6,11 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/content_server.h"
 #include "wud_platform/bl/interfaces/content_service.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/ipm/content_updates.h"
 #include "wud_platform/src/ipm/updates/testing/content_site.h"
 
@@ -34,10 +36,11 @@ class Content : public ::testing::Test {
     product.environment->Set(u"IpmUpdateStartupDelay", u"60");
   }
 
-  void Start() {
+  void Start(bool acceptsAgreement = true) {
     ASSERT_EQ(product.Load(), qon::sOk);
     product.GetService<INyqParticipation>()->SetParticipant(true);
     product.SendStartup();
+    if (acceptsAgreement) product.GetService<IEula>()->Accept();
     product.ConnectUserInterface();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
     product.WaitForTasks();
@@ -62,6 +65,18 @@ class Content : public ::testing::Test {
     product.WaitForTasks();
     clock.Advance(1001);
     product.WaitForTasks();
+  }
+  // As the product does: it stores the language before it tells of it.
+  void ChangeLanguage(const std::string& before, const std::string& now) {
+    product.environment->Set(u"Localization", qon::FromUtf8(now));
+    product.Core().Signals().OnLocalizationChanged(before, now);
+    product.WaitForTasks();
+    clock.Advance(1001);
+    product.WaitForTasks();
+  }
+  std::size_t CountRequests() {
+    product.WaitForTasks();
+    return product.Get<fake::ContentServer>().TakeRequests().size();
   }
   // "UnreadNews 2", or nothing when there are no news.
   std::string Shown() {
@@ -120,6 +135,34 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   Update({});
   EXPECT_EQ(Shown(), "");
   EXPECT_EQ(news().size(), 0u);
+  Stop();
+}
+
+TEST_F(Content, IsAskedForWithTheUsersConsentOnly) {
+  constexpr std::uint64_t kDay = 24 * 3600'000;
+  Start(/*acceptsAgreement=*/false);
+  clock.Advance(kDay);
+  EXPECT_EQ(CountRequests(), 0u);
+  product.GetService<IEula>()->Accept();
+  EXPECT_EQ(CountRequests(), 1u);
+  clock.Advance(kDay);
+  EXPECT_GT(CountRequests(), 1u);
+  product.GetService<INyqParticipation>()->SetParticipant(false);
+  clock.Advance(kDay);
+  EXPECT_EQ(CountRequests(), 0u);
+  Stop();
+}
+
+TEST_F(Content, FollowsTheLanguageWithoutANetwork) {
+  Start();
+  Update({OfferNews("a")});
+  EXPECT_EQ(Shown(), "UnreadNews 1");
+  product.Get<fake::ContentServer>().Answer({}, qon::eNotReady);
+  ChangeLanguage("en", "de");
+  EXPECT_EQ(Shown(), "");
+  EXPECT_EQ(product.GetService<IContentService>()->IsContentUpToDate(), qon::sFalse);
+  ChangeLanguage("de", "en");
+  EXPECT_EQ(Shown(), "UnreadNews 1");
   Stop();
 }
 

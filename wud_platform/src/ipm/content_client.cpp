@@ -22,15 +22,21 @@ ContentClient::ContentClient(qon::objptr_t<qon::IServiceLocator> locator)
   qon::CheckResult(qon::GetInterface(m_locator.Get(), m_parameters), kSource, 22);
 }
 
-qon::result_t ContentClient::SendRequestAndReceiveResponse(Response& response) {
+qon::result_t ContentClient::SendRequestAndReceiveResponse(const ContentLocale& locale,
+                                                           IUpdateContentTaskObserver& observer,
+                                                           Response& response) {
   return qon::Guard(m_tracer.Get(), [&] {
     Request request;
     qon::RequireResult(m_tracer.Get(), kSource, 31,
                        "m_requestParameters->FillRequestParameters(request)",
                        m_parameters->FillRequestParameters(request));
+    // The product's own may have changed since the folder for the answer was chosen.
+    request.localization = locale.language;
+    request.rebrandingCode = locale.country;
     TraceRecord("IPM request", request);
     qon::objptr_t<product::IContentServerTransport> transport;
     qon::CheckResult(qon::GetInterface(m_locator.Get(), transport), kSource, 41);
+    qon::CheckResult(observer.CheckNotStopped(), kSource, 42);
     qon::CheckResult(transport->Exchange(request, response), kSource, 42);
     TraceRecord("IPM response", response);
   });

@@ -4,6 +4,7 @@
 #include "content_updates.h"
 #include "platform/qon/storage.h"
 #include "qon/trace.h"
+#include "wud_platform/bl/interfaces/content_records.h"
 
 namespace bl::ipm {
 
@@ -12,7 +13,10 @@ class ContentClient {
   // Throws when nobody knows what the server must be told.
   explicit ContentClient(qon::objptr_t<qon::IServiceLocator> locator);
 
-  qon::result_t SendRequestAndReceiveResponse(Response& response);
+  // Asks for the content of the locale, unless the observer says that nothing may be sent any more.
+  qon::result_t SendRequestAndReceiveResponse(const ContentLocale& locale,
+                                              IUpdateContentTaskObserver& observer,
+                                              Response& response);
 
  private:
   void TraceRecord(const char* name, qon::RecordRef record);

@@ -14,8 +14,15 @@ using ::testing::Not;
 
 struct FakeParameters final : qon::Object<IRequestParameters> {
   qon::result_t FillRequestParameters(Request& request) override {
-    return request.machineId = "machine", result;
+    request.machineId = "machine";
+    request.localization = "de";
+    return result;
   }
+  qon::result_t result = qon::sOk;
+};
+
+struct Observer final : qon::Object<IUpdateContentTaskObserver> {
+  qon::result_t CheckNotStopped() override { return result; }
   qon::result_t result = qon::sOk;
 };
 
@@ -23,12 +30,14 @@ class ContentClientTest : public ::testing::Test {
  protected:
   ContentClientTest() { host.Register<IRequestParameters>(parameters); }
   qon::result_t Exchange(Response& response) {
-    return ContentClient(qon::objptr_t(host.Locator())).SendRequestAndReceiveResponse(response);
+    return ContentClient(qon::objptr_t(host.Locator()))
+        .SendRequestAndReceiveResponse({"en", "US"}, *observer, response);
   }
 
   fake::Host host;
   fake::ContentServer& server = host.Get<fake::ContentServer>();
   const qon::objptr_t<FakeParameters> parameters = qon::MakeObject<FakeParameters>();
+  const qon::objptr_t<Observer> observer = qon::MakeObject<Observer>();
 };
 
 TEST_F(ContentClientTest, TracesWhatItSendsAndReceives) {
@@ -39,6 +48,8 @@ TEST_F(ContentClientTest, TracesWhatItSendsAndReceives) {
   const auto requests = server.TakeRequests();
   EXPECT_EQ(requests.at(0).As<Request>()->machineId, "machine");
   EXPECT_EQ(requests.at(0).As<Request>()->protocolVersion, 1u);
+  EXPECT_EQ(requests.at(0).As<Request>()->localization, "en");
+  EXPECT_EQ(requests.at(0).As<Request>()->rebrandingCode, "US");
   EXPECT_THAT(host.tracer->Text(), HasSubstr("700 bl\t>>> IPM request\n"));
   EXPECT_THAT(host.tracer->Text(), HasSubstr("https://a/news.zip"));
   EXPECT_THAT(host.tracer->Text(), HasSubstr("700 bl\t<<< IPM response\n"));
@@ -61,6 +72,8 @@ TEST_F(ContentClientTest, FailsAsTheStepThatFailed) {
   EXPECT_THAT(host.tracer->Text(), Not(HasSubstr("IPM response")));
 
   server.TakeRequests();
+  observer->result = qon::eCancelled;
+  EXPECT_EQ(Exchange(response), qon::eCancelled);
   parameters->result = qon::eAccessDenied;
   EXPECT_EQ(Exchange(response), qon::eAccessDenied);
   EXPECT_TRUE(server.TakeRequests().empty());

@@ -54,8 +54,8 @@ class ContentDecorators : public ::testing::Test {
     for (const qon::anyptr_t& item : items) records.push_back(*item.As<Record>());
     return records;
   }
-  qon::objptr_t<IContentProvider> Expanded() {
-    return qon::MakeObject<ExpandContentUriAdaptor>(host.Locator(), source);
+  qon::objptr_t<IContentProvider> Expanded(ContentOrigin origin = ContentOrigin::kInstalled) {
+    return qon::MakeObject<ExpandContentUriAdaptor>(host.Locator(), source, origin);
   }
 
   fake::DriveRoot drives;
@@ -126,6 +126,31 @@ TEST_F(ContentDecorators, FollowRecordsWithinRecords) {
   EXPECT_EQ(GetArray<Frame>(*Expanded()).at(0).inner.As<NewsItem>()->contentUri,
             u"file:///C:/x/pkg/page.htm");
   EXPECT_EQ(frame.inner.As<NewsItem>()->contentUri, u"page.htm");
+}
+
+// Also behind a page that is missing, at which the search for pages ends.
+TEST_F(ContentDecorators, ShowNothingOutsideOfAFolderThatWasDownloaded) {
+  drives.Write(u"C:\\secret.txt", "");
+  const NewsItem missing{.contentUri = u"missing/*.htm"};
+  for (const char16_t* uri :
+       {u"C:\\secret.txt", u"C:/secret.*", u"file:///C:/secret.txt", u"FILE:///C:/secret.txt",
+        u"\\\\server\\share\\*", u"//server/share/page.htm", u"..\\..\\secret.txt", u"a/../../*",
+        u"/secret.txt", u"https://news.example/"}) {
+    const NewsItem outer{.contentUri = uri, .htmlDescriptionUri = uri};
+    NewsContainer news;
+    news.items = {missing, outer};
+    source->items = {qon::anyptr_t(news), qon::anyptr_t(Frame{qon::anyptr_t(outer)})};
+    const auto content = Expanded(ContentOrigin::kDownloaded);
+    std::vector<NewsItem> shown = GetArray<NewsContainer>(*content).at(0).items;
+    EXPECT_EQ(shown.at(0).contentUri, u"C:/x/pkg/missing/*.htm");
+    shown.push_back(*GetArray<Frame>(*content).at(0).inner.As<NewsItem>());
+    for (std::size_t i : {1, 2}) {
+      EXPECT_EQ(shown.at(i).contentUri + shown.at(i).htmlDescriptionUri, u"") << qon::ToUtf8(uri);
+    }
+  }
+  source->items = {qon::anyptr_t(NewsItem{.contentUri = u"pages/page.htm"})};
+  EXPECT_EQ(GetArray<NewsItem>(*Expanded(ContentOrigin::kDownloaded)).at(0).contentUri,
+            u"file:///C:/x/pkg/pages/page.htm");
 }
 
 TEST_F(ContentDecorators, TakeItemsOutOfTheirContainers) {

@@ -21,6 +21,9 @@ class ContentFolders {
   // The second folder holds the signed storages.
   ContentFolders(std::u16string_view data, std::u16string signedStorages, ContentLocale locale);
 
+  // That of the downloaded content.
+  const ContentLocale& Locale() const { return m_locale; }
+
   std::u16string Default() const;
   std::u16string Custom() const;
   std::u16string Downloads() const;

@@ -2,7 +2,6 @@
 
 #include "content_decorators.h"
 #include "customizable_content.h"
-#include "expand_content_uri_adaptor.h"
 #include "qon/create_instance.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
@@ -46,52 +45,57 @@ ContentStore::Provider ContentStore::Get(const Provider& content) {
   return content;
 }
 
-void ContentStore::Set(Provider& content, Provider loaded) {
-  std::scoped_lock lock(m_lock);
-  if (!m_isStopped) std::swap(content, loaded);
-}
-
 void ContentStore::LoadOnce() {
   {
     std::scoped_lock lock(m_lock);
     if (m_isLoaded || m_isStopped) return;
   }
-  GetPlace();  // while there is none, nothing has been tried
+  Folders();  // while there are none, nothing has been tried
   std::scoped_lock loading(m_loading);
   {
     std::scoped_lock lock(m_lock);
     if (m_isLoaded) return;
   }
-  Load();
+  Load(Folders());
   std::scoped_lock lock(m_lock);
   m_isLoaded = true;
 }
 
-// Each folder stands for itself: what is wrong with one does not hide the other.
-void ContentStore::Load() {
-  if (!Get(m_default)) Set(m_default, TryLoad(&ContentFolders::Default).first);
-  auto [custom, result] = TryLoad(&ContentFolders::Custom);
-  if (!custom && Get(m_default)) {
+// Each folder stands for itself: what is wrong with one does not hide the other. Whoever asks
+// meanwhile gets the old content.
+void ContentStore::Load(const ContentFolders& folders) {
+  Provider standard = Get(m_default);
+  if (!standard) standard = TryLoad(folders, ContentOrigin::kInstalled).first;
+  auto [custom, result] = TryLoad(folders, ContentOrigin::kDownloaded);
+  if (!custom && standard) {
     QON_TRACE(m_tracer, 500)
         << "Failed to load custom IPM content (default content is available), err = "
         << qon::Hex(result);
   } else if (!custom) {
     QON_TRACE(m_tracer, 300) << "Failed to load IPM content, err = " << qon::Hex(result);
   }
-  Set(m_custom, std::move(custom));
   std::scoped_lock lock(m_lock);
-  m_isBetweenLocales = false;
+  if (m_isStopped) return;
+  if (folders.Locale() != m_folders->Locale()) {
+    m_isLocaleNew = true;
+    m_isComplete = false;
+  }
+  m_folders = folders;
+  std::swap(m_default, standard);
+  std::swap(m_custom, custom);
 }
 
-std::pair<ContentStore::Provider, result_t> ContentStore::TryLoad(
-    std::u16string (ContentFolders::*folder)() const) {
+std::pair<ContentStore::Provider, result_t> ContentStore::TryLoad(const ContentFolders& folders,
+                                                                  ContentOrigin origin) {
   Provider content;
-  const result_t result =
-      qon::Guard(m_tracer.Get(), [&] { content = LoadChain((Folders().*folder)()); });
+  const result_t result = qon::Guard(m_tracer.Get(), [&] {
+    const bool isInstalled = origin == ContentOrigin::kInstalled;
+    content = LoadChain(isInstalled ? folders.Default() : folders.Custom(), origin);
+  });
   return {std::move(content), result};
 }
 
-ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder) {
+ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder, ContentOrigin origin) {
   qon::objptr_t<CustomizableContent> source;
   qon::RequireResult(
       m_tracer.Get(), kSource, 394,
@@ -99,33 +103,31 @@ ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder) {
       qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()));
   qon::RequireResult(m_tracer.Get(), kSource, 395, "cc->LoadResources(folder)",
                      source->LoadResources(folder));
-  Provider content = qon::MakeObject<ExpandContentUriAdaptor>(m_locator, source);
+  Provider content = qon::MakeObject<ExpandContentUriAdaptor>(m_locator, source, origin);
   content = qon::MakeObject<EliminateContainerDecorator>(std::move(content));
   content = qon::MakeObject<QpxDecorator>(m_locator, std::move(content));
   return qon::MakeObject<DisableShowContentDecorator>(m_locator, std::move(content));
 }
 
-ContentStore::Place ContentStore::GetPlace() {
+ContentFolders ContentStore::Folders() {
   {
     std::scoped_lock lock(m_lock);
-    if (m_place) return *m_place;
+    if (m_folders) return *m_folders;
   }
-  const Place place = FindPlace();
+  const ContentFolders found = FindFolders();
   std::scoped_lock lock(m_lock);
-  if (!m_place) m_place = place;
-  return *m_place;
+  if (!m_folders) m_folders = found;
+  return *m_folders;
 }
 
-ContentStore::Place ContentStore::FindPlace() {
-  Place place;
+ContentFolders ContentStore::FindFolders() {
+  ContentLocale locale;
   qon::RequireResult(m_tracer.Get(), kSource, 306, "m_enviroment->GetLocale(m_locale)",
-                     m_environment->GetLocale(place.locale));
+                     m_environment->GetLocale(locale));
   qon::variant_t storages;
   m_parameters->GetParameter(IpmParameter::kPbvFilesDirectory, storages);
   const auto* const folder = storages.GetIf<std::u16string>();
-  place.folders = ContentFolders(Expand("%DataFolder%"), folder ? *folder : Expand("%ProductRoot%"),
-                                 place.locale);
-  return place;
+  return {Expand("%DataFolder%"), folder ? *folder : Expand("%ProductRoot%"), locale};
 }
 
 std::u16string ContentStore::Expand(const char* macro) {
@@ -137,16 +139,22 @@ std::u16string ContentStore::Expand(const char* macro) {
   return value;
 }
 
-std::vector<ContentReference> ContentStore::GetKnownItems() {
-  const std::u16string folder = Folders().Custom();
+std::pair<ContentFolders, std::vector<ContentReference>> ContentStore::GetKnownItems() {
+  LoadOnce();
+  std::unique_lock lock(m_lock);
+  const Provider custom = m_custom;
+  const ContentFolders folders = m_folders.value();
+  lock.unlock();
+  const std::u16string folder = folders.Custom();
   Response index;
-  if (const Provider custom = Custom()) {
+  if (custom) {
     custom->GetIndex(index);
   } else {
-    // The locale may have been changed to one for which there is content from earlier times. There
-    // may also be update packages alone, of which nothing can be shown.
+    // There may be update packages alone, of which nothing can be shown.
     qon::objptr_t<CustomizableContent> source;
-    if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) != qon::sOk) return {};
+    if (qon::CreateInstance<CustomizableContent>(m_locator, source.Ref()) != qon::sOk) {
+      return {folders, {}};
+    }
     source->LoadResources(folder);
     source->GetIndex(index);
   }
@@ -156,10 +164,10 @@ std::vector<ContentReference> ContentStore::GetKnownItems() {
     return !IsSafeContentId(item.id) ||
            IsDamaged(*reader, ContentFolders::DescriptionOf(folder, item.id));
   });
-  return index.content;
+  return {folders, index.content};
 }
 
-result_t ContentStore::ReloadCustom(bool isComplete) {
+result_t ContentStore::ReloadCustom(const std::optional<ContentLocale>& completed) {
   std::scoped_lock loading(m_loading);
   {
     std::scoped_lock lock(m_lock);
@@ -169,33 +177,29 @@ result_t ContentStore::ReloadCustom(bool isComplete) {
       return qon::eInvalidState;
     }
   }
-  // Whoever asks meanwhile gets the old content.
   QON_TRACE(m_tracer, 700) << "Unloading content ...";
-  Load();
+  Load(Folders());
   QON_TRACE(m_tracer, 700) << "Content has been unloaded";
   std::scoped_lock lock(m_lock);
+  const bool isComplete = completed == m_folders->Locale();
   if (isComplete && !std::exchange(m_isComplete, true)) m_isLocaleNew = true;
   return qon::sOk;
-}
-
-result_t ContentStore::ChangeLocale() {
-  std::scoped_lock loading(m_loading);
-  return qon::Guard(m_tracer.Get(), [&] {
-    const Place place = FindPlace();
-    Provider custom, standard;  // let go outside the lock
-    std::scoped_lock lock(m_lock);
-    m_place = place;
-    std::swap(custom, m_custom);
-    std::swap(standard, m_default);
-    m_isBetweenLocales = m_isLocaleNew = m_isLoaded;
-    m_isComplete = !m_isLoaded;
-  });
 }
 
 void ContentStore::FollowLocale() {
   ContentLocale present;
   const bool isKnown = qon::QON_SUCCEEDED(m_environment->GetLocale(present));
-  if (isKnown && present != Locale()) ChangeLocale();
+  if (!isKnown || present == Locale()) return;
+  std::scoped_lock loading(m_loading);
+  const ContentFolders folders = FindFolders();
+  std::unique_lock lock(m_lock);
+  if (folders.Locale() == m_folders->Locale()) return;  // somebody else was here before
+  if (!m_isLoaded) {
+    m_folders = folders;
+    return;
+  }
+  lock.unlock();
+  Load(folders);
 }
 
 void ContentStore::Stop() {
@@ -211,19 +215,9 @@ bool ContentStore::IsStopped() const {
   return m_isStopped;
 }
 
-bool ContentStore::IsThere() const {
-  std::scoped_lock lock(m_lock);
-  return !m_isStopped && !m_isBetweenLocales;
-}
-
-bool ContentStore::IsComplete() const {
-  std::scoped_lock lock(m_lock);
-  return m_isComplete;
-}
-
 bool ContentStore::TakeNewLocale() {
   std::scoped_lock lock(m_lock);
-  return !m_isBetweenLocales && std::exchange(m_isLocaleNew, false);
+  return std::exchange(m_isLocaleNew, false);
 }
 
 }  // namespace bl::ipm

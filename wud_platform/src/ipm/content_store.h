@@ -1,5 +1,6 @@
 // The content that the product came with and the content that was downloaded for its locale. Both
-// are read when somebody asks for them first, and the downloaded one again after each update.
+// are read when somebody asks for them first, and the downloaded one again after each update and
+// each change of the locale.
 #pragma once
 
 #include <mutex>
@@ -8,6 +9,7 @@
 #include "content_folders.h"
 #include "content_source.h"
 #include "content_updates.h"
+#include "expand_content_uri_adaptor.h"
 #include "platform/qon/service_locator.h"
 #include "platform/qon/tracer.h"
 #include "wud_platform/bl/interfaces/product_environment.h"
@@ -25,46 +27,33 @@ class ContentStore {
   qon::objptr_t<IContentProvider> Default();
 
   // These throw while the product does not know its folders or its locale.
-  ContentFolders Folders() { return GetPlace().folders; }
-  ContentLocale Locale() { return GetPlace().locale; }
+  ContentFolders Folders();
+  ContentLocale Locale() { return Folders().Locale(); }
 
-  // What the downloaded content of the locale consists of, whether it is shown or not.
-  std::vector<ContentReference> GetKnownItems();
+  // The folders, and what the downloaded content in them consists of, whether it is shown or not.
+  std::pair<ContentFolders, std::vector<ContentReference>> GetKnownItems();
 
-  // After an update that has brought all there is, or has failed. "Invalid state" while nobody has
-  // asked for content, "prohibited" after the stop. There may be none any more.
-  qon::result_t ReloadCustom(bool isComplete);
-  // Takes over the product's locale. There is no content until it is loaded again.
-  qon::result_t ChangeLocale();
-  // The same if the locale has changed without anybody telling.
+  // After an update, which may have brought all that there is for a locale. "Invalid state" while
+  // nobody has asked for content, "prohibited" after the stop. There may be none any more.
+  qon::result_t ReloadCustom(const std::optional<ContentLocale>& completed);
+  // Takes over the product's locale, if it has changed, with the content that is there for it.
   void FollowLocale();
   // For good.
   void Stop();
   bool IsStopped() const;
-  // Not between two locales, nor after the stop. There may be no content all the same.
-  bool IsThere() const;
-  // Not while no update has succeeded since the locale was changed.
-  bool IsComplete() const;
-  // Once after each change of the locale, as soon as the content of the new one is there, and again
-  // when it is complete.
+  // Once after each change of the locale, and again when its content is complete.
   bool TakeNewLocale();
 
  private:
   using Provider = qon::objptr_t<IContentProvider>;
-  struct Place {
-    ContentFolders folders;
-    ContentLocale locale;
-  };
 
-  Place GetPlace();
-  Place FindPlace();
+  ContentFolders FindFolders();
   std::u16string Expand(const char* macro);
   void LoadOnce();
-  void Load();
-  std::pair<Provider, qon::result_t> TryLoad(std::u16string (ContentFolders::*folder)() const);
-  Provider LoadChain(const std::u16string& folder);
+  void Load(const ContentFolders& folders);
+  std::pair<Provider, qon::result_t> TryLoad(const ContentFolders& folders, ContentOrigin origin);
+  Provider LoadChain(const std::u16string& folder, ContentOrigin origin);
   Provider Get(const Provider& content);
-  void Set(Provider& content, Provider loaded);
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
@@ -73,13 +62,12 @@ class ContentStore {
 
   std::mutex m_loading;       // held while content is read; taken before the next one
   mutable std::mutex m_lock;  // guards these
-  std::optional<Place> m_place;
+  std::optional<ContentFolders> m_folders;
   Provider m_custom;
   Provider m_default;
   bool m_isLoaded = false;  // or was tried to
-  bool m_isBetweenLocales = false;
   bool m_isLocaleNew = false;
-  bool m_isComplete = true;
+  bool m_isComplete = true;  // not until an update has succeeded after a change of the locale
   bool m_isStopped = false;
 };
 

@@ -33,7 +33,8 @@ result_t ContentTracker::Subscribe(const ContentKey& key, IContentUpdatesSubscri
   std::unique_lock lock(m_lock);
   const bool isKnown = m_snapshots.contains(key);
   lock.unlock();
-  const Snapshot present = isKnown ? Snapshot() : Look(key, source).snapshot;
+  Snapshot present = isKnown ? Snapshot() : Look(key, source).snapshot;
+  if (IsMissing(present) && !m_isComplete()) present.reset();
   lock.lock();
   const result_t result = m_subscribers.Add(held, key);
   qon::CheckResult(result, kSource, 99);
@@ -50,6 +51,11 @@ result_t ContentTracker::Unsubscribe(IContentUpdatesSubscriber* subscriber) {
   QON_TRACE(ModuleTracer(), 700) << kTag << "Unsubscribe callback " << subscriber
                                  << ", err = " << qon::Hex(result);
   return result;
+}
+
+// An empty list is an answer like any other.
+bool ContentTracker::IsMissing(const Snapshot& snapshot) const {
+  return m_kind == Kind::kSingle && snapshot && snapshot->empty();
 }
 
 void ContentTracker::CheckForUpdates(IContentService& source, bool isOther) {
@@ -70,8 +76,8 @@ void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IConte
                               bool isOther) {
   const bool wasThere = m_isThere();
   const Content content = Look(key, source);
-  if (!wasThere || !m_isThere() || (!content.snapshot && !m_isComplete())) return;
-  if (content.snapshot == old && !(isOther && content.snapshot)) {
+  if (!wasThere || !m_isThere() || (IsMissing(content.snapshot) && !m_isComplete())) return;
+  if (content.snapshot == old && !(isOther && !IsMissing(old))) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "Not changed serid " << qon::Hex(key.type) << " (id "
                                    << Text(old) << "; locale " << key.locale.Text() << ")";
     return;
@@ -112,7 +118,7 @@ void ContentTracker::Notify(const ContentSubscriber& subscriber, const Content& 
 
 ContentTracker::Content ContentTracker::Look(const ContentKey& key, IContentService& source) const {
   Content content;
-  if (Fetch(key, source, content) != qon::sOk) return {};
+  if (Fetch(key, source, content) != qon::sOk) return {.snapshot = std::vector<std::string>()};
   std::vector<std::string> ids(content.items.size());
   for (std::size_t i = 0; i < ids.size(); ++i) {
     const result_t result = GetContentId(content.items[i], ids[i]);

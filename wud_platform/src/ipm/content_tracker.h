@@ -16,8 +16,9 @@ class ContentTracker {
  public:
   enum class Kind { kSingle, kArray };
 
-  // While `isThere` says no, the content is gone for a moment, and nobody is told that it was
-  // withdrawn. Nor is he while `isComplete` says no: it may still come.
+  // While `isThere` says no, the content is gone for good with the product, and nobody is told that
+  // it was withdrawn. Nor is he while `isComplete` says no, as it may still come: he hears of it
+  // afterwards.
   explicit ContentTracker(Kind kind, std::function<bool()> isThere = &Yes,
                           std::function<bool()> isComplete = &Yes)
       : m_kind(kind), m_isThere(std::move(isThere)), m_isComplete(std::move(isComplete)) {}
@@ -35,7 +36,7 @@ class ContentTracker {
   void ClearSubscribers();
 
  private:
-  // The ids of the items; nothing when there was none, or what is known of it no longer counts.
+  // The ids of the items; nothing when they are not known, or not any more.
   using Snapshot = std::optional<std::vector<std::string>>;
   struct Content {
     std::vector<qon::anyptr_t> items;
@@ -44,6 +45,7 @@ class ContentTracker {
   };
 
   static bool Yes() { return true; }
+  bool IsMissing(const Snapshot& snapshot) const;
   Content Look(const ContentKey& key, IContentService& source) const;
   qon::result_t Fetch(const ContentKey& key, IContentService& source, Content& content) const;
   void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source, bool isOther);

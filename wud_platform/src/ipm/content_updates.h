@@ -54,7 +54,8 @@ struct IServerContentUpdateEventsSubscription : IEventsSubscription<IServerConte
 // To whom a running update reports.
 struct IUpdateContentTaskObserver : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x5C4671DD;
-  // "Cancelled" once the product stops.
+  // "Cancelled" once the product stops, or its user doesn't let it ask the server any more. To be
+  // asked before anything is sent.
   virtual qon::result_t CheckNotStopped() { return qon::eNotImplemented; }
   virtual qon::result_t OnServerResponse(const Response& response) { return qon::eNotImplemented; }
   virtual qon::result_t OnUpdateFinished(qon::result_t result) { return qon::eNotImplemented; }

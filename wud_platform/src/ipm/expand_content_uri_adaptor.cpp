@@ -1,11 +1,13 @@
 #include "expand_content_uri_adaptor.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
+#include "wud_platform/src/ipm/updates/inner_path.h"
 
 namespace bl::ipm {
 namespace {
@@ -20,41 +22,53 @@ bool IsUriField(const qon::Field& field) {
          (name == "contentUri" || name == "htmlDescriptionUri");
 }
 
-// Changes the addresses in a record that nobody else has yet.
-class Expansion {
- public:
-  Expansion(qon::ITracer* tracer, const std::u16string& folder, const ContentLocale& locale)
-      : m_tracer(tracer), m_folder(folder), m_locale(locale) {}
+using ChangeUri = std::function<result_t(std::u16string& uri)>;
 
-  result_t Walk(const qon::TypeRecord& type, void* record) {
+// Changes all addresses in a record that nobody else has yet, until a change fails.
+class UriWalk {
+ public:
+  explicit UriWalk(ChangeUri change) : m_change(std::move(change)) {}
+
+  result_t Walk(const qon::TypeRecord& type, void* record) const {
     for (const qon::Field& field : type.fields) {
-      const result_t result = WalkField(field, record);
+      const result_t result = IsUriField(field) ? m_change(field.In<std::u16string>(record))
+                                                : WalkValue(*field.type, field.locate(record));
       if (!qon::QON_SUCCEEDED(result)) return result;
     }
     return qon::sOk;
   }
 
  private:
-  result_t WalkField(const qon::Field& field, void* record) {
-    if (field.type->kind == qon::ValueKind::kAny) {
-      auto& inner = field.In<qon::anyptr_t>(record);
+  result_t WalkValue(const qon::ValueType& type, void* value) const {
+    if (type.kind == qon::ValueKind::kRecord) return Walk(type.record(), value);
+    if (type.kind == qon::ValueKind::kAny) {
+      auto& inner = *static_cast<qon::anyptr_t*>(value);
       inner = qon::RecordRef(inner).Copy();  // a copied record shares it with its original
       return inner ? Walk(*inner.Type(), inner.Value()) : qon::sOk;
     }
-    if (field.type->kind == qon::ValueKind::kList &&
-        field.type->element->kind == qon::ValueKind::kRecord) {
-      return WalkList(*field.type, field.locate(record));
-    }
-    return IsUriField(field) ? ExpandUri(field.In<std::u16string>(record)) : qon::sOk;
-  }
-
-  result_t WalkList(const qon::ValueType& type, void* list) {
-    for (std::size_t i = 0; i < type.count(list); ++i) {
-      const result_t result = Walk(type.element->record(), type.at(list, i));
+    const bool holdsRecords =
+        type.kind == qon::ValueKind::kList && (type.element->kind == qon::ValueKind::kRecord ||
+                                               type.element->kind == qon::ValueKind::kAny);
+    for (std::size_t i = 0; holdsRecords && i < type.count(value); ++i) {
+      const result_t result = WalkValue(*type.element, type.at(value, i));
       if (!qon::QON_SUCCEEDED(result)) return result;
     }
     return qon::sOk;
   }
+
+  const ChangeUri m_change;
+};
+
+result_t DropOuterUri(std::u16string& uri) {
+  if (!IsInnerPath(uri)) uri.clear();
+  return qon::sOk;
+}
+
+// Makes addresses of what the content of a folder names.
+class Expansion {
+ public:
+  Expansion(qon::ITracer* tracer, const std::u16string& folder, const ContentLocale& locale)
+      : m_tracer(tracer), m_folder(folder), m_locale(locale) {}
 
   result_t ExpandUri(std::u16string& uri) {
     if (uri.empty() || uri.starts_with(kFileScheme)) return qon::sOk;
@@ -71,6 +85,7 @@ class Expansion {
     return result;
   }
 
+ private:
   // "en-US", "en", "neutral"
   result_t ChooseLocale(std::u16string& uri) {
     const std::size_t star = uri.find(u'*');
@@ -105,8 +120,11 @@ class Expansion {
 }  // namespace
 
 ExpandContentUriAdaptor::ExpandContentUriAdaptor(qon::IServiceLocator* locator,
-                                                 qon::objptr_t<IContentSource> source)
-    : m_tracer(qon::TryGetInterface<qon::ITracer>(locator)), m_source(std::move(source)) {}
+                                                 qon::objptr_t<IContentSource> source,
+                                                 ContentOrigin origin)
+    : m_tracer(qon::TryGetInterface<qon::ITracer>(locator)),
+      m_source(std::move(source)),
+      m_origin(origin) {}
 
 result_t ExpandContentUriAdaptor::GetContent(qon::SerialId type, const ContentLocale& locale,
                                              qon::anyptr_t& content) {
@@ -142,9 +160,15 @@ result_t ExpandContentUriAdaptor::Expand(LocatedContent& item, const ContentLoca
     }
   }
   item.content = qon::RecordRef(item.content).Copy();
+  const auto change = [&](const ChangeUri& changeUri) {
+    return UriWalk(changeUri).Walk(*item.content.Type(), item.content.Value());
+  };
+  // All of them first: the expansion ends at a page that is missing, and lists have such items,
+  // too.
+  if (m_origin == ContentOrigin::kDownloaded) change(&DropOuterUri);
+  Expansion expansion(m_tracer.Get(), item.folder, locale);
   const result_t result = qon::Guard(m_tracer.Get(), [&] {
-    return Expansion(m_tracer.Get(), item.folder, locale)
-        .Walk(*item.content.Type(), item.content.Value());
+    return change([&](std::u16string& uri) { return expansion.ExpandUri(uri); });
   });
   // A page that is missing may come.
   if (!qon::QON_SUCCEEDED(result)) return result;

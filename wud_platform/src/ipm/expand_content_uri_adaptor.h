@@ -3,6 +3,9 @@
 //
 // The source's records stay as they are, as others read them meanwhile: each locale has copies of
 // its own, made once and shared by all who ask.
+//
+// Downloaded content need not be signed by the maker. What it names outside of its own folder is
+// left out before anybody looks there.
 #pragma once
 
 #include <map>
@@ -14,9 +17,12 @@
 
 namespace bl::ipm {
 
+enum class ContentOrigin { kInstalled, kDownloaded };
+
 class ExpandContentUriAdaptor final : public qon::Object<IContentProvider> {
  public:
-  ExpandContentUriAdaptor(qon::IServiceLocator* locator, qon::objptr_t<IContentSource> source);
+  ExpandContentUriAdaptor(qon::IServiceLocator* locator, qon::objptr_t<IContentSource> source,
+                          ContentOrigin origin);
 
   qon::result_t LoadResources(const std::u16string& folder) override {
     return m_source->LoadResources(folder);
@@ -34,6 +40,7 @@ class ExpandContentUriAdaptor final : public qon::Object<IContentProvider> {
 
   const qon::objptr_t<qon::ITracer> m_tracer;
   const qon::objptr_t<IContentSource> m_source;
+  const ContentOrigin m_origin;
 
   std::mutex m_lock;
   std::map<std::pair<const void*, ContentLocale>, qon::anyptr_t> m_expanded;

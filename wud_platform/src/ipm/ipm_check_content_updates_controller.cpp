@@ -13,6 +13,8 @@ IPMCheckContentUpdatesController::IPMCheckContentUpdatesController(LogicEnvironm
   Connect(Signals().OnStartup, &IPMCheckContentUpdatesController::OnStartup);
   Connect(Signals().OnProductStateChanged,
           &IPMCheckContentUpdatesController::OnProductStateChanged);
+  Connect(Signals().OnLocalizationChanged,
+          &IPMCheckContentUpdatesController::OnLocalizationChanged);
   Connect(Signals().OnScheduledEvent, &IPMCheckContentUpdatesController::OnScheduledEvent);
 }
 

@@ -1,5 +1,5 @@
 // Lets the content service look again at what it shows when the facts change that decide on it: the
-// product's state, and the dates of news. Before the product has started, that waits.
+// product's state and language, and the dates of news. Before the product has started, that waits.
 #pragma once
 
 #include "wud_platform/bl/pipelined_logic.h"
@@ -13,6 +13,7 @@ class IPMCheckContentUpdatesController final : public PipelinedLogic<> {
  private:
   void OnStartup(bool);
   void OnProductStateChanged(const ProductStateChange&) { CheckContentUpdates(); }
+  void OnLocalizationChanged(const std::string&, const std::string&) { CheckContentUpdates(); }
   void OnScheduledEvent(std::uint32_t id);
   void CheckContentUpdates();
 

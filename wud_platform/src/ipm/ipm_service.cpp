@@ -22,14 +22,16 @@ IPMService::IPMService(LogicEnvironment& environment,
       m_network(std::move(network)),
       m_storage(std::move(storage)),
       m_cloudSwitch(std::move(cloudSwitch)),
+      m_environment(CreateProductEnvironment(GetServiceLocator())),
       m_makeUpdate(makeUpdate),
-      m_content(GetServiceLocator(), Tracer(), CreateProductEnvironment(GetServiceLocator()),
-                m_parameters),
+      m_content(GetServiceLocator(), Tracer(), m_environment, m_parameters),
       m_requests(GetServiceLocator(), *this),
-      m_isUpToDate(OpenPersistentValue<bool>(m_storage, "", "IPMContentIsUpToDate", false)) {}
+      m_isUpToDate(OpenPersistentValue<bool>(m_storage, "", "IPMContentIsUpToDate", false)),
+      m_updatedLocale(OpenPersistentValue<std::string>(m_storage, "", "IPMContentLocale", "")) {}
 
 result_t IPMService::FinalConstruct() {
   Connect(Signals().OnStop, &IPMService::OnStop);
+  Connect(Signals().OnLocalizationChanged, &IPMService::OnLocalizationChanged);
   AddConnection(
       m_network->SubscribePaidConnection(MakeTrackedHandler(&IPMService::OnNetworkSuspended)));
   return qon::sOk;
@@ -185,7 +187,8 @@ result_t IPMService::UnsubscribeFromContentUpdates(IContentUpdatesSubscriber* su
 
 result_t IPMService::CheckContentUpdates() {
   return Guard([this] {
-    // Under the same ids it is in another language now, and who has asked meanwhile found nothing.
+    m_content.FollowLocale();
+    // Under the same ids it is in another language now.
     const bool isOther = m_content.TakeNewLocale();
     m_singleTracker.CheckForUpdates(*this, isOther);
     m_arrayTracker.CheckForUpdates(*this, isOther);
@@ -195,8 +198,15 @@ result_t IPMService::CheckContentUpdates() {
   });
 }
 
+// The product may have got another language while nobody could be told, or asked for its content.
 result_t IPMService::IsContentUpToDate() {
-  return GetPersistentValue<bool>(m_isUpToDate) ? qon::sOk : qon::sFalse;
+  return Guard([this] {
+    ContentLocale locale;
+    const bool isUpToDate = GetPersistentValue<bool>(m_isUpToDate) &&
+                            qon::QON_SUCCEEDED(m_environment->GetLocale(locale)) &&
+                            GetPersistentValue<std::string>(m_updatedLocale) == locale.Text();
+    return isUpToDate ? qon::sOk : qon::sFalse;
+  });
 }
 
 result_t IPMService::CleanCustomContent() {

@@ -2,8 +2,6 @@
 // updated when the server-request controller says so.
 #pragma once
 
-#include <atomic>
-
 #include "content_async_requests_handler.h"
 #include "content_store.h"
 #include "content_tracker.h"
@@ -75,7 +73,9 @@ class IPMService final
   result_t Track(ContentTracker& tracker, const ContentKey& key,
                  IContentUpdatesSubscriber* subscriber);
 
+  void OnLocalizationChanged(const std::string&, const std::string&) { m_content.FollowLocale(); }
   bool IsUpdateEnabled();
+  bool IsAgreementAccepted();
   void OnNetworkSuspended(bool isSuspended);
   result_t StartUpdate();
   result_t RunUpdate();
@@ -87,23 +87,28 @@ class IPMService final
   const qon::objptr_t<ICostAwareNetworking> m_network;
   const qon::objptr_t<IPersistentStorage> m_storage;
   const qon::objptr_t<INyqSwitch> m_cloudSwitch;
+  const qon::objptr_t<IProductEnvironment> m_environment;
   const MakeUpdate m_makeUpdate;
 
   ContentStore m_content;
   ContentTracker m_singleTracker{ContentTracker::Kind::kSingle,
-                                 [this] { return m_content.IsThere(); },
-                                 [this] { return m_content.IsComplete(); }};
+                                 [this] { return !m_content.IsStopped(); },
+                                 [this] { return IsContentUpToDate() == qon::sOk; }};
   ContentTracker m_arrayTracker{ContentTracker::Kind::kArray,
-                                [this] { return m_content.IsThere(); }};
+                                [this] { return !m_content.IsStopped(); }};
   ContentSubscribers m_everyCheck;
   ContentAsyncRequestsHandler m_requests;
-  std::atomic<bool> m_isNewsCheckPlanned{false};
+
+  std::mutex m_newsCheckLock;  // held while a check is planned: the earliest must be the last
+  qon::FileTime m_nextNewsCheck = 0;
 
   std::mutex m_updateLock;  // guards these; nobody is called under it but the persistent value
   const qon::objptr_t<IPersistentValue> m_isUpToDate;
+  const qon::objptr_t<IPersistentValue> m_updatedLocale;  // for which the last update has succeeded
   bool m_isUpdating = false;
   bool m_isRestartRequested = false;
   qon::objptr_t<IContentUpdate> m_update;  // may come a little later than the flag
+  ContentLocale m_updateLocale;
   bool m_isNetworkSuspended = false;
   bool m_isPokePending = false;  // until the network may be used again
 };

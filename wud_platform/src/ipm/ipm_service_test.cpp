@@ -9,6 +9,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "qon/filesystem.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 #include "wud_platform/src/ipm/testing/content_files.h"
@@ -30,6 +31,11 @@ struct FakeNetwork final : qon::Object<ICostAwareNetworking> {
 struct FakeSwitch final : qon::Object<INyqSwitch> {
   result_t GetState() override { return state; }
   std::atomic<result_t> state{qon::sOk};
+};
+
+struct FakeAgreement final : qon::Object<IEula> {
+  result_t IsAccepted(bool& accepted) override { return accepted = isAccepted, qon::sOk; }
+  std::atomic<bool> isAccepted{true};
 };
 
 // The updates that the service has made. They run when the test says so. Logs "Start a,b": the ids
@@ -101,13 +107,38 @@ class IpmServiceTest : public ::testing::Test {
     core.environment->Set(u"DataFolder", u"C:\\Data");
     core.environment->Set(u"Localization", u"en");
     core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
+    core.Register<IEula>(agreement);
+    Restart();
   }
+  ~IpmServiceTest() override { EndUpdates(); }
+
   // The service and its last update hold each other.
-  ~IpmServiceTest() override {
+  void EndUpdates() {
     while (updates.last) updates.Finish(qon::sOk);
+  }
+  void Restart() {
+    EndUpdates();
+    service = nullptr;
+    service = MakeLogic<IPMService>(
+        core.Environment(),
+        qon::objptr_t<IIpmParametersConfigurator>(
+            MakeLogic<IpmParametersConfigurator>(core.Environment())),
+        nullptr, network,
+        qon::objptr_t<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment())), cloud,
+        nullptr, &FakeUpdates::Make);
+  }
+  void ChangeLocale(const char16_t* locale) {
+    core.environment->Set(u"Localization", locale);
+    core.Signals().OnLocalizationChanged("before", "now");
   }
 
   static qon::anyptr_t Version(std::string id) { return qon::anyptr_t(VerCheck{.contentId = id}); }
+  static qon::anyptr_t VersionFor(SettingsFilter filter, std::string id) {
+    FilteredSettings settings;
+    settings.Filter = std::move(filter);
+    settings.Items = {Version(std::move(id))};
+    return qon::anyptr_t(settings);
+  }
   void WriteDefault(std::string id) {
     files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml", {Version(id)});
   }
@@ -135,13 +166,8 @@ class IpmServiceTest : public ::testing::Test {
   const qon::objptr_t<FakeSwitch> cloud = qon::MakeObject<FakeSwitch>();
   const qon::objptr_t<EventsSink> sink = qon::MakeObject<EventsSink>(core.calls);
   const qon::objptr_t<Subscriber> subscriber = qon::MakeObject<Subscriber>(core.calls);
-  qon::objptr_t<IPMService> service = MakeLogic<IPMService>(
-      core.Environment(),
-      qon::objptr_t<IIpmParametersConfigurator>(
-          MakeLogic<IpmParametersConfigurator>(core.Environment())),
-      nullptr, network,
-      qon::objptr_t<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment())), cloud,
-      nullptr, &FakeUpdates::Make);
+  const qon::objptr_t<FakeAgreement> agreement = qon::MakeObject<FakeAgreement>();
+  qon::objptr_t<IPMService> service;
 };
 
 TEST_F(IpmServiceTest, PrefersWhatWasDownloadedForTheLocale) {
@@ -281,40 +307,35 @@ TEST_F(IpmServiceTest, UpdatesOnceMoreForAllWhoAskMeanwhile) {
   service->Unsubscribe(sink.Get());
 }
 
-TEST_F(IpmServiceTest, HasNoContentBetweenTwoLocales) {
+// Only the request needs the network.
+TEST_F(IpmServiceTest, HasTheContentOfANewLocaleAtOnce) {
   WriteDefault("1");
   WriteCustom(u"en", "2");
   WriteCustom(u"de", "3");
   EXPECT_EQ(Get(), "2");
-  core.environment->Set(u"Localization", u"de");
-  service->Poke(PokeReason::kLocaleChanged);
-  EXPECT_EQ(Get(), "-");
-  // The update works on what is there from earlier times.
-  EXPECT_THAT(Take(), ElementsAre("Start 3"));
-  updates.Finish(qon::eNotReady);
+  cloud->state = qon::sFalse;
+  ChangeLocale(u"de");
   EXPECT_EQ(Get(), "3");
-
-  // The server may be asked for another reason first.
+  cloud->state = qon::sOk;
+  network->onPaid(true);
   core.environment->Set(u"Localization", u"en");
-  service->Poke(PokeReason::kScheduled);
-  EXPECT_THAT(Take(), ElementsAre("Start 2"));
-  updates.Finish(qon::eNotReady);
+  EXPECT_EQ(service->Poke(PokeReason::kLocaleChanged), qon::sFalse);
   EXPECT_EQ(Get(), "2");
+  ChangeLocale(u"fr");
+  EXPECT_EQ(Get(), "1 (default)");
 
-  updates.startResult = qon::eNotFound;
+  // The server may be asked before anybody tells of the change.
   core.environment->Set(u"Localization", u"de");
-  service->Poke(PokeReason::kScheduled);
+  network->onPaid(false);
+  EXPECT_THAT(Take(), ElementsAre("Start 3"));
+  EXPECT_EQ(updates.last->settings.folders.Locale(), (ContentLocale{"de", ""}));
+  updates.Finish(qon::eNotReady);
   EXPECT_EQ(Get(), "3");
 }
 
 TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
-  const auto offer = [](const char16_t* locale, std::string id) {
-    FilteredSettings settings;
-    settings.Filter.Localization = locale;
-    settings.Items = {Version(std::move(id))};
-    return qon::anyptr_t(settings);
-  };
-  files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml", {offer(u"en", "1"), offer(u"de", "2")});
+  files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml",
+              {VersionFor({.Localization = u"en"}, "1"), VersionFor({.Localization = u"de"}, "2")});
   const ContentLocale english{"en", ""};
   const auto reader = qon::MakeObject<Subscriber>(core.calls);
   service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
@@ -326,28 +347,48 @@ TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
 }
 
 // A withdrawal has consequences: the product lets go of the new version that it has downloaded.
-TEST_F(IpmServiceTest, TellsOfNoWithdrawalWhileContentIsGoneForAMoment) {
-  WriteDefault("1");
-  service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
-  service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get());
-  core.environment->Set(u"Localization", u"de");
-  service->Poke(PokeReason::kLocaleChanged);
+TEST_F(IpmServiceTest, TellsOfAWithdrawalOnceTheServerHasAnsweredForTheLocale) {
+  const auto subscribe = [this] {
+    service->SubscribeToContentUpdates(VerCheck::serid, nullptr, subscriber.Get());
+    service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  };
+  WriteCustom(u"en", "1");
+  service->Poke(PokeReason::kScheduled);
+  updates.Finish(qon::sOk);
+  subscribe();
+  Take();
+  ChangeLocale(u"fr");
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
   service->CheckContentUpdates();
-  EXPECT_THAT(Take(), ElementsAre("Start "));
-  // It may be in another language now.
-  updates.Finish(qon::eNotReady);
+  EXPECT_THAT(Take(), ElementsAre("updated array 0"));
+  // Under the same id it is in the first language again.
+  ChangeLocale(u"en");
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sOk);
   service->CheckContentUpdates();
   EXPECT_THAT(Take(), ElementsAre("updated 1", "updated array 1"));
 
-  // Without an answer of the server nobody knows what there is in the new language.
-  qon::filesystem::RemoveAll(u"C:\\Data\\ipm\\default");
-  core.environment->Set(u"Localization", u"fr");
+  // An answer for the old language says nothing of the new one.
+  service->Poke(PokeReason::kScheduled);
+  ChangeLocale(u"fr");
+  updates.Finish(qon::sOk);
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
   service->Poke(PokeReason::kLocaleChanged);
   updates.Finish(qon::eNotReady);
-  EXPECT_THAT(Take(), ElementsAre("Start ", "updated array 0"));
+  EXPECT_THAT(Take(), ElementsAre("Start 1", "updated array 0", "Start "));
   service->Poke(PokeReason::kScheduled);
   updates.Finish(qon::sOk);
   EXPECT_THAT(Take(), ElementsAre("Start ", "updated -", "updated array 0"));
+
+  // The language may change while the product is off.
+  core.environment->Set(u"Localization", u"de");
+  Restart();
+  subscribe();
+  service->CheckContentUpdates();
+  EXPECT_EQ(service->IsContentUpToDate(), qon::sFalse);
+  EXPECT_THAT(Take(), IsEmpty());
+  service->Poke(PokeReason::kScheduled);
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("Start ", "updated -"));
 
   service->Poke(PokeReason::kScheduled);
   updates.onStop = [this] { service->CheckContentUpdates(); };
@@ -374,6 +415,33 @@ TEST_F(IpmServiceTest, WaitsForANetworkThatItMayUse) {
   EXPECT_THAT(Take(), ElementsAre("Start "));
 }
 
+// Also when he leaves while an update waits for its turn.
+TEST_F(IpmServiceTest, SendsNothingForWhoHasNotAgreed) {
+  agreement->isAccepted = false;
+  EXPECT_EQ(service->Poke(PokeReason::kFirstStart), qon::sFalse);
+  core.Remove<IEula>();
+  EXPECT_EQ(service->Poke(PokeReason::kScheduled), qon::sFalse);
+  core.Register<IEula>(agreement);
+  agreement->isAccepted = true;
+
+  network->onPaid(true);
+  service->Poke(PokeReason::kScheduled);
+  cloud->state = qon::sFalse;
+  network->onPaid(false);
+  EXPECT_THAT(Take(), IsEmpty());
+
+  cloud->state = qon::sOk;
+  service->Subscribe(sink.Get());
+  service->Poke(PokeReason::kScheduled);
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_EQ(updates.Observer().CheckNotStopped(), qon::sOk);
+  cloud->state = qon::sFalse;
+  EXPECT_EQ(updates.Observer().CheckNotStopped(), qon::eCancelled);
+  updates.Finish(qon::sOk);
+  EXPECT_THAT(Take(), ElementsAre("started", "Start ", "synchronized 0"));
+  service->Unsubscribe(sink.Get());
+}
+
 TEST_F(IpmServiceTest, TellsSomeOfEveryCheck) {
   EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, nullptr), qon::eInvalidArgument);
   EXPECT_EQ(service->SubscribeToContentUpdates(0, nullptr, subscriber.Get()), qon::sOk);
@@ -386,11 +454,24 @@ TEST_F(IpmServiceTest, TellsSomeOfEveryCheck) {
   EXPECT_THAT(Take(), IsEmpty());
 }
 
-TEST_F(IpmServiceTest, PlansOneCheckOfTheNews) {
+TEST_F(IpmServiceTest, TellsOfDatedContentInTime) {
+  // It is 2015-03-07 09:05:02.
+  files.Write(u"C:\\Data\\ipm\\default\\a\\meta.xml",
+              {VersionFor({.ViewDates = u"2015-03-07T11:00:00Z-"}, "1"),
+               VersionFor({.ViewDates = u"2015-03-07T10:00:00Z-"}, "2"),
+               VersionFor({.ViewDates = u"2015-03-07T12:00:00Z-"}, "3")});
+  core.Register<INewsCheckScheduler>(service);
+  core.Signals().OnScheduledEvent.Connect(
+      [this](std::uint32_t) { service->CheckContentUpdates(); });
+  service->SubscribeToContentArrayUpdates(VerCheck::serid, nullptr, subscriber.Get());
+  Take();
+  for (int i = 1; i <= 3; ++i) {
+    clock.Advance(3600'000);
+    const auto calls = Take();
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), "updated array " + std::to_string(i)), 1) << i;
+  }
   EXPECT_LT(service->ScheduleNewsCheck(0), 0);
-  EXPECT_EQ(service->ScheduleNewsCheck(60), qon::sOk);
-  EXPECT_EQ(service->ScheduleNewsCheck(30), qon::sOk);
-  EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x533a498b 0 60"));
+  core.Remove<INewsCheckScheduler>();
 }
 
 TEST_F(IpmServiceTest, EndsWithTheProduct) {

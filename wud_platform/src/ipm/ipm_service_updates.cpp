@@ -2,6 +2,7 @@
 // one after it.
 #include "ipm_service.h"
 #include "qon/system.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/qpx_status.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 
@@ -9,19 +10,17 @@ namespace bl::ipm {
 namespace {
 
 constexpr const char* kSource = "ipm";
+constexpr qon::FileTime kSecond = 10'000'000;
 
 }  // namespace
 
 result_t IPMService::Poke(PokeReason reason) {
   return Guard([&]() -> result_t {
     QON_TRACE(Tracer(), 700) << "Ipm content updated was poked, reason: " << reason;
+    m_content.FollowLocale();  // needs no network
     if (!IsUpdateEnabled()) {
       QON_TRACE(Tracer(), 600) << "Ipm content update is disabled";
       return qon::sFalse;
-    }
-    if (reason == PokeReason::kLocaleChanged) {
-      const result_t result = m_content.ChangeLocale();
-      if (!qon::QON_SUCCEEDED(result)) return result;
     }
     {
       std::scoped_lock lock(m_updateLock);
@@ -39,7 +38,14 @@ bool IPMService::IsUpdateEnabled() {
   const result_t result = m_cloudSwitch->GetState();
   QON_TRACE(Tracer(), 600) << "NyqSwitch is " << qon::Hex(result);
   qon::CheckResult(result, kSource, 732);
-  return result == qon::sOk;
+  return result == qon::sOk && IsAgreementAccepted();
+}
+
+// Requests tell of the machine. Who has not accepted the agreement yet has agreed to nothing.
+bool IPMService::IsAgreementAccepted() {
+  const auto agreement = qon::TryGetInterface<IEula>(GetServiceLocator());
+  bool isAccepted = false;
+  return agreement && qon::QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
 }
 
 void IPMService::OnNetworkSuspended(bool isSuspended) {
@@ -50,7 +56,7 @@ void IPMService::OnNetworkSuspended(bool isSuspended) {
     m_isNetworkSuspended = isSuspended;
     if (!std::exchange(m_isPokePending, false) || isSuspended) return;
   }
-  StartUpdate();
+  if (qon::QON_SUCCEEDED(CheckNotStopped())) StartUpdate();
 }
 
 result_t IPMService::StartUpdate() {
@@ -73,12 +79,14 @@ result_t IPMService::StartUpdate() {
 
 result_t IPMService::RunUpdate() {
   const result_t result = Guard([this] {
+    // The user may have left while another update ran.
+    const result_t allowed = CheckNotStopped();
+    if (!qon::QON_SUCCEEDED(allowed)) return allowed;
     TraceMissingPortal();
-    // The server answers for the present locale, and a change of it need not have poked anybody:
-    // not before the first request, nor while the user took no part in the network.
     m_content.FollowLocale();
-    const auto update = m_makeUpdate({.known = m_content.GetKnownItems(),
-                                      .folders = m_content.Folders(),
+    const auto [folders, known] = m_content.GetKnownItems();
+    const auto update = m_makeUpdate({.known = known,
+                                      .folders = folders,
                                       .locator = GetServiceLocator(),
                                       .observer = this,
                                       .parameters = m_parameters,
@@ -86,12 +94,11 @@ result_t IPMService::RunUpdate() {
     {
       std::scoped_lock lock(m_updateLock);
       m_update = update;
+      m_updateLocale = folders.Locale();
     }
     return update->Start(m_pool.Get());
   });
   if (!qon::QON_SUCCEEDED(result)) {
-    // After a change of the locale no end of an update would do so.
-    m_content.ReloadCustom(/*isComplete=*/false);
     std::scoped_lock lock(m_updateLock);
     m_update = nullptr;
     m_isUpdating = false;
@@ -108,7 +115,8 @@ void IPMService::TraceMissingPortal() {
 }
 
 result_t IPMService::CheckNotStopped() {
-  return m_content.IsStopped() ? qon::eCancelled : qon::sOk;
+  return Guard(
+      [this] { return m_content.IsStopped() || !IsUpdateEnabled() ? qon::eCancelled : qon::sOk; });
 }
 
 result_t IPMService::OnServerResponse(const Response& response) {
@@ -124,15 +132,18 @@ result_t IPMService::OnContentChanged(const std::string& contentId) {
 
 result_t IPMService::OnUpdateFinished(result_t result) {
   std::unique_lock lock(m_updateLock);
+  const ContentLocale locale = m_updateLocale;
   const bool isComplete = !m_isRestartRequested && qon::QON_SUCCEEDED(result);
   lock.unlock();
-  const bool isReloaded = qon::QON_SUCCEEDED(m_content.ReloadCustom(isComplete));
+  const bool isReloaded =
+      qon::QON_SUCCEEDED(m_content.ReloadCustom(isComplete ? std::optional(locale) : std::nullopt));
   qon::objptr_t<IContentUpdate> ended;
   lock.lock();
   std::swap(ended, m_update);
   const bool isRestarted = std::exchange(m_isRestartRequested, false);
   // Between the two runs it still counts as updating.
   m_isUpdating = isRestarted;
+  SetPersistentValue(m_updatedLocale, locale.Text());
   SetPersistentValue(m_isUpToDate, !isRestarted && qon::QON_SUCCEEDED(result));
   lock.unlock();
   if (isRestarted && qon::QON_SUCCEEDED(RunUpdate())) return qon::sOk;
@@ -148,10 +159,13 @@ void IPMService::ReportSynchronized(result_t result) {
   NotifySinks(&IServerContentUpdateEvents::OnContentSynchronized, result);
 }
 
+// A check that is due finds the news whose dates are still to come, and plans the next.
 result_t IPMService::ScheduleNewsCheck(std::uint32_t seconds) {
   return Guard([&]() -> result_t {
     qon::Check(seconds != 0, kSource, 747);
-    if (m_isNewsCheckPlanned) return qon::sOk;
+    const qon::FileTime now = qon::GetCurrentUtcTime(), due = now + seconds * kSecond;
+    std::scoped_lock lock(m_newsCheckLock);
+    if (m_nextNewsCheck > now && m_nextNewsCheck <= due) return qon::sOk;
     const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
         kNewsCheckSchedule, 0, seconds, 1, "ipm_news_check_schedule", true);
     if (!qon::QON_SUCCEEDED(result)) {
@@ -162,7 +176,7 @@ result_t IPMService::ScheduleNewsCheck(std::uint32_t seconds) {
       return result;
     }
     QON_TRACE(Tracer(), 700) << "News schedule was planned to " << seconds << " from start";
-    m_isNewsCheckPlanned = true;
+    m_nextNewsCheck = due;
     return result;
   });
 }

@@ -219,15 +219,15 @@ result_t IpmUserPreferencesPersistentStorageLogic::MarkAsRead(const std::string&
     if (HasRead(userSid, contentId)) return qon::sOk;
     const bool hasMarks = FindReadNews(userSid);
     lock.unlock();
-    std::optional<std::vector<std::string>> present;
+    std::vector<std::string> present;
     if (hasMarks) present = GetPresentNews();
     lock.lock();
     if (HasRead(userSid, contentId)) return qon::sOk;  // marked meanwhile
     ReadNews* user = FindReadNews(userSid);
     if (!user) user = &m_readNews->emplace_back(ReadNews{userSid, {}});
     user->contentIds.push_back(contentId);
-    // He has just read news: when there are none, the content is only gone for a moment.
-    if (present && !present->empty()) DropOldMarks(user->contentIds, *present);
+    // He has just read news: when there are none, nobody knows which there are.
+    if (!present.empty()) DropOldMarks(user->contentIds, present);
     SaveReadNews();
     lock.unlock();
     NotifySinks(&IIpmPreferencesEvents::OnIpmPreferencesChanged);
@@ -235,10 +235,13 @@ result_t IpmUserPreferencesPersistentStorageLogic::MarkAsRead(const std::string&
   });
 }
 
-// In the order of the ids.
+// In the order of the ids. None while some may be missing only until the server has been asked, as
+// after a change of the language.
 std::vector<std::string> IpmUserPreferencesPersistentStorageLogic::GetPresentNews() {
+  const bool wasUpToDate = m_content->IsContentUpToDate() == qon::sOk;
   std::vector<qon::anyptr_t> news;
   qon::CheckResult(m_content->GetContentArray(NewsItem::serid, nullptr, news), kSource, 384);
+  if (!wasUpToDate || m_content->IsContentUpToDate() != qon::sOk) return {};
   std::vector<std::string> ids;
   for (const qon::anyptr_t& item : news) ids.push_back(qon::GetRecord<NewsItem>(item).contentId);
   std::sort(ids.begin(), ids.end());

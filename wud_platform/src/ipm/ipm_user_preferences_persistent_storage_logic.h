@@ -1,5 +1,6 @@
 // What each user has read of the news, and whether he wants any. The marks of news that the content
-// does not hold any more are dropped when the user reads the next one.
+// does not hold any more are dropped when the user reads the next one and the content is up to
+// date.
 #pragma once
 
 #include <mutex>

@@ -22,8 +22,10 @@ struct FakeContent final : qon::Object<IContentService> {
     if (const auto call = std::exchange(onQuestion, nullptr)) call();
     return result;
   }
+  result_t IsContentUpToDate() override { return isUpToDate ? qon::sOk : qon::sFalse; }
   std::function<void()> onQuestion;
   std::vector<const char*> news;
+  bool isUpToDate = true;
   result_t result = qon::sOk;
 };
 
@@ -84,7 +86,7 @@ TEST_F(UserPreferencesTest, RememberWhatEachUserHasRead) {
   Of("u2")->MarkAsRead("unknown");
   EXPECT_EQ(Stored(), "u1,a,c;u2,b");
 
-  // The content may be between two locales, or the product about to stop.
+  // The product may be about to stop.
   const auto news = std::exchange(content->news, {});
   Of("u1")->MarkAsRead("b");
   EXPECT_EQ(Stored(), "u1,a,c,b;u2,b");
@@ -102,6 +104,19 @@ TEST_F(UserPreferencesTest, RememberWhatEachUserHasRead) {
   Restart();
   EXPECT_TRUE(IsRead("u1", "a") && IsRead("u1", "c") && IsRead("u2", "b"));
   EXPECT_FALSE(IsRead("u1", "d") || IsRead("u2", "a") || IsRead("u3", "a"));
+}
+
+// The news of another language may still have to come.
+TEST_F(UserPreferencesTest, KeepTheMarksOfNewsThatMayComeBack) {
+  content->news = {"a", "b"};
+  Of("u1")->MarkAsRead("a");
+  content->news = {"b", "c"};
+  content->isUpToDate = false;
+  Of("u1")->MarkAsRead("b");
+  content->isUpToDate = true;
+  content->onQuestion = [this] { content->isUpToDate = false; };
+  Of("u1")->MarkAsRead("c");
+  EXPECT_EQ(Stored(), "u1,a,b,c");
 }
 
 TEST_F(UserPreferencesTest, ReadWhatIsStoredAndLoseNothingOfIt) {

@@ -95,7 +95,7 @@ struct IContentService : qon::IObject {
 
 struct INewsCheckScheduler : qon::IObject {
   static constexpr qon::InterfaceId iid = 0x05D448F5;
-  // Once; later calls leave the first plan as it is.
+  // Of all checks that are asked for, the earliest is planned. It asks for the next.
   virtual qon::result_t ScheduleNewsCheck(std::uint32_t seconds) { return qon::eNotImplemented; }
 };
 

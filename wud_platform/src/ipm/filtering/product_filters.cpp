@@ -138,19 +138,21 @@ bool MatchUpgradePossibility(const FilterFacts& facts, std::u16string_view value
   return isPossible == (magnitude != 0);
 }
 
-// The news are looked at again when the first window that is still to come opens.
+// The news are looked at again when the next window opens, and not a moment before: nobody would
+// look again.
 void ScheduleNextView(const FilterFacts& facts, std::uint64_t now,
                       const std::vector<ValueRange>& windows) {
+  std::uint64_t next = std::numeric_limits<std::uint64_t>::max();
   for (const auto& [start, end] : windows) {
-    if (start < now + kSecond) continue;
-    const auto scheduler =
-        qon::TryGetInterface<INewsCheckScheduler>(facts.environment.GetServiceLocator());
-    if (!scheduler) continue;
-    const std::uint64_t seconds = (start - now) / kSecond;
-    scheduler->ScheduleNewsCheck(static_cast<std::uint32_t>(
-        std::min<std::uint64_t>(seconds, std::numeric_limits<std::uint32_t>::max())));
-    return;
+    if (start > now) next = std::min(next, start);
   }
+  if (next == std::numeric_limits<std::uint64_t>::max()) return;
+  const auto scheduler =
+      qon::TryGetInterface<INewsCheckScheduler>(facts.environment.GetServiceLocator());
+  if (!scheduler) return;
+  const std::uint64_t seconds = (next - now - 1) / kSecond + 1;
+  scheduler->ScheduleNewsCheck(static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(seconds, std::numeric_limits<std::uint32_t>::max())));
 }
 
 // A window without length is open for a day.

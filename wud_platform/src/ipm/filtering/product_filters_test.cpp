@@ -148,7 +148,9 @@ TEST_F(FiltersTest, AskForNewsWhenTheNextWindowOpens) {
                         u"2015-03-07T09:05:12Z-2015-03-08T00:00:00Z"}}));
   EXPECT_FALSE(Passes({{u"ViewDates", u"2014-01-01T00:00:00Z-2014-01-02T00:00:00Z"}}));
   EXPECT_FALSE(Passes({{u"ViewDates", u"9000-01-01T00:00:00Z-"}}));
-  EXPECT_THAT(scheduler->plans, ElementsAre(90, 0xFFFFFFFF));
+  clock.Advance(500);
+  EXPECT_FALSE(Passes({{u"ViewDates", u"2015-03-07T09:05:03Z-2015-03-08T00:00:00Z"}}));
+  EXPECT_THAT(scheduler->plans, ElementsAre(10, 0xFFFFFFFF, 1));
 }
 
 TEST_F(FiltersTest, StopAtTheFirstThatFails) {

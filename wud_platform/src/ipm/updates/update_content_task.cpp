@@ -179,6 +179,7 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
   std::size_t at = 0;
   for (const auto& downloader : m_downloaders) {
     if (at == m_new.size()) break;
+    qon::CheckResult(Observer()->CheckNotStopped(), kSource, 114);
     NewItem& item = m_new[at];
     const result_t result = downloader->DownloadAndPrepareResource(item, keepOnFailure);
     if (!QON_SUCCEEDED(result) && item.isHttps) {

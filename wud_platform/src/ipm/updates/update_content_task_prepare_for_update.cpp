@@ -72,7 +72,8 @@ result_t UpdateContentTask::ReceiveServerResponse() {
   } else {
     const result_t result = qon::TraceFailedResult(
         m_tracer.Get(), kSource, 34, "client->SendRequestAndReceiveResponse(m_serverResponse)",
-        ContentClient(m_serviceLocator).SendRequestAndReceiveResponse(m_serverResponse));
+        ContentClient(m_serviceLocator)
+            .SendRequestAndReceiveResponse(m_folders.Locale(), *Observer(), m_serverResponse));
     if (!QON_SUCCEEDED(result)) return result;
   }
   Observer()->OnServerResponse(m_serverResponse);

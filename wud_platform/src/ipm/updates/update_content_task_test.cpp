@@ -39,6 +39,7 @@ struct Observer final : qon::Object<IUpdateContentTaskObserver> {
   qon::result_t CheckNotStopped() override { return isStopped ? qon::eCancelled : qon::sOk; }
   qon::result_t OnServerResponse(const Response& response) override {
     calls.push_back("response " + std::to_string(response.content.size()));
+    isStopped = isStopped || stopsAtResponse;
     return qon::sOk;
   }
   qon::result_t OnUpdateFinished(qon::result_t result) override {
@@ -51,6 +52,7 @@ struct Observer final : qon::Object<IUpdateContentTaskObserver> {
   }
   Calls& calls;
   bool isStopped = false;
+  bool stopsAtResponse = false;
 };
 
 struct Statistics final : qon::Object<IHtmlStatistics> {
@@ -411,6 +413,10 @@ TEST_F(ContentUpdateThreads, StopsAndStartsOnce) {
   observer->isStopped = true;
   EXPECT_THAT(Update(), ElementsAre("finished 0x80000051"));
   observer->isStopped = false;
+  observer->stopsAtResponse = true;
+  EXPECT_THAT(Update(), ElementsAre("response 1", "finished 0x80000051"));
+  EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
+  observer->isStopped = observer->stopsAtResponse = false;
   fake::Machine machine;
   machine->Part<fake::ComState>().initializeResult = qon::eAccessDenied;
   EXPECT_THAT(Update(), ElementsAre("finished 0x80000045"));
