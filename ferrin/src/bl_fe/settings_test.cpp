@@ -64,5 +64,27 @@ TEST_F(UserSettings, OutliveARestartAndEndWithAReset) {
   EXPECT_TRUE(tessel::IsEqual(SettingsOf<tessel::cProductSettings>("Product"), installed));
 }
 
+// It stores all settings as it has read them.
+TEST_F(UserSettings, APasswordOutlivesAWindowFromBeforeIt) {
+  const auto isGuardedBy = [this](const char16_t* password) {
+    const auto handler = product.GetService<IPasswordHandler>();
+    return handler->CheckPassword(u"wrong") == qon::sFalse &&
+           handler->CheckPassword(password) == qon::sOk;
+  };
+  for (const char16_t* password : {u"first", u"second"}) {
+    auto window = SettingsOf<tessel::cProductSettings>("Product");
+    product.GetService<IPasswordHandler>()->UpdatePasswordSettings(
+        {.enabled = true, .password = password});
+    window.BackupDays = 5;
+    EXPECT_EQ(product.tasks.SetProfileInfo("Product", window), 0);
+    EXPECT_EQ(SettingsOf<tessel::cProductSettings>("Product").BackupDays, 5u);
+    EXPECT_TRUE(isGuardedBy(password));
+  }
+  product.SendPrepareToStop();
+  product.Unload();
+  ASSERT_EQ(product.Load(), qon::sOk);
+  EXPECT_TRUE(isGuardedBy(u"second")) << "the product has not started yet";
+}
+
 }  // namespace
 }  // namespace bl
