@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/product_settings.h"
@@ -84,6 +86,32 @@ TEST_F(UserSettings, APasswordOutlivesAWindowFromBeforeIt) {
   product.Unload();
   ASSERT_EQ(product.Load(), qon::sOk);
   EXPECT_TRUE(isGuardedBy(u"second")) << "the product has not started yet";
+}
+
+using UserSettingsThreads = UserSettings;
+
+TEST_F(UserSettingsThreads, APasswordIsNotOvertakenByWindowsThatAreSavedMeanwhile) {
+  const auto handler = product.GetService<IPasswordHandler>();
+  handler->EnablePasswordProtection();
+  std::atomic<bool> isOver{false};
+  const auto save = [&] {
+    while (!isOver) {
+      auto window = SettingsOf<tessel::cProductSettings>("Product");
+      window.BackupDays = window.BackupDays % 30 + 1;
+      product.tasks.SetProfileInfo("Product", window);
+    }
+  };
+  std::thread one(save), other(save);
+  for (const char16_t* password : {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8", u"9", u"last"}) {
+    EXPECT_EQ(handler->UpdatePassword(password), qon::sOk);
+  }
+  isOver = true;
+  one.join();
+  other.join();
+  product.WaitForTasks();
+  EXPECT_EQ(handler->CheckPassword(u"last"), qon::sOk);
+  Restart();
+  EXPECT_EQ(product.GetService<IPasswordHandler>()->CheckPassword(u"last"), qon::sOk);
 }
 
 }  // namespace

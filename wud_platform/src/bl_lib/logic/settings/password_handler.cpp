@@ -12,6 +12,7 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\password_handler";
+constexpr int kMostRestores = 10;  // in a row
 constexpr int kFreeGuesses = 5;
 constexpr std::uint32_t kGuessPause = 1000;  // in milliseconds
 
@@ -251,6 +252,8 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
   std::scoped_lock changes(m_changes);
   const std::uint64_t version = GetVersion();
   ProductSettings settings = ReadSettings();
+  const std::u16string former = settings.m_PrtctPassword;
+  KeepOwn(settings);
   change(settings);
   m_storing = std::this_thread::get_id();
   const result_t stored = Guard(
@@ -262,6 +265,52 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
       "settings, 0, 0))",
       stored);
   UpdateUnlessOutdated(version, update);
+  {
+    std::scoped_lock lock(Lock());
+    m_own = {.enabled = settings.EnablePswrdProtect != 0, .password = settings.m_PrtctPassword};
+    m_former.insert(former);
+    m_former.erase(m_own.password);
+    ReplaceFormer(m_current);
+  }
+  CheckOwnLater();
+}
+
+// Settings that a change of the handler's has overtaken bring what it has replaced.
+void PasswordHandler::ReplaceFormer(PasswordSettings& settings) const {
+  if (m_own.password.empty() || !m_former.contains(settings.password)) return;
+  settings.password = m_own.password;
+  settings.enabled |= m_own.enabled;
+}
+
+void PasswordHandler::KeepOwn(ProductSettings& settings) {
+  std::scoped_lock lock(Lock());
+  if (!m_own.password.empty()) settings.m_PrtctPassword = m_own.password;
+  if (m_own.enabled) settings.EnablePswrdProtect = 1;
+}
+
+// Others may have begun to store settings before a change of the handler's, and end after it.
+void PasswordHandler::CheckOwnLater() {
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_own.enabled && m_own.password.empty()) return;
+  }
+  m_pipeline->Enqueue(LogicPipelineTask::Create([this] { RestoreOwn(); }, u"PHandler").Get());
+}
+
+void PasswordHandler::RestoreOwn() {
+  std::scoped_lock changes(m_changes);
+  const ProductSettings stored = ReadSettings();
+  ProductSettings own = stored;
+  KeepOwn(own);
+  if (own.m_PrtctPassword == stored.m_PrtctPassword &&
+      own.EnablePswrdProtect == stored.EnablePswrdProtect) {
+    m_restored = 0;
+    return;
+  }
+  // Somebody changes each time what is stored, and has the last word.
+  if (++m_restored > kMostRestores) return;
+  QON_TRACE(Tracer(), 500) << "An older password was stored, restoring the present one";
+  ChangeSettings([](ProductSettings&) {}, [](PasswordSettings&) {});
 }
 
 // The product brings its settings after each change, whoever made it: these are the newer ones.
@@ -272,6 +321,7 @@ void PasswordHandler::UpdateUnlessOutdated(std::uint64_t version, const Update& 
 
 void PasswordHandler::Replace(PasswordSettings settings) {
   std::scoped_lock lock(Lock());
+  ReplaceFormer(settings);
   m_current = std::move(settings);
   ++m_version;
 }
@@ -325,6 +375,7 @@ void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
 }
 
 void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
+  CheckOwnLater();
   PasswordSettings changed = ReadPasswordSettings(newSettings);
   if (AreEqual(changed, ReadPasswordSettings(oldSettings))) return;
   QON_TRACE(Tracer(), 700) << "Pass settings changed";

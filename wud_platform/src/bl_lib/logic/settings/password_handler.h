@@ -8,6 +8,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "platform/tessel/records/product_settings.h"
@@ -59,6 +60,10 @@ class PasswordHandler final
   // Reads the product's settings, changes and stores them, and holds the same. Throws, and has
   // stored nothing, when a step fails.
   void ChangeSettings(const std::function<void(ProductSettings&)>& change, const Update& update);
+  void ReplaceFormer(PasswordSettings& settings) const;
+  void KeepOwn(ProductSettings& settings);
+  void CheckOwnLater();
+  void RestoreOwn();
   // For what is known from settings that were read when `m_version` was `version`.
   void UpdateUnlessOutdated(std::uint64_t version, const Update& update);
   void Replace(PasswordSettings settings);
@@ -72,10 +77,13 @@ class PasswordHandler final
   // Held while settings are changed, so that no change is lost. The component's own lock, which
   // guards the members below, nests in it and is never held while others are called.
   std::recursive_mutex m_changes;
+  int m_restored = 0;  // how often in a row an older password had to give way; guarded by m_changes
   std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
   PasswordSettings m_current;                  // the password is the stored hash
   std::uint64_t m_version = 0;                 // counts the settings that the product has brought
-  std::atomic<std::thread::id> m_storing;      // the thread that stores a change of the handler's
+  PasswordSettings m_own;             // what the handler has stored last; its areas are not used
+  std::set<std::u16string> m_former;  // the stored texts that it has replaced
+  std::atomic<std::thread::id> m_storing;  // the thread that stores a change of the handler's
 
   std::mutex m_guesses;  // held while a password is checked; guards the next two
   std::u16string m_guessed;

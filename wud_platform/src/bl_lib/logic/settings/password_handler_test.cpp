@@ -72,10 +72,10 @@ TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
     std::u16string password;
     result_t result;
   } cases[] = {
-      {"the right password", right, u"secret", qon::sOk},
-      {"the hash in lower case", lowerCase, u"secret", qon::sOk},
       {"another password", right, u"Secret", qon::sFalse},
       {"no password", right, u"", qon::sFalse},
+      {"the right password", right, u"secret", qon::sOk},
+      {"the hash in lower case", lowerCase, u"secret", qon::sOk},
       {"the stored text itself", right, right, qon::sFalse},
       {"another salt", otherSalt, u"secret", qon::sFalse},
       {"a hash that lost its start", right.substr(1), u"secret", qon::sFalse},
