@@ -59,7 +59,7 @@ ContentKey IPMService::MakeKey(qon::SerialId type, const ContentLocale* locale) 
   return {type, locale && *locale != ContentLocale() ? *locale : m_content.Locale()};
 }
 
-// Who names no locale watches the content of the product's own, though that may change.
+// Who names no locale watches or awaits the content of the product's own, though that may change.
 ContentKey IPMService::MakeWatchedKey(qon::SerialId type, const ContentLocale* locale) {
   return {type, locale ? *locale : ContentLocale()};
 }
@@ -122,7 +122,7 @@ result_t IPMService::GetContentArrayWithOrigin(qon::SerialId type, const Content
 result_t IPMService::GetContentAsync(qon::SerialId type, const ContentLocale* locale,
                                      IContentRequestCallback* callback) {
   return Guard([&] {
-    return AddRequest("Content async request", MakeKey(type, locale), callback,
+    return AddRequest("Content async request", MakeWatchedKey(type, locale), callback,
                       /*onlyUpdated=*/false);
   });
 }
@@ -130,7 +130,7 @@ result_t IPMService::GetContentAsync(qon::SerialId type, const ContentLocale* lo
 result_t IPMService::GetUpdatedContentAsync(qon::SerialId type, const ContentLocale* locale,
                                             IContentRequestCallback* callback) {
   return Guard([&] {
-    return AddRequest("Updated content async request", MakeKey(type, locale), callback,
+    return AddRequest("Updated content async request", MakeWatchedKey(type, locale), callback,
                       /*onlyUpdated=*/true);
   });
 }

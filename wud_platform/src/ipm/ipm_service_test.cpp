@@ -101,6 +101,14 @@ struct Subscriber final : qon::Object<IContentUpdatesSubscriber> {
   const std::shared_ptr<fake::CallLog> calls;
 };
 
+struct Reader final : qon::Object<IContentRequestCallback> {
+  explicit Reader(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
+  result_t OnContentReady(const qon::anyptr_t& content, bool) override {
+    return calls->Add("ready", content.As<VerCheck>()->contentId), qon::sOk;
+  }
+  const std::shared_ptr<fake::CallLog> calls;
+};
+
 class IpmServiceTest : public ::testing::Test {
  protected:
   IpmServiceTest() {
@@ -344,6 +352,18 @@ TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
   service->Poke(PokeReason::kLocaleChanged);
   updates.Finish(qon::eNotReady);
   EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2", "updated 1"));
+}
+
+TEST_F(IpmServiceTest, AnswersInTheLocaleThatTheProductHasThen) {
+  WriteCustom(u"en", "1");
+  files.Write(u"C:\\Data\\ipm\\custom\\de\\2\\meta.xml",
+              {VersionFor({.Localization = u"de"}, "2")});
+  const auto reader = qon::MakeObject<Reader>(core.calls);
+  service->Poke(PokeReason::kScheduled);
+  EXPECT_EQ(service->GetContentAsync(VerCheck::serid, nullptr, reader.Get()), qon::sOk);
+  ChangeLocale(u"de");
+  updates.Finish(qon::eNotReady);
+  EXPECT_THAT(Take(), ElementsAre("Start 1", "ready 2"));
 }
 
 // A withdrawal has consequences: the product lets go of the new version that it has downloaded.

@@ -304,14 +304,16 @@ void ProductUpdate::SubscribeToVersionContent() {
       SubscribeEvents(subscribe, unsubscribe, ipm::IContentUpdatesSubscriber::iid));
 }
 
-// The stop takes the content away, which withdraws nothing.
+// The stop takes the content away, which withdraws nothing. Nor does a change of the language, for
+// which the server has to be asked first.
 void ProductUpdate::ReadVersionContent() {
   if (IsStopping()) return;
+  const bool wasUpToDate = m_content->IsContentUpToDate() == qon::sOk;
   qon::anyptr_t content;
   const result_t result = m_content->GetContent(ipm::VerCheck::serid, nullptr, content);
   if (result == qon::sFalse) {
     QON_TRACE(Tracer(), 700) << "no content";
-    PostEvent(ipm::VerCheck());
+    if (wasUpToDate && m_content->IsContentUpToDate() == qon::sOk) PostEvent(ipm::VerCheck());
   } else if (result != qon::sOk) {
     QON_TRACE(Tracer(), 700) << "Failed to get content, err: " << std::hex << result;
   } else if (const auto* version = content.As<ipm::VerCheck>()) {
@@ -429,9 +431,8 @@ result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& pa
 }
 
 result_t ProductUpdate::WatchSetupProcess(std::uint32_t processId) {
-  return Guard([&] {
-    m_installation.Watch(processId, GetUnprotectedKeyLocation(GetServiceLocator()));
-  });
+  return Guard(
+      [&] { m_installation.Watch(processId, GetUnprotectedKeyLocation(GetServiceLocator())); });
 }
 
 void ProductUpdate::ProcessLeftoverResults() {

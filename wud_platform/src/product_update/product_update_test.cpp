@@ -43,6 +43,7 @@ struct Content final : qon::Object<ipm::IContentService> {
     if (!offer) return qon::sFalse;
     return content = qon::anyptr_t(*offer), qon::sOk;
   }
+  result_t IsContentUpToDate() override { return isUpToDate ? qon::sOk : qon::sFalse; }
   result_t SubscribeToContentUpdates(qon::SerialId, const ipm::ContentLocale*,
                                      ipm::IContentUpdatesSubscriber* sink) override {
     return subscriber = sink, qon::sOk;
@@ -51,6 +52,7 @@ struct Content final : qon::Object<ipm::IContentService> {
     return subscriber = nullptr, qon::sOk;
   }
   std::optional<ipm::VerCheck> offer;
+  bool isUpToDate = true;
   ipm::IContentUpdatesSubscriber* subscriber = nullptr;
 };
 
@@ -416,6 +418,18 @@ TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
   content->offer.reset();
   EXPECT_EQ(Say(ProductUpdateCommand::kRemindLater), State::WaitRemindLaterSchedule);
   core.lifeCycle->isStopping = false;
+}
+
+// It may only be missing in the product's new language until the server has been asked.
+TEST_F(ProductUpdateThreads, KeepsAnOfferWhileContentIsNotUpToDate) {
+  for (const bool isUpToDate : {false, true}) {
+    StoreState(State::WaitRemindLaterSchedule);
+    content->offer.reset();
+    content->isUpToDate = isUpToDate;
+    StartProduct();
+    EXPECT_EQ(GetState(), isUpToDate ? State::WaitForNewVersion : State::WaitRemindLaterSchedule);
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, AsksForARestartOnceTheInstallationIsKnownToHaveSucceeded) {
