@@ -10,9 +10,12 @@
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/product_update.h"
 #include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/ipm/content_updates.h"
 #include "wud_platform/src/ipm/updates/testing/content_site.h"
+#include "wud_platform/src/product_update/update_record.h"
 
 namespace bl::ipm {
 namespace {
@@ -164,6 +167,40 @@ TEST_F(Content, FollowsTheLanguageWithoutANetwork) {
   ChangeLanguage("de", "en");
   EXPECT_EQ(Shown(), "UnreadNews 1");
   Stop();
+}
+
+TEST_F(Content, WithdrawsANewVersionOnlyWhenTheServerSaysSo) {
+  VerCheck version{.contentId = "version", .version = u"99.0.0.1"};
+  UpdatableSettings settings;
+  settings.Items = {qon::anyptr_t(version)};
+  const auto offered = [&] {
+    product.WaitForTasks();
+    return product_update::UpdateRecord(product.Locator(),
+                                        product.Core().GetService<IPersistentStorage>())
+        .contentId.Get();
+  };
+  // New versions wait for a user interface.
+  const auto listener = qon::MakeObject<qon::Object<IProductUpdateEvents>>();
+  const auto start = [&] {
+    Start();
+    product.GetService<IProductUpdateEventsSubscription>()->Subscribe(listener.Get());
+  };
+  const auto stop = [&] {
+    product.GetService<IProductUpdateEventsSubscription>()->Unsubscribe(listener.Get());
+    Stop();
+  };
+  start();
+  Update({site.Offer("version", {{"meta.xml", site.Describe(settings)}})});
+  EXPECT_EQ(offered(), u"version");
+  product.Get<fake::ContentServer>().Answer({}, qon::eNotReady);
+  ChangeLanguage("en", "de");
+  clock.Advance(24 * 3600'000);
+  stop();
+  start();
+  EXPECT_EQ(offered(), u"version");
+  Update({});
+  EXPECT_EQ(offered(), u"");
+  stop();
 }
 
 }  // namespace
