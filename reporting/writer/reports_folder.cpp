@@ -42,11 +42,12 @@ bool LeadsElsewhere(const std::u16string& path) {
   return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || (!isFolder && entry.links > 1);
 }
 
-void RemoveLink(const std::u16string& path, qon::ITracer* tracer) {
-  const bool isFile = qon::filesystem::CheckIsDirectoryJunction(path) != qon::sOk;
-  const qon::result_t removed =
-      isFile ? qon::filesystem::DeleteFile(path) : qon::filesystem::RemoveDirectory(path);
-  QON_TRACE(tracer, 300) << path << " leads elsewhere, removed: " << qon::ResultText{removed};
+// Never what a link leads to.
+void Remove(const std::u16string& path, qon::ITracer* tracer) {
+  qon::result_t removed = qon::filesystem::DeleteFile(path);
+  if (!qon::QON_SUCCEEDED(removed)) removed = qon::filesystem::RemoveAll(path);
+  QON_TRACE(tracer, 300) << path
+                         << " is none of the reports, removed: " << qon::ResultText{removed};
   qon::CheckResult(removed, kSource, 0);
 }
 
@@ -54,13 +55,16 @@ void RemoveLink(const std::u16string& path, qon::ITracer* tracer) {
 
 windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
   const std::u16string path(qon::filesystem::GetParentPath(database));
-  if (LeadsElsewhere(path)) RemoveLink(path, tracer);
+  if (LeadsElsewhere(path)) Remove(path, tracer);
   if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
   windows::File folder;
   Hold(path, folder);  // refused only while somebody else keeps the folder to himself
   qon::Check(qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
-  for (const char16_t* ending : {u"", u"-wal", u"-shm", u"-journal"}) {
-    if (LeadsElsewhere(database + ending)) RemoveLink(database + ending, tracer);
+  if (LeadsElsewhere(database)) Remove(database, tracer);
+  for (const char16_t* ending : {u"-wal", u"-shm", u"-journal"}) {
+    const std::u16string file = database + ending;
+    const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
+    if (isFolder || LeadsElsewhere(file)) Remove(file, tracer);
   }
   return folder;
 }

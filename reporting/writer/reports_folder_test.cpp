@@ -23,6 +23,10 @@ void LinkFile(fake::DriveRoot& drives) {
 void LinkLog(fake::DriveRoot& drives) {
   drives.Link(u"C:\\Report\\Database\\reports.db-wal", u"C:\\Windows\\Data\\reports.db");
 }
+void PutFolderInPlaceOfLog(fake::DriveRoot& drives) {
+  drives.MakeFolder(u"C:\\Report\\Database\\reports.db-wal");
+  drives.Link(u"C:\\Report\\Database\\reports.db-wal\\link", kForeign);
+}
 void GiveSecondName(fake::DriveRoot& drives) {
   drives.MakeFolder(kFolder);
   std::filesystem::create_hard_link(windows::NativePath(u"C:\\Windows\\Data\\reports.db"),
@@ -30,8 +34,8 @@ void GiveSecondName(fake::DriveRoot& drives) {
 }
 
 TEST(ReportsFolder, LeadsNowhereElse) {
-  for (const auto& leadElsewhere :
-       {&LinkFolder, &LinkToNothing, &LinkFile, &LinkLog, &GiveSecondName}) {
+  for (const auto& leadElsewhere : {&LinkFolder, &LinkToNothing, &LinkFile, &LinkLog,
+                                    &PutFolderInPlaceOfLog, &GiveSecondName}) {
     fake::Machine machine;
     fake::DriveRoot drives;
     drives.Write(u"C:\\Windows\\Data\\reports.db", "foreign");
