@@ -14,15 +14,21 @@ void Require(bool isDone) {
                    0);
 }
 
+void ActFor(const windows::Token& user) {
+  Require(windows::RevertToSelf());
+  Require(windows::ImpersonateLoggedOnUser(user));
+}
+
 }  // namespace
 
 AutoSwitchUser::AutoSwitchUser(std::uint32_t processId) {
   if (processId == kNobody) return;
   windows::Token user;
   qon::CheckResult(qon::OpenProcessTokenById(processId, user), kSource, 0);
-  Require(windows::RevertToSelf());
-  Require(windows::ImpersonateLoggedOnUser(user));
+  ActFor(user);
 }
+
+AutoSwitchUser::AutoSwitchUser(const windows::Token& user) { ActFor(user); }
 
 AutoSwitchUser::~AutoSwitchUser() { windows::RevertToSelf(); }
 

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "platform/windows/security.h"
+
 namespace bl {
 
 class AutoSwitchUser {
@@ -14,6 +16,7 @@ class AutoSwitchUser {
 
   // Throws when there is no such process, or when the thread cannot act for its user.
   explicit AutoSwitchUser(std::uint32_t processId);
+  explicit AutoSwitchUser(const windows::Token& user);
   // The thread acts as the service again.
   ~AutoSwitchUser();
   AutoSwitchUser(const AutoSwitchUser&) = delete;

@@ -7,6 +7,7 @@
 #include "common/product_version_info.h"
 #include "common/schedule_at.h"
 #include "common/support_environment.h"
+#include "error_reporting_for_caller.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
@@ -199,9 +200,22 @@ result_t ErrorReportingLogic::SetSecondFlag(bool on) {
 }
 
 result_t ErrorReportingLogic::SetReportsFileName(const std::u16string& name) {
+  return SetReportsFile(name, std::nullopt);
+}
+
+result_t ErrorReportingLogic::SetReportsFile(const std::u16string& name,
+                                             const std::optional<windows::Token>& user) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
     m_sendSettings.reportsFileName = name;
+    m_sendSettings.reportsFileUser = user;
+  });
+}
+
+result_t ErrorReportingLogic::GetForCaller(std::uint32_t processId, qon::InterfaceId id,
+                                           void** out) {
+  return Guard([&] {
+    return qon::MakeObject<ErrorReportingForCaller>(*this, processId)->QueryInterface(id, out);
   });
 }
 

@@ -12,6 +12,7 @@
 #include "error_reports_sender.h"
 #include "report_files.h"
 #include "wud_platform/bl/interfaces/balloon_silent_mode.h"
+#include "wud_platform/bl/interfaces/caller_service.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -19,7 +20,7 @@ namespace bl {
 
 class ErrorReportingLogic final
     : public Logic<IErrorReporting, EventsSubscriptionImpl<IErrorReportingEventsSubscription>,
-                   IErrorReportsSenderEvents> {
+                   IErrorReportsSenderEvents, ICallerService> {
  public:
   ErrorReportingLogic(LogicEnvironment& environment, qon::objptr_t<IBalloonSilentMode> silentMode,
                       const qon::objptr_t<IPersistentStorage>& storage);
@@ -42,6 +43,10 @@ class ErrorReportingLogic final
   result_t HasReportFiles() override;
   result_t RemoveAllReportFiles() override;
   result_t SetReportFolders(const ReportFolders& folders) override;
+
+  result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
+  // Without a user the file is the service's.
+  result_t SetReportsFile(const std::u16string& name, const std::optional<windows::Token>& user);
 
   result_t OnStage(std::uint32_t stage) override;
   result_t OnProgress(std::uint32_t percent) override;

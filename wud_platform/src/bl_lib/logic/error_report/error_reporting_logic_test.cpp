@@ -436,6 +436,36 @@ TEST_F(ErrorReportingThreads, TheSupportAndTheUserGetEverything) {
   EXPECT_FALSE(IsThere(Trace(kTrace)));
 }
 
+TEST_F(ErrorReportingThreads, AUserGetsNoFileReplacedThatIsNotHis) {
+  constexpr std::uint32_t kUserInterface = 70;
+  const std::u16string hosts = u"C:\\Windows\\System32\\drivers\\etc\\hosts";
+  drives.Write(hosts, "127.0.0.1 localhost");
+  drives.MakeFolder(u"C:\\Users\\User");
+  machine->processes.push_back({.id = kUserInterface, .user = machine->sessions[0].user});
+  qon::objptr_t<IErrorReporting> reporting;
+  ASSERT_EQ(logic->GetForCaller(kUserInterface, IErrorReporting::iid, reporting.RefVoid()),
+            qon::sOk);
+  const auto save = [this](IErrorReporting& asked, const std::u16string& path) {
+    EXPECT_EQ(asked.CollectReportFiles(1), qon::sOk);
+    EXPECT_EQ(asked.SetReportsFileName(path), qon::sOk);
+    // Another process may have the number by then.
+    std::erase_if(machine->processes, [](const auto& p) { return p.id == kUserInterface; });
+    EXPECT_EQ(asked.SendReports(1, ""), qon::sOk);
+    return listener->WaitForEnd();
+  };
+  EXPECT_EQ(save(*reporting, hosts), 3u);
+  EXPECT_EQ(windows::ReadWholeFile(hosts), "127.0.0.1 localhost");
+  EXPECT_TRUE(IsThere(Trace(kDump)));
+  EXPECT_LT(reporting->SetReportsFileName(hosts), 0) << "nobody knows for whom";
+
+  machine->processes.push_back({.id = kUserInterface, .user = machine->sessions[0].user});
+  EXPECT_EQ(save(*reporting, u"C:\\Users\\User\\reports.zip"), 6u);
+  EXPECT_FALSE(IsThere(Trace(kDump)));
+  Crash();
+  EXPECT_EQ(save(*logic, hosts), 6u);  // a component asks
+  EXPECT_NE(windows::ReadWholeFile(hosts), "127.0.0.1 localhost");
+}
+
 TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
   config = kServers;
   onUpload = [] { return ""; };

@@ -4,10 +4,12 @@
 #include <future>
 #include <random>
 
+#include "common/address_credentials.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
+#include "wud_platform/common/auto_switch_user.h"
 
 namespace bl {
 namespace {
@@ -64,8 +66,8 @@ qon::TraceStream& operator<<(qon::TraceStream& trace, const SendSettings& settin
   }
   return trace << ", sendType " << settings.sendType << ", reportsFileName "
                << settings.reportsFileName << ", srfNumber " << settings.srfNumber << ", tracesUrl "
-               << settings.tracesUrl << ", shouldSendSystemInfo "
-               << static_cast<int>(settings.shouldSendSystemInfo);
+               << WithoutCredentials(qon::string_cast<std::u16string>(settings.tracesUrl))
+               << ", shouldSendSystemInfo " << static_cast<int>(settings.shouldSendSystemInfo);
 }
 
 // From 0 to 32767. Tests that hold the clock have the same draws each time.
@@ -167,7 +169,10 @@ void ErrorReportsSender::UploadAndDelete(const std::u16string& archive, ReportFi
   DeleteFiles(kind);
 }
 
+// A user gets no file replaced that he could not replace himself.
 void ErrorReportsSender::SaveForUser(const std::u16string& archive) const {
+  std::optional<AutoSwitchUser> asUser;
+  if (m_settings.reportsFileUser) asUser.emplace(*m_settings.reportsFileUser);
   const qon::result_t copied =
       qon::filesystem::CopyFile(archive, m_settings.reportsFileName, /*failIfExists=*/false);
   if (!qon::QON_SUCCEEDED(copied)) throw SendingReportException(SendingEnd::kNotPacked);
@@ -196,7 +201,7 @@ std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind ki
 }
 
 void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16string& archive) {
-  QON_TRACE(Tracer(), 700) << "Uploading to \"" << url << "\"...";
+  QON_TRACE(Tracer(), 700) << "Uploading to \"" << WithoutCredentials(url) << "\"...";
   const auto stream = OpenArchive(Locator(), archive);
   const auto end = std::make_shared<std::promise<qon::result_t>>();
   RequireNotStopped();

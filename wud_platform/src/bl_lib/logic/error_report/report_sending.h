@@ -1,7 +1,10 @@
 // What is to be sent, how far it has come, and how it may end.
 #pragma once
 
+#include <optional>
 #include <stdexcept>
+
+#include "platform/windows/security.h"
 
 #include "report_files.h"
 
@@ -13,6 +16,7 @@ struct SendSettings {
   ReportFiles files;
   std::uint32_t sendType = kSendCrashReports;
   std::u16string reportsFileName;  // if there is one, the files are packed there and stay here
+  std::optional<windows::Token> reportsFileUser;  // who has named it, unless it was the service
   std::u16string srfNumber;        // of the user's request to the support, who gets the files then
   std::string tracesUrl;           // where the support receives files
   bool shouldSendSystemInfo = false;

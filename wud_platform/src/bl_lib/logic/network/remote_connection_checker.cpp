@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "caller_service_locator.h"
 #include "platform/product/process_monitor.h"
 #include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"
@@ -84,7 +85,10 @@ result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
       fullAccess = false;
       return qon::sOk;
     }
-    if (result == qon::sOk) receiver->SetServiceLocator(GetServiceLocator());
+    if (result == qon::sOk) {
+      receiver->SetServiceLocator(
+          qon::MakeObject<CallerServiceLocator>(GetServiceLocator(), processId).Get());
+    }
     return result;
   });
 }

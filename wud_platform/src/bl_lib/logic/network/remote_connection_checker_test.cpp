@@ -73,7 +73,7 @@ class RemoteConnectionCheckerTest : public ::testing::Test {
       EXPECT_FALSE(client->locator);
       return kNothing;
     }
-    EXPECT_EQ(fullAccess, client->locator.Get() == core.Locator());
+    EXPECT_EQ(fullAccess, bool{qon::TryGetInterface<qon::IEnvironment>(client->locator.Get())});
     return fullAccess ? kFull : kLimited;
   }
   void SetSelfProtection(bool on) {

@@ -342,7 +342,7 @@ void StatisticsLogic::PageNavigationEvent(const std::string& page) {
 void StatisticsLogic::ClickEvent(const std::string& click) {
   const ClickItem item = Clean(ClickItem{click, Now()});
   QON_TRACE(Tracer(), 700) << "ClickEvent : " << item.click;
-  NotifySinks(&IUiClickEvents::OnClick, click);
+  NotifySinks(&IUiClickEvents::OnClick, item.click);
   if (IsGatheringAllowed()) Guard([&] { m_uiStore.AddClick(item); });
 }
 

@@ -1,0 +1,56 @@
+// Error reporting as a user interface gets it: the file that it names for the reports is written
+// with its user's rights.
+#pragma once
+
+#include "error_reporting_logic.h"
+
+namespace bl {
+
+class ErrorReportingForCaller final
+    : public qon::Object<IErrorReporting, IErrorReportingEventsSubscription> {
+ public:
+  ErrorReportingForCaller(ErrorReportingLogic& reporting, std::uint32_t processId)
+      : m_reporting(&reporting), m_processId(processId) {}
+
+  result_t SetReportsFileName(const std::u16string& name) override;
+
+  result_t ScheduleNewDumpsCheck() override { return m_reporting->ScheduleNewDumpsCheck(); }
+  result_t CollectReportFiles(std::uint32_t mode) override {
+    return m_reporting->CollectReportFiles(mode);
+  }
+  result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override {
+    return m_reporting->SendReports(sendType, tracesUrl);
+  }
+  result_t StopSending() override { return m_reporting->StopSending(); }
+  bool IsSendingIdle() override { return m_reporting->IsSendingIdle(); }
+  result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
+    return m_reporting->GetReportFiles(files);
+  }
+  result_t SetSendSystemInfo(bool on) override { return m_reporting->SetSendSystemInfo(on); }
+  bool IsSystemInfoOff() override { return m_reporting->IsSystemInfoOff(); }
+  result_t SetSecondFlag(bool on) override { return m_reporting->SetSecondFlag(on); }
+  bool IsSecondFlagOff() override { return m_reporting->IsSecondFlagOff(); }
+  result_t SetReportFileSkipped(std::uint32_t index, bool skip) override {
+    return m_reporting->SetReportFileSkipped(index, skip);
+  }
+  result_t SetSrfNumber(const std::u16string& number) override {
+    return m_reporting->SetSrfNumber(number);
+  }
+  result_t MarkReportFilesShown() override { return m_reporting->MarkReportFilesShown(); }
+  result_t HasReportFiles() override { return m_reporting->HasReportFiles(); }
+  result_t RemoveAllReportFiles() override { return m_reporting->RemoveAllReportFiles(); }
+  result_t SetReportFolders(const ReportFolders& folders) override {
+    return m_reporting->SetReportFolders(folders);
+  }
+
+  result_t Subscribe(IErrorReportingEvents* sink) override { return m_reporting->Subscribe(sink); }
+  result_t Unsubscribe(IErrorReportingEvents* sink) override {
+    return m_reporting->Unsubscribe(sink);
+  }
+
+ private:
+  const qon::objptr_t<ErrorReportingLogic> m_reporting;
+  const std::uint32_t m_processId;
+};
+
+}  // namespace bl
