@@ -226,12 +226,17 @@ objptr_t<I> GetInterface(IServiceLocator* locator, ClassId clsid = 0) {
   return result;
 }
 
-// The same for services that may be absent.
+// The same for services that may be absent, or fail in any other way.
 template <class I>
 objptr_t<I> TryGetInterface(IServiceLocator* locator, ClassId clsid = 0) {
   objptr_t<I> result;
-  if (!locator || !QON_SUCCEEDED(locator->GetService(I::iid, clsid, result.RefVoid()))) return {};
-  return result;
+  try {
+    if (locator && QON_SUCCEEDED(locator->GetService(I::iid, clsid, result.RefVoid()))) {
+      return result;
+    }
+  } catch (...) {
+  }
+  return {};
 }
 
 }  // namespace qon

@@ -13,18 +13,18 @@
 //     …  NotifySinks(&IEngineEvents::OnEngineStarted);
 //
 // Sinks may subscribe and unsubscribe while they are told. A component is told until it is
-// disconnected, whether it unsubscribes or not; any other sink is held until it unsubscribes.
+// disconnected, whether it unsubscribes or not; any other sink is held until it unsubscribes or its
+// process is gone.
 #pragma once
 
 #include <algorithm>
-#include <functional>
-#include <memory>
+#include <iterator>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 #include "qon/object.h"
-#include "wud_platform/bl/delivery_queue.h"
+#include "wud_platform/bl/listener.h"
 
 namespace bl {
 
@@ -36,16 +36,6 @@ struct IEventsSubscription : qon::IObject {
   virtual qon::result_t Unsubscribe(Sink* sink) { return qon::eNotImplemented; }
 };
 
-// How a source of events holds one who hears them.
-struct SinkHold {
-  explicit SinkHold(qon::IEvents& sink);
-  std::weak_ptr<void> alive;     // as long as the sink is to be told
-  std::shared_ptr<void> object;  // keeps it alive; empty for a component, which others own
-};
-
-// As ManageHandlerException, for what a sink has thrown.
-void ManageSinkException(qon::IEvents& sink);
-
 // `unknownSink` is what an attempt to unsubscribe a stranger gets.
 template <class Subscription, qon::result_t unknownSink = qon::sFalse>
 class EventsSubscriptionImpl : public Subscription {
@@ -54,78 +44,70 @@ class EventsSubscriptionImpl : public Subscription {
 
   qon::result_t Subscribe(Sink* sink) override {
     if (!sink) return qon::eInvalidArgument;
-    const Subscriber subscriber{sink, SinkHold(*sink), std::make_shared<DeliveryQueue<Call>>()};
-    std::scoped_lock lock(m_sinksLock);
+    const Listener<Sink> listener(*sink);
     // First, as a new sink may stand where one that is gone has stood.
-    std::erase_if(m_subscribers, [](const Subscriber& s) { return s.hold.alive.expired(); });
-    if (Find(sink) != m_subscribers.end()) return qon::eAlreadyDone;
-    m_subscribers.push_back(subscriber);
+    ForgetThoseWhoAreGone();
+    std::scoped_lock lock(m_sinksLock);
+    if (Find(sink) != m_listeners.end()) return qon::eAlreadyDone;
+    m_listeners.push_back(listener);
     return qon::sOk;
   }
   qon::result_t Unsubscribe(Sink* sink) override {
-    std::optional<Subscriber> ended;  // let go outside the lock
+    std::optional<Listener<Sink>> ended;  // let go outside the lock
     std::scoped_lock lock(m_sinksLock);
     const auto found = Find(sink);
-    if (found == m_subscribers.end()) return unknownSink;
+    if (found == m_listeners.end()) return unknownSink;
     ended = std::move(*found);
-    m_subscribers.erase(found);
+    ended->Forget();
+    m_listeners.erase(found);
     return qon::sOk;
   }
 
  protected:
   // Calls one operation of every sink, in the order of their subscription. No lock is held then. A
-  // sink that throws is traced, and the next one is told.
+  // sink that throws is traced, and the next one is told. Sinks in other processes are waited for a
+  // second at most.
   template <class... Parameters, class... Arguments>
   void NotifySinks(qon::result_t (Sink::*operation)(Parameters...), const Arguments&... arguments) {
-    for (const Subscriber& subscriber : GetSinksSnapshot()) {
-      Tell(subscriber.sink, subscriber.hold.alive,
-           [&](Sink& sink) { (sink.*operation)(arguments...); });
-    }
+    OutsideCallsInProgress calls;
+    for (const auto& listener : GetListeners()) listener.Tell(calls, operation, arguments...);
   }
 
-  // The same for sinks in other processes, which may hang. `runAsync` gets a task for each sink. A
-  // sink hears of one event after another, in their order.
+  // The same without waiting for anybody. `runAsync` gets a task for each component. A sink hears of
+  // one event after another, in their order.
   template <class RunAsync, class... Parameters, class... Arguments>
   void NotifySinksAsync(RunAsync runAsync, qon::result_t (Sink::*operation)(Parameters...),
                         const Arguments&... arguments) {
-    for (const auto& [sink, hold, calls] : GetSinksSnapshot()) {
-      calls->Add([=](Sink& told) { (told.*operation)(arguments...); });
-      runAsync([sink = sink, alive = hold.alive, calls = calls] {
-        calls->DeliverAll([&](const Call& call) { Tell(sink, alive, call); });
-      });
+    for (const auto& listener : GetListeners()) {
+      listener.TellAsync(runAsync, operation, arguments...);
     }
   }
 
  private:
-  using Call = std::function<void(Sink&)>;
-  struct Subscriber {
-    Sink* sink;
-    SinkHold hold;
-    std::shared_ptr<DeliveryQueue<Call>> calls;
-  };
+  using Listeners = std::vector<Listener<Sink>>;
 
-  static void Tell(Sink* sink, const std::weak_ptr<void>& alive, const auto& call) {
-    const auto held = alive.lock();
-    if (!held) return;
-    try {
-      call(*sink);
-    } catch (...) {
-      ManageSinkException(*sink);
-    }
+  Listeners GetListeners() {
+    ForgetThoseWhoAreGone();
+    std::scoped_lock lock(m_sinksLock);
+    return m_listeners;
   }
 
-  std::vector<Subscriber> GetSinksSnapshot() {
+  void ForgetThoseWhoAreGone() {
+    Listeners gone;  // let go outside the lock
     std::scoped_lock lock(m_sinksLock);
-    return m_subscribers;
+    const auto first = std::stable_partition(m_listeners.begin(), m_listeners.end(),
+                                             [](const auto& l) { return !l.IsGone(); });
+    gone.assign(std::move_iterator(first), std::move_iterator(m_listeners.end()));
+    m_listeners.erase(first, m_listeners.end());
   }
 
   auto Find(Sink* sink) {
-    return std::find_if(m_subscribers.begin(), m_subscribers.end(),
-                        [sink](const Subscriber& s) { return s.sink == sink; });
+    return std::find_if(m_listeners.begin(), m_listeners.end(),
+                        [sink](const auto& listener) { return listener.Address() == sink; });
   }
 
   std::mutex m_sinksLock;
-  std::vector<Subscriber> m_subscribers;
+  Listeners m_listeners;
 };
 
 }  // namespace bl

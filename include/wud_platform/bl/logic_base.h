@@ -28,6 +28,7 @@
 #include "qon/trace.h"
 #include "wud_platform/bl/logic_accessories.h"
 #include "wud_platform/bl/message_dispatcher.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/signal.h"
 
 namespace bl {
@@ -97,9 +98,12 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
                          tessel::ReceiverKind kind = tessel::ReceiverKind::kOrdinary);
 
   // Subscribes the component to the events that the host's service `Source` offers, until it is
-  // disconnected: SubscribeEvents<IEngineEventsSubscription>(this).
+  // disconnected: SubscribeEvents<IEngineEventsSubscription>(this). A source that is missing or
+  // refuses is asked again until it has the component; `onLateSuccess` follows that, for what the
+  // component has missed.
   template <class Source, class Sink = typename decltype(SinkOf(&Source::Subscribe))::type>
-  result_t SubscribeEvents(std::type_identity_t<Sink>* sink, int* cookie = nullptr) {
+  result_t SubscribeEvents(std::type_identity_t<Sink>* sink, int* cookie = nullptr,
+                           std::function<void()> onLateSuccess = {}) {
     static_assert(std::is_base_of_v<qon::IEvents, Sink>, "derive what sinks answer from IEvents");
     auto source = std::make_shared<qon::objptr_t<Source>>();
     return SubscribeEvents(
@@ -107,12 +111,14 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
           const result_t found = GetServiceLocator()->GetService(Source::iid, 0, source->RefVoid());
           return qon::QON_SUCCEEDED(found) ? (*source)->Subscribe(sink) : found;
         },
-        [sink, source] { return (*source)->Unsubscribe(sink); }, Source::iid, cookie, Sink::iid);
+        [sink, source] { return (*source)->Unsubscribe(sink); }, Source::iid, cookie, Sink::iid,
+        std::move(onLateSuccess));
   }
   // The general form. The cookie is -1 after a failure. `extra` is kept with the subscription. Once
   // the component is disconnected, the subscription is taken back at once and refused.
   result_t SubscribeEvents(const Action& subscribe, Action unsubscribe, qon::InterfaceId events,
-                           int* cookie = nullptr, std::uint32_t extra = 0);
+                           int* cookie = nullptr, std::uint32_t extra = 0,
+                           std::function<void()> onLateSuccess = {});
   // The cookie is -1 afterwards, whatever the result.
   result_t UnsubscribeEvents(int& cookie);
   bool IsSubscribed(qon::InterfaceId events);
@@ -169,6 +175,11 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
                                                       const std::u16string& name);
   // Runs the action on the module's thread pool, unless the component is disconnected by then.
   void FireAsync(std::function<void()> action);
+  // A step of the component that the host may refuse. It is not tried again once the component is
+  // disconnected or the product stops.
+  RetriedStep MakeRetriedStep(RetriedStep::Step step);
+  // The same for one that nobody takes back. Answers the result of the first try.
+  result_t RetryUntilDone(RetriedStep::Step step);
   // Lets components that are made during this one's construction find it.
   void PublishSelf(qon::ClassId clsid);
 
@@ -178,6 +189,8 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   template <class Interface, class Component>
   friend class Part;
 
+  // An object whose construction has failed is destroyed whoever still calls it.
+  enum class MayStay { kNo, kYes };
   struct EventSubscription {
     int cookie;
     qon::InterfaceId events;
@@ -211,9 +224,15 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // Answers an interface of the component's own.
   virtual bool AnswerOwn(qon::InterfaceId id, void** out) { return false; }
   result_t AnswerSource(qon::InterfaceId id, void** out);
+  result_t KeepSubscription(EventSubscription subscription, int* cookie);
+  void SubscribeLater(const Action& subscribe, EventSubscription subscription,
+                      std::function<void()> onLateSuccess);
+  result_t EndSubscription(const EventSubscription& subscription, MayStay mayStay);
+  RetriedStep::Step WhileWanted(RetriedStep::Step step);
+  void KeepStep(std::shared_ptr<RetriedStep> step);
   std::uint32_t End();
   int NextCookie() const;
-  void DisconnectAll();
+  void DisconnectAll(MayStay mayStay = MayStay::kYes);
   void RunCleanupActions();
 
   // All references in the low half, internal ones in the high half.
@@ -225,6 +244,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   std::vector<Connection> m_connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> m_messages;
   std::vector<EventSubscription> m_events;
+  std::vector<std::shared_ptr<RetriedStep>> m_steps;  // until they are done
   std::shared_ptr<LogicBase> m_self;
   bool m_disconnected = false;
   std::vector<Action> m_cleanup;

@@ -29,8 +29,10 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
     std::scoped_lock lock(m_lock);
     if (m_isStopped) return false;
     if (m_isAwaited && m_due <= due) return true;
-    if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-    if (!m_timer || !qon::QON_SUCCEEDED(m_timer->RunOnce(this, milliseconds))) return false;
+    for (int tries = 0; !m_timer && tries < 3; ++tries) {
+      m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
+    }
+    if (!m_timer || !SetTimer(milliseconds)) return false;
     m_isAwaited = true;
     m_due = due;
     return true;
@@ -54,6 +56,15 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   }
 
  private:
+  // Whatever else is tried again rests on this: a single refusal must not end it.
+  bool SetTimer(std::uint32_t milliseconds) {
+    for (int tries = 0; tries < 3; ++tries) {
+      const auto set = [&] { return m_timer->RunOnce(this, milliseconds); };
+      if (qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), set))) return true;
+    }
+    return false;
+  }
+
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const std::function<void()> m_action;
 

@@ -1,8 +1,10 @@
 #include "wud_platform/bl/logic_base.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/listener.h"
 #include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/logic_frequency_limiter.h"
 #include "wud_platform/bl/logic_pipeline.h"
@@ -30,7 +32,8 @@ std::string TracePrefix(const char* name) {
   return tag + "[" + (tab ? tab + 1 : name) + "]";
 }
 
-// Clean-up runs in releases and destructors: an action that throws counts as one that failed.
+// An action that throws counts as one that failed: clean-up runs in releases and destructors, and a
+// service of the host that throws refuses.
 result_t Run(const LogicBase::Action& action) {
   try {
     return action();
@@ -39,14 +42,10 @@ result_t Run(const LogicBase::Action& action) {
   }
 }
 
-result_t EndSubscription(const LogicBase::Action& unsubscribe, qon::InterfaceId events,
-                         qon::ITracer* tracer) {
-  const result_t result = Run(unsubscribe);
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(tracer, 300) << "Failed to unsubscribe events " << qon::Hex(events)
-                           << ", error = " << qon::Hex(result);
-  }
-  return result;
+// Whoever no longer knows the sink, or is gone himself, does not call it any more.
+bool HasLetGo(result_t unsubscribed) {
+  return qon::QON_SUCCEEDED(unsubscribed) || unsubscribed == qon::eNotFound ||
+         IsRemoteFailure(unsubscribed);
 }
 
 }  // namespace
@@ -65,7 +64,7 @@ LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
 
 LogicBase::~LogicBase() {
   // One reference is left: the object's own, or that of a constructor of the component which threw.
-  DisconnectAll();
+  DisconnectAll(MayStay::kNo);
   // Somebody holds what is about to go; going on would let him use freed memory.
   if (--m_count != 0) std::terminate();
   --qon::g_objectCount;
@@ -152,39 +151,62 @@ void LogicBase::SubscribeMessages(std::uint32_t messageClass, MessageTarget targ
 
 int LogicBase::NextCookie() const { return m_events.empty() ? 0 : m_events.back().cookie + 1; }
 
-// Other components of the product may be loaded after this module. A source that is not there yet
-// is asked again when the start of the product is over.
 result_t LogicBase::SubscribeEvents(const Action& subscribe, Action unsubscribe,
-                                    qon::InterfaceId events, int* cookie, std::uint32_t extra) {
-  result_t result = subscribe();
-  int newCookie = -1;
+                                    qon::InterfaceId events, int* cookie, std::uint32_t extra,
+                                    std::function<void()> onLateSuccess) {
+  EventSubscription subscription{-1, events, std::move(unsubscribe), extra};
+  if (cookie) *cookie = -1;
+  result_t result = Run(subscribe);
   if (qon::QON_SUCCEEDED(result)) {
-    std::unique_lock lock(m_lock);
-    if (!m_disconnected) {
-      newCookie = NextCookie();
-      m_events.push_back({newCookie, events, std::move(unsubscribe), extra});
-    } else {
-      // Nobody would take it back later, and the source would call an object that is gone.
-      lock.unlock();
-      Run(unsubscribe);
-      result = qon::eInvalidState;
-    }
+    result = KeepSubscription(std::move(subscription), cookie);
   } else {
-    AddConnection(Signals().OnStartupDelayed.Connect(
-        GetTrackingPtr(), [this, subscribe, unsubscribe, events, extra] {
-          if (IsSubscribed(events)) return;
-          // Only a success goes the whole way: each failure there adds one more who asks.
-          const result_t again = subscribe();
-          if (!qon::QON_SUCCEEDED(again)) return;
-          SubscribeEvents([again] { return again; }, unsubscribe, events, nullptr, extra);
-        }));
+    SubscribeLater(subscribe, std::move(subscription), std::move(onLateSuccess));
   }
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to subscribe events " << qon::Hex(events)
                              << ", error = " << qon::Hex(result);
   }
-  if (cookie) *cookie = newCookie;
   return result;
+}
+
+result_t LogicBase::KeepSubscription(EventSubscription subscription, int* cookie) {
+  std::unique_lock lock(m_lock);
+  if (m_disconnected) {
+    // Nobody would take it back later, and the source would call an object that is gone.
+    lock.unlock();
+    EndSubscription(subscription, MayStay::kYes);
+    return qon::eInvalidState;
+  }
+  subscription.cookie = NextCookie();
+  if (cookie) *cookie = subscription.cookie;
+  m_events.push_back(std::move(subscription));
+  return qon::sOk;
+}
+
+// Other components of the product may be loaded after this module: often by the end of its start,
+// sometimes days later.
+void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscription,
+                               std::function<void()> onLateSuccess) {
+  const auto isAsking = std::make_shared<std::atomic<bool>>(false);
+  const auto step = std::make_shared<RetriedStep>(
+      GetServiceLocator(), WhileWanted([this, subscribe, subscription, onLateSuccess, isAsking] {
+        if (IsSubscribed(subscription.events)) return qon::sOk;
+        if (isAsking->exchange(true)) return qon::eLocked;
+        result_t result = Run(subscribe);
+        if (qon::QON_SUCCEEDED(result)) result = KeepSubscription(subscription, nullptr);
+        *isAsking = false;
+        if (qon::QON_SUCCEEDED(result) && onLateSuccess) {
+          RetryUntilDone([onLateSuccess] { return onLateSuccess(), qon::sOk; });
+        }
+        return result;
+      }));
+  step->TakeLater();
+  KeepStep(step);
+  AddConnection(Signals().OnStartupDelayed.Connect(
+      GetTrackingPtr(), [awaited = std::weak_ptr(step)] {
+        const auto step = awaited.lock();
+        if (step && step->IsAwaited()) step->Take();
+      }));
 }
 
 result_t LogicBase::UnsubscribeEvents(int& cookie) {
@@ -201,9 +223,24 @@ result_t LogicBase::UnsubscribeEvents(int& cookie) {
   if (ended.empty()) return qon::eNotFound;
   result_t result = qon::sOk;
   for (const EventSubscription& event : ended) {
-    const result_t ending = EndSubscription(event.unsubscribe, event.events, Tracer());
+    const result_t ending = EndSubscription(event, MayStay::kYes);
     if (!qon::QON_SUCCEEDED(ending)) result = ending;
   }
+  return result;
+}
+
+// A source that will not let go calls the component for as long as it likes: so the component stays,
+// and with it, by the count of objects, the module.
+result_t LogicBase::EndSubscription(const EventSubscription& subscription, MayStay mayStay) {
+  result_t result = Run(subscription.unsubscribe);
+  for (int tries = 1; !HasLetGo(result) && tries < 3; ++tries) {
+    result = Run(subscription.unsubscribe);
+  }
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(subscription.events)
+                             << ", error = " << qon::Hex(result);
+  }
+  if (!HasLetGo(result) && mayStay == MayStay::kYes) AddRefInternal();
   return result;
 }
 
@@ -254,23 +291,57 @@ qon::objptr_t<ILogicFrequencyLimiter> LogicBase::CreateLimiter(std::function<voi
   return limiter;
 }
 
-void LogicBase::DisconnectAll() {
+RetriedStep::Step LogicBase::WhileWanted(RetriedStep::Step step) {
+  return [this, tracked = GetTrackingPtr(), step = std::move(step)] {
+    const auto alive = tracked.lock();
+    if (!alive) return qon::sOk;
+    const auto state = GetStateProvider();
+    return state && state->IsStopping() ? qon::sOk : step();
+  };
+}
+
+RetriedStep LogicBase::MakeRetriedStep(RetriedStep::Step step) {
+  return RetriedStep(GetServiceLocator(), WhileWanted(std::move(step)));
+}
+
+result_t LogicBase::RetryUntilDone(RetriedStep::Step step) {
+  const auto retried =
+      std::make_shared<RetriedStep>(GetServiceLocator(), WhileWanted(std::move(step)));
+  const result_t result = retried->Take();
+  if (!qon::QON_SUCCEEDED(result)) KeepStep(retried);
+  return result;
+}
+
+void LogicBase::KeepStep(std::shared_ptr<RetriedStep> step) {
+  std::vector<std::shared_ptr<RetriedStep>> done;  // let go outside the lock
+  std::scoped_lock lock(m_lock);
+  const auto first = std::stable_partition(m_steps.begin(), m_steps.end(),
+                                           [](const auto& kept) { return kept->IsAwaited(); });
+  done.assign(first, m_steps.end());
+  m_steps.erase(first, m_steps.end());
+  if (!m_disconnected) m_steps.push_back(std::move(step));
+}
+
+void LogicBase::DisconnectAll(MayStay mayStay) {
   std::vector<Connection> connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> messages;
   std::vector<EventSubscription> events;
+  std::vector<std::shared_ptr<RetriedStep>> steps;
   {
     std::scoped_lock lock(m_lock);
     m_disconnected = true;
+    steps = m_steps;
     connections.swap(m_connections);
     messages.swap(m_messages);
     events.swap(m_events);
   }
+  for (const auto& step : steps) step->Cancel();
   for (const Connection& connection : connections) connection.disconnect();
   for (const auto& message : messages) {
     if (message) message->UnsubscribeAll();
   }
   for (const EventSubscription& event : events) {
-    EndSubscription(event.unsubscribe, event.events, Tracer());
+    EndSubscription(event, mayStay);
   }
 }
 

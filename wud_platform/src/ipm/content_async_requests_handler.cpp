@@ -23,7 +23,7 @@ ContentAsyncRequestsHandler::ContentAsyncRequestsHandler(qon::IServiceLocator* l
 
 result_t ContentAsyncRequestsHandler::Add(const ContentKey& key, IContentRequestCallback* callback,
                                           bool onlyUpdated) {
-  const Request request{HeldSink(*callback), onlyUpdated};
+  const Request request{Listener(*callback), onlyUpdated};
   result_t poked = qon::sFalse;
   std::unique_lock lock(m_lock);
   const std::uint32_t updatesBefore = m_updates;

@@ -29,7 +29,7 @@ class ContentAsyncRequestsHandler {
 
  private:
   struct Request {
-    HeldSink<IContentRequestCallback> callback;
+    Listener<IContentRequestCallback> callback;
     bool onlyUpdated;
   };
   using Requests = std::list<Request>;

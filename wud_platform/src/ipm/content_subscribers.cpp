@@ -22,6 +22,7 @@ qon::result_t ContentSubscribers::Remove(const IContentUpdatesSubscriber* sink) 
   const auto found = Find(sink);
   if (found == m_entries.end()) return qon::eNotFound;
   ended.push_back(std::move(*found));
+  ended.back().subscriber.Forget();
   m_entries.erase(found);
   return qon::sOk;
 }

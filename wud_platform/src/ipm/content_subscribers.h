@@ -6,7 +6,7 @@
 #include <set>
 #include <vector>
 
-#include "held_sink.h"
+#include "wud_platform/bl/listener.h"
 #include "wud_platform/bl/interfaces/content_service.h"
 
 namespace bl::ipm {
@@ -17,7 +17,7 @@ struct ContentKey {
   friend auto operator<=>(const ContentKey&, const ContentKey&) = default;
 };
 
-using ContentSubscriber = HeldSink<IContentUpdatesSubscriber>;
+using ContentSubscriber = Listener<IContentUpdatesSubscriber>;
 
 class ContentSubscribers {
  public:

@@ -40,6 +40,7 @@ TestCore::TestCore(ToyCore::RegisterLogicsFunction registerLogics)
   tessel::SetValue(*m_core, BlCore::kProductStates, &messageSource);
   if (m_core->Init() < 0) throw std::runtime_error(tracer->Text());
   m_environment = &EnvironmentOf(*m_core->GetLogicFactory());
+  m_core->QueryService<IThreadPool>();  // it lends its threads from its creation on
   m_environment->Dispatcher().Subscribe(
       tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, tessel::kTaskMessageClass,
       [this](const tessel::Message& message) {

@@ -1,8 +1,10 @@
-// Owns the module's one thread pool. It works from the creation of the component until the product
-// stops; what is still submitted afterwards is refused.
+// Owns the module's threads: its one pool, and the workers of calls that leave the process. They work
+// from the creation of the component until the product stops; what is still submitted afterwards is
+// refused.
 #pragma once
 
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/outside_calls.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -17,6 +19,7 @@ class ThreadPool final : public Logic<IThreadPool, IStoppable> {
 
  private:
   qon::objptr_t<qon::IFrameworkThreadPool> m_pool;  // guarded by the component's lock
+  std::optional<OutsideWorkers> m_outsideWorkers;
 };
 
 }  // namespace bl

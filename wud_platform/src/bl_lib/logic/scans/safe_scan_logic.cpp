@@ -25,13 +25,12 @@ SafeScanLogic::SafeScanLogic(LogicEnvironment& environment,
                                                  std::uint32_t(SafeScanState::kDefault))) {}
 
 result_t SafeScanLogic::FinalConstruct() {
-  const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(this);
+  const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
+      this, nullptr, [this] { CatchUp(); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300)
         << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, rc ="
         << qon::ResultText{result};
-    // After the subscription is tried again.
-    Connect(Signals().OnStartupDelayed, &SafeScanLogic::CatchUp);
     return qon::sOk;
   }
   m_isOnByDefault = std::random_device()() % kStartsWithout != 0;

@@ -32,7 +32,7 @@ ThreatsState::ThreatsState(LogicEnvironment& environment,
 }
 
 result_t ThreatsState::FinalConstruct() {
-  SubscribeEvents<product::IThreatsEventsSource>(this);
+  SubscribeEvents<product::IThreatsEventsSource>(this, nullptr, [this] { OnStartupDelayed(); });
   // After a late subscription: the component that knows the threats may come after this one.
   Connect(Signals().OnStartupDelayed, &ThreatsState::OnStartupDelayed);
   return qon::sOk;

@@ -40,13 +40,12 @@ BasesLoadHandler::BasesLoadHandler(LogicEnvironment& environment)
 }
 
 result_t BasesLoadHandler::FinalConstruct() {
-  const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(this);
+  const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
+      this, nullptr, [this] { CatchUp(); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, "
                                 "rc ="
                              << qon::ResultText{result};
-    // After the subscription is tried again.
-    Connect(Signals().OnStartupDelayed, &BasesLoadHandler::CatchUp);
   }
   return qon::sOk;
 }

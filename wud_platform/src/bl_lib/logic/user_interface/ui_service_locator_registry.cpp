@@ -17,10 +17,6 @@ qon::TraceStream& operator<<(qon::TraceStream& stream, InterfaceText text) {
   return stream << "{iid:" << qon::Hex(text.id) << "}";
 }
 
-// How the host's remote calls fail when the other process is gone. Looked for before the sign: such
-// a code need not be negative.
-bool IsRemoteFailure(result_t result) { return (result >> 16 & 0x7FFF) == 0x0002; }
-
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<UIServiceLocatorRegistry>(0xAB58ECBF);

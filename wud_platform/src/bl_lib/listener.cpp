@@ -1,4 +1,4 @@
-#include "wud_platform/bl/events_subscription.h"
+#include "wud_platform/bl/listener.h"
 
 #include "wud_platform/bl/logic_base.h"
 
@@ -17,6 +17,10 @@ SinkHold::SinkHold(qon::IEvents& sink) {
 void ManageSinkException(qon::IEvents& sink) {
   const auto component = logic_impl::LogicBase::TrackingPtrOf(sink);
   ManageHandlerException(component.value_or(std::weak_ptr<logic_impl::LogicBase>()));
+}
+
+bool IsRemoteFailure(qon::result_t result) {
+  return (result >> 16 & 0x7FFF) == 0x0002 && result != eNotHandled;
 }
 
 }  // namespace bl

@@ -1,0 +1,45 @@
+// A step that the host may refuse: it is taken again until it succeeds, after a second, then at
+// intervals that grow to ten minutes.
+//
+//   RetriedStep m_store = MakeRetriedStep([this] { return StoreSchedule(); });
+//   …
+//   m_store.Take();    // now, and later if need be
+//   m_store.Cancel();  // the schedule is not wanted any more
+//
+// Components take a step that nobody takes back with LogicBase::RetryUntilDone. What a step throws
+// counts as a refusal. A second try may begin while somebody takes the step anew.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "platform/qon/service_locator.h"
+#include "qon/result.h"
+
+namespace bl {
+
+class RetriedStep {
+ public:
+  using Step = std::function<qon::result_t()>;
+
+  RetriedStep(qon::IServiceLocator* locator, Step step);
+  // Waits for a try that is running, unless it ends itself.
+  ~RetriedStep();
+  RetriedStep(const RetriedStep&) = delete;
+
+  // Takes the step in this thread, and answers its result.
+  qon::result_t Take();
+  // Begins with the first interval.
+  void TakeLater();
+  // Whether a try is due.
+  bool IsAwaited() const;
+  // The step is not wanted any more, until somebody takes it anew.
+  void Cancel();
+
+ private:
+  class Tries;
+  const std::shared_ptr<Tries> m_tries;
+};
+
+}  // namespace bl
