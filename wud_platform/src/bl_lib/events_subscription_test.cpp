@@ -75,6 +75,20 @@ TEST(EventsSubscription, HoldsASinkUntilItUnsubscribes) {
   EXPECT_EQ(told.use_count(), 1);
 }
 
+TEST(EventsSubscription, ForgetsASinkWhoseProcessIsGone) {
+  struct Gone final : qon::Object<IEngineEvents> {
+    qon::result_t OnStarted(std::uint32_t) override { return ++told, qon::Code(0x80020012); }
+    int told = 0;
+  };
+  const auto engine = qon::MakeObject<Engine>();
+  const auto gone = qon::MakeObject<Gone>();
+  engine->Subscribe(gone.Get());
+  engine->Start(1);
+  engine->Start(2);
+  EXPECT_EQ(gone->told, 1);
+  EXPECT_EQ(engine->Subscribe(gone.Get()), qon::sOk);  // another process with the same address
+}
+
 TEST(EventsSubscription, GoesOnAfterASinkThatThrows) {
   const auto tracer = qon::MakeObject<fake::Tracer>();
   SetModuleTracer(tracer);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/event_source.h"
 #include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -208,6 +209,50 @@ TEST(LogicBase, SubscribesToASourceThatComesLate) {
   for (int i = 0; i < 2; ++i) host.Environment().Signals().OnStartupDelayed();
   EXPECT_TRUE(logic->IsSubscribed(0x53));
   EXPECT_EQ(subscriptions, 7);
+}
+
+TEST(LogicBase, GoesOnAskingASourceThatComesDaysLater) {
+  fake::StoppedClock clock;
+  TestEnvironment host;
+  const auto logic = MakeLogic<Bare>(host.Environment());
+  bool isThere = false;
+  int missed = 0;
+  const auto subscribe = [&]() -> result_t {
+    if (!isThere) throw std::runtime_error("not loaded");
+    return qon::sOk;
+  };
+  const auto catchUp = [&] {
+    if (++missed == 1) throw std::runtime_error("not ready yet");
+  };
+  logic->SubscribeEvents(
+      subscribe, [] { return qon::sOk; }, 0x53, nullptr, 0, catchUp);
+  host.Environment().Signals().OnStartupDelayed();
+  host.tracer->Clear();
+  clock.Advance(86'400'000);
+  EXPECT_EQ(host.tracer->Text(), "");
+  isThere = true;
+  clock.Advance(600'000);
+  EXPECT_TRUE(logic->IsSubscribed(0x53));
+  clock.Advance(600'000);
+  EXPECT_EQ(missed, 2);
+}
+
+TEST(LogicBase, StaysForASourceThatWillNotLetGo) {
+  TestEnvironment host;
+  const int before = qon::g_objectCount;
+  for (const auto& [answer, stays] : {std::pair(qon::eLocked, true),
+                                      {qon::eNotFound, false},
+                                      {qon::Code(0x80020012), false},
+                                      {qon::sFalse, false}}) {
+    int asked = 0;
+    auto logic = MakeLogic<Bare>(host.Environment());
+    logic->SubscribeEvents([] { return qon::sOk; }, [&] { return ++asked, answer; }, 0x53);
+    Bare* const self = logic.Get();
+    logic = nullptr;
+    EXPECT_EQ(qon::g_objectCount > before, stays) << answer;
+    EXPECT_EQ(asked, stays ? 3 : 1);
+    if (stays) self->ReleaseInternal();
+  }
 }
 
 TEST(LogicBase, TracesUnderItsNameOrTheTagThatTheNameBrings) {

@@ -132,8 +132,8 @@ void ErrorReportingLogic::TellOfDump(const ReportFileRecord& dump) {
   const auto crash = isBlueScreen ? std::optional(CrashStatistics())
                                   : TakeCrashStatistics(dump.path + u".stat", Tracer());
   if (!crash) return;
-  NotifySinks(&IErrorReportingEvents::OnNewReport, crash->process, crash->module, isBlueScreen,
-              qon::datetime_t{dump.creationTime});
+  TellAll(&IErrorReportingEvents::OnNewReport, crash->process, crash->module, isBlueScreen,
+          qon::datetime_t{dump.creationTime});
 }
 
 void ErrorReportingLogic::AskUserInterface() const {
@@ -302,8 +302,8 @@ result_t ErrorReportingLogic::RefuseSending() const {
 result_t ErrorReportingLogic::SendReports(std::uint32_t sendType, const std::string& tracesUrl) {
   return Guard([&]() -> result_t {
     if (ErrorReportsSender::IsCalling() || !IsSendingIdle()) return RefuseSending();
-    NotifySinks(&IErrorReportingEvents::OnSendingStage,
-                static_cast<std::uint32_t>(SendingStage::kPreparing));
+    TellAll(&IErrorReportingEvents::OnSendingStage,
+            static_cast<std::uint32_t>(SendingStage::kPreparing));
     std::scoped_lock start(m_startLock);
     if (!IsSendingIdle()) return RefuseSending();
     // One that was stopped may still be on its way out.
@@ -364,12 +364,12 @@ void ErrorReportingLogic::EndSending() {
 }
 
 result_t ErrorReportingLogic::OnStage(std::uint32_t stage) {
-  NotifySinks(&IErrorReportingEvents::OnSendingStage, stage);
+  TellAll(&IErrorReportingEvents::OnSendingStage, stage);
   return qon::sOk;
 }
 
 result_t ErrorReportingLogic::OnProgress(std::uint32_t percent) {
-  NotifySinks(&IErrorReportingEvents::OnSendingProgress, percent);
+  TellAll(&IErrorReportingEvents::OnSendingProgress, percent);
   return qon::sOk;
 }
 
@@ -386,7 +386,7 @@ result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
     if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) {
       SetPersistentValue(m_lastShownTime, std::max(sentTime, GetLastShownTime()));
     }
-    NotifySinks(&IErrorReportingEvents::OnSendingFinished, code);
+    TellAll(&IErrorReportingEvents::OnSendingFinished, code);
   });
 }
 

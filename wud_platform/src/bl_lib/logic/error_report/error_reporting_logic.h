@@ -53,6 +53,13 @@ class ErrorReportingLogic final
   result_t OnFinished(std::uint32_t code) override;
 
  private:
+  // Nobody is waited for, as whoever hears of a sending may stop it or begin another.
+  template <class... Parameters, class... Arguments>
+  void TellAll(result_t (IErrorReportingEvents::*event)(Parameters...),
+               const Arguments&... arguments) {
+    NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, arguments...);
+  }
+
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);
   bool AnswerQuestion(std::uint32_t action, qon::RecordRef info);

@@ -489,13 +489,16 @@ TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
 
 TEST_F(ErrorReportingThreads, SubscribersMayCallBack) {
   config = kServers;
-  std::atomic<result_t> again = qon::sOk;
+  std::atomic<result_t> again = qon::eUnexpected;
   listener->onStage = [this](std::uint32_t stage) {
     if (stage == 4) logic->StopSending();
   };
-  listener->onFinished = [&] { again = logic->SendReports(2, ""); };
+  listener->onFinished = [&] {
+    if (again == qon::eUnexpected) again = logic->SendReports(2, "");
+  };
   EXPECT_EQ(Send(), 1u);
-  EXPECT_EQ(again, kInProgress);
+  EXPECT_EQ(again, qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 1u);
 }
 
 TEST_F(ErrorReportingThreads, TheProductStopsDuringAnUpload) {
