@@ -29,10 +29,9 @@ Id Classify(const product::ThreatInfo& threat) {
   return IsMalware(threat) ? Id::ThreatsMalwareUntreated : Id::ThreatsRiskwareUntreated;
 }
 
-ThreatNotification MakeReboot(bool isAdvancedDisinfectionStarted) {
+ThreatNotification MakeReboot(bool isSeenTo) {
   ThreatNotification notification{.id = Id::ThreatsNeedReboot, .severity = kCritical};
-  // Advanced disinfection restarts the machine itself.
-  if (!isAdvancedDisinfectionStarted) notification.actions.push_back(Action::RebootOS);
+  if (!isSeenTo) notification.actions.push_back(Action::RebootOS);
   notification.actions.push_back(Action::OpenThreatReport);
   return notification;
 }
@@ -44,32 +43,32 @@ std::uint32_t SeverityOf(const product::ThreatInfo& threat) {
 }
 
 ThreatNotificationSet::ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
-                                             qon::objptr_t<qon::ITracer> tracer)
-    : m_locator(std::move(locator)), m_tracer(std::move(tracer)) {}
+                                             qon::objptr_t<qon::ITracer> tracer,
+                                             FetchThreats fetchThreats)
+    : m_locator(std::move(locator)),
+      m_tracer(std::move(tracer)),
+      m_fetchThreats(std::move(fetchThreats)) {}
 
-std::vector<ThreatNotification> ThreatNotificationSet::Make(const ThreatsSnapshot& snapshot) {
-  std::vector<ThreatNotification> notifications;
-  if (snapshot.needReboot.value_or(false)) {
-    Add(notifications, MakeReboot(snapshot.isAdvancedDisinfectionStarted));
-  } else if (snapshot.needReboot && snapshot.groups.empty()) {
+qon::result_t ThreatNotificationSet::Make(const ThreatsSnapshot& snapshot,
+                                          std::vector<ThreatNotification>& notifications) {
+  if (snapshot.needReboot) {
+    Add(notifications, MakeReboot(snapshot.isRebootSeenTo));
+  } else if (snapshot.isComplete && snapshot.groups.empty()) {
     Add(notifications, {.id = Id::NoThreats});
   }
-  for (const auto& [id, threats, ids] : snapshot.groups) {
-    if (threats.Count() <= ThreatsSnapshot::kMaxShownThreats) {
-      AddThreats(notifications, ids);
-      continue;
+  qon::result_t result = qon::sOk;
+  for (const ThreatsSnapshot::Group& group : snapshot.groups) {
+    std::vector<product::ThreatInfo> threats;
+    if (!group.ids.empty()) {
+      const qon::result_t fetched = m_fetchThreats(group.ids, threats);
+      if (!qon::QON_SUCCEEDED(fetched)) result = fetched;
     }
-    const ThreatGroupData data{id, static_cast<std::uint32_t>(threats.Count()),
-                               threats.IsProcessing()};
-    Add(notifications,
-        {.actions = {Action::ProcessAllThreats, Action::ShowAllThreats, Action::DiscardAllThreats},
-         .id = Id::ThreatGroup,
-         .severity = threats.Severity(),
-         .data = qon::MakeTypedPointer(m_locator.Get(), data)});
+    for (const product::ThreatInfo& threat : threats) Add(notifications, MakeThreat(threat));
+    if (threats.empty()) Add(notifications, MakeGroup(group));
   }
   QON_TRACE(m_tracer, 700) << "Preparing threat notifications, group size - "
                            << snapshot.groups.size();
-  return notifications;
+  return result;
 }
 
 void ThreatNotificationSet::Add(std::vector<ThreatNotification>& notifications,
@@ -79,14 +78,13 @@ void ThreatNotificationSet::Add(std::vector<ThreatNotification>& notifications,
   notifications.push_back(std::move(notification));
 }
 
-void ThreatNotificationSet::AddThreats(std::vector<ThreatNotification>& notifications,
-                                       const std::vector<std::uint64_t>& ids) {
-  std::vector<product::ThreatInfo> threats;
-  const auto provider = qon::GetInterface<product::IThreatsInfoProvider>(m_locator.Get());
-  qon::RequireResult(
-      m_tracer.Get(), kSource, 0, "m_threatsInfoProvider->GetThreatsByIDs(threatIDs, threats)",
-      provider->GetThreatsByIDs(ids, threats), "Can't get threats from ThreatsInfoProvider");
-  for (const product::ThreatInfo& threat : threats) Add(notifications, MakeThreat(threat));
+ThreatNotification ThreatNotificationSet::MakeGroup(const ThreatsSnapshot::Group& group) {
+  const ThreatGroupData data{group.id, static_cast<std::uint32_t>(group.threats.Count()),
+                             group.threats.IsProcessing()};
+  return {.actions = {Action::ProcessAllThreats, Action::ShowAllThreats, Action::DiscardAllThreats},
+          .id = Id::ThreatGroup,
+          .severity = group.threats.Severity(),
+          .data = qon::MakeTypedPointer(m_locator.Get(), data)};
 }
 
 ThreatNotification ThreatNotificationSet::MakeThreat(const product::ThreatInfo& threat) {

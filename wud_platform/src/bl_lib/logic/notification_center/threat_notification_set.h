@@ -1,7 +1,7 @@
 // All that the user is told of the untreated threats at one moment.
 #pragma once
 
-#include <optional>
+#include <functional>
 #include <unordered_map>
 
 #include "platform/product/threats.h"
@@ -27,24 +27,28 @@ struct ThreatsSnapshot {
   static constexpr std::size_t kMaxShownThreats = 9;
 
   std::vector<Group> groups;
-  std::optional<bool> needReboot;
-  bool isAdvancedDisinfectionStarted = false;
+  bool isComplete = false;  // there are no others
+  bool needReboot = false;
+  bool isRebootSeenTo = false;  // by the advanced disinfection
 };
 
 // For one thread at a time.
 class ThreatNotificationSet {
  public:
-  ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
-                        qon::objptr_t<qon::ITracer> tracer);
+  using FetchThreats = std::function<qon::result_t(const std::vector<std::uint64_t>& ids,
+                                                   std::vector<product::ThreatInfo>& threats)>;
 
-  // Throws when the details of a threat cannot be had: a part must not pass for the whole.
-  std::vector<ThreatNotification> Make(const ThreatsSnapshot& snapshot);
+  ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
+                        qon::objptr_t<qon::ITracer> tracer, FetchThreats fetchThreats);
+
+  // A group of which no details can be had is shown by its number, and the result tells why.
+  qon::result_t Make(const ThreatsSnapshot& snapshot,
+                     std::vector<ThreatNotification>& notifications);
 
  private:
   void Add(std::vector<ThreatNotification>& notifications, ThreatNotification notification);
-  void AddThreats(std::vector<ThreatNotification>& notifications,
-                  const std::vector<std::uint64_t>& ids);
   ThreatNotification MakeThreat(const product::ThreatInfo& threat);
+  ThreatNotification MakeGroup(const ThreatsSnapshot::Group& group);
 
   // The page about a threat, empty when there is none. It is made once for each name.
   std::u16string GetVirusLink(const std::u16string& detectName, const std::u16string& hash);
@@ -52,6 +56,7 @@ class ThreatNotificationSet {
 
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
+  const FetchThreats m_fetchThreats;
   const qon::Culture m_culture;
   std::unordered_map<std::u16string, std::u16string> m_virusLinks;  // by detect name
 };

@@ -1,16 +1,20 @@
 #include "threats_notification_logic.h"
 
+#include <algorithm>
+
+#include "platform/tessel/task_names.h"
 #include "publish_notifications.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/active_disinfection_task.h"
 
 namespace bl::notification_center {
 namespace {
 
 constexpr const char* kSource = "logic\\notification_center\\threats_notification_logic";
 constexpr std::uint32_t kPublishingInterval = 1000;  // milliseconds
-constexpr std::uint32_t kLoadAgainIn = 60'000;       // milliseconds
 constexpr std::size_t kBatchSize = 10'000;
+constexpr std::uint32_t kUnknownSeverity = kCritical;  // until the contrary is known
 
 }  // namespace
 
@@ -24,9 +28,10 @@ ThreatsNotificationLogic::ThreatsNotificationLogic(
     : PipelinedLogic(environment, "threats_notification"),
       m_publisher(publisher),
       m_productStates(productStates),
-      m_notifications(GetServiceLocator(), Tracer()),
-      m_nextLoad(GetServiceLocator(),
-                 MakeTrackedHandler(&ThreatsNotificationLogic::OnStartupDelayed)) {
+      m_notifications(GetServiceLocator(), Tracer(),
+                      [this](const Ids& ids, auto& threats) { return FetchThreats(ids, threats); }),
+      m_load(MakeRetriedStep([this] { return LoadThreats(); })),
+      m_details(MakeRetriedStep([this] { return AskForDetails(); })) {
   QON_TRACE(Tracer(), 700) << "Start notification frequency limiter with duration: "
                            << kPublishingInterval << " and task name: " << m_name;
   m_limiter = CreateLimiter([this] { OnLimiterFired(); }, kPublishingInterval, m_name);
@@ -35,8 +40,10 @@ ThreatsNotificationLogic::ThreatsNotificationLogic(
 result_t ThreatsNotificationLogic::FinalConstruct() {
   Connect(Signals().OnStartupDelayed, &ThreatsNotificationLogic::OnStartupDelayed);
   Connect(Signals().OnProductStateChanged, &ThreatsNotificationLogic::OnProductStateChanged);
-  qon::TraceFailedResult(Tracer(), kSource, 0, "SubscribeEvents(threats)",
-                         SubscribeEvents<product::IThreatsEventsSource>(this));
+  Connect(Signals().OnTaskStateChanged, &ThreatsNotificationLogic::OnTaskStateChanged);
+  qon::TraceFailedResult(
+      Tracer(), kSource, 0, "SubscribeEvents(threats)",
+      SubscribeEvents<product::IThreatsEventsSource>(this, nullptr, [this] { m_load.Take(); }));
   qon::TraceFailedResult(Tracer(), kSource, 0, "SubscribeEvents(advanced disinfection)",
                          SubscribeEvents<IActiveDisinfectionEventsSubscription>(this));
   return qon::sOk;
@@ -76,79 +83,116 @@ void ThreatsNotificationLogic::TraceThreats() const {
   }
 }
 
-// Until the threats are there nothing is published, and the user would believe that all is well.
-// The host may ask for the delayed start again while they are loaded: one load serves both.
 void ThreatsNotificationLogic::OnStartupDelayed() {
-  {
-    std::scoped_lock lock(Lock());
-    if (m_newsWhileLoading) return;
-    m_newsWhileLoading.emplace();
-  }
-  const result_t loaded = Guard([this] { LoadThreats(); });
-  {
-    std::scoped_lock lock(Lock());
-    m_newsWhileLoading.reset();
-  }
-  if (!qon::QON_SUCCEEDED(loaded)) m_nextLoad.Start(kLoadAgainIn);
+  m_isStarted = true;
+  m_load.Take();
 }
 
-void ThreatsNotificationLogic::LoadThreats() {
-  const auto provider = qon::GetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
-  Ids ids;
-  qon::RequireResult(Tracer(), kSource, 0,
-                     "m_threatsInfoProvider->GetThreatsByFilter("
-                     "antimalware::ThreatFilter::Untreated, threatIDs)",
-                     provider->GetThreatsByFilter(product::ThreatFilter::kUntreated, ids),
-                     "Can't obtain untreated threats ids");
+// Before the start is over nobody is told, and all are loaded then. Whoever comes while others load
+// tries again: they may have read too early for him.
+result_t ThreatsNotificationLogic::LoadThreats() {
+  if (!m_isStarted) return qon::sOk;
+  if (!BeginLoad()) return qon::eLocked;
+  const result_t loaded = Guard([this] { return ReadThreats(); });
+  std::scoped_lock lock(Lock());
+  m_newsWhileLoading.reset();
+  PublishThreatNotifications();
+  return loaded;
+}
+
+bool ThreatsNotificationLogic::BeginLoad() {
   bool needReboot = false;
-  bool isAnyProcessing = false;
+  m_productStates->IsItemPresent(state_item::kThreatsNeedReboot, needReboot);
+  std::scoped_lock lock(Lock());
+  if (m_newsWhileLoading) return false;
+  m_newsWhileLoading.emplace();
+  if (!m_needReboot) m_needReboot = needReboot;
+  return true;
+}
+
+result_t ThreatsNotificationLogic::ReadThreats() {
+  Ids ids;
+  result_t result = ListUntreated(ids);
+  if (!qon::QON_SUCCEEDED(result)) return result;
   for (std::size_t begin = 0;; begin += kBatchSize) {
     const std::size_t end = std::min(begin + kBatchSize, ids.size());
-    const Ids batch(ids.begin() + begin, ids.begin() + end);
-    LoadBatch(batch, needReboot, isAnyProcessing);
+    const result_t loaded = LoadBatch(Ids(ids.begin() + begin, ids.begin() + end));
+    if (!qon::QON_SUCCEEDED(loaded)) result = loaded;
     if (end == ids.size()) break;
     PublishThreatNotifications();
   }
-  FinishLoad(ids.empty(), needReboot, isAnyProcessing);
+  FinishLoad(std::move(ids));
+  return result;
 }
 
-void ThreatsNotificationLogic::LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing) {
+result_t ThreatsNotificationLogic::LoadBatch(const Ids& ids) {
   std::vector<product::ThreatInfo> threats;
   const result_t fetched = FetchThreats(ids, threats);
-  if (!qon::QON_SUCCEEDED(fetched)) {
-    throw qon::ResultCodeException(kSource, 0, fetched, u"Can't obtain untreated threats by ids");
-  }
-  needReboot = false;
-  m_productStates->IsItemPresent(state_item::kThreatsNeedReboot, needReboot);
   std::scoped_lock lock(Lock());
-  for (const product::ThreatInfo& threat : threats) {
-    const auto told = m_newsWhileLoading->find(threat.id);
-    const auto isProcessing =
-        told == m_newsWhileLoading->end() ? std::optional(threat.isProcessing) : told->second;
-    if (!isProcessing) continue;
-    if (!m_threats.Find(threat.id)) {
-      m_threats.Set({threat.id, m_currentGroupId, SeverityOf(threat), *isProcessing});
+  if (qon::QON_SUCCEEDED(fetched)) {
+    for (const product::ThreatInfo& threat : threats) {
+      AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
     }
-    isAnyProcessing |= m_threats.Find(threat.id)->isProcessing;
+  } else {
+    for (const std::uint64_t id : ids) {
+      if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
+    }
   }
+  return fetched;
 }
 
-void ThreatsNotificationLogic::FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing) {
+void ThreatsNotificationLogic::AddLoaded(ThreatRecord threat) {
+  if (const auto told = m_newsWhileLoading->find(threat.id); told != m_newsWhileLoading->end()) {
+    if (!told->second) return;
+    threat.isProcessing = *told->second;
+  }
+  if (const ThreatRecord* known = m_threats.Find(threat.id)) threat.groupId = known->groupId;
+  m_threats.Set(threat);
+}
+
+// What is not there any more has ended while nobody told of it.
+void ThreatsNotificationLogic::FinishLoad(Ids ids) {
+  std::sort(ids.begin(), ids.end());
   std::scoped_lock lock(Lock());
-  const ThreatState state = isAnyProcessing ? ThreatState::kProcessing : ThreatState::kUntreated;
-  m_groupStates[m_currentGroupId] = isEmpty ? ThreatState::kGone : state;
-  if (isAnyProcessing) ++m_currentGroupId;
-  if (!m_needReboot) m_needReboot = needReboot;
-  PublishThreatNotifications();
+  Ids ended;
+  for (const ThreatRecord& threat : m_threats.All()) {
+    const bool isThere = std::binary_search(ids.begin(), ids.end(), threat.id);
+    if (!isThere && !m_newsWhileLoading->contains(threat.id)) ended.push_back(threat.id);
+  }
+  for (const std::uint64_t id : ended) Drop(id);
+
+  const ThreatState state = m_threats.Group(m_currentGroupId).State();
+  m_groupStates.try_emplace(m_currentGroupId, state);
+  if (state == ThreatState::kProcessing) ++m_currentGroupId;
+  m_isLoaded = true;
   QON_TRACE(Tracer(), 700) << "Threats notification logic is started up";
 }
 
+void ThreatsNotificationLogic::Drop(std::uint64_t threatId) {
+  if (m_threats.Remove(threatId)) TellThreatChanged(threatId, ThreatState::kGone);
+}
+
+result_t ThreatsNotificationLogic::ListUntreated(Ids& ids) {
+  const result_t result = Guard([&] {
+    const auto provider = qon::GetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
+    return provider->GetThreatsByFilter(product::ThreatFilter::kUntreated, ids);
+  });
+  return qon::TraceFailedResult(
+      Tracer(), kSource, 0,
+      "m_threatsInfoProvider->GetThreatsByFilter(antimalware::ThreatFilter::Untreated, threatIDs)",
+      result, "Can't obtain untreated threats ids");
+}
+
+// All or none, as a part must not pass for the whole.
 result_t ThreatsNotificationLogic::FetchThreats(const Ids& ids,
                                                 std::vector<product::ThreatInfo>& threats) {
-  const auto provider = qon::TryGetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
+  const result_t result = Guard([&] {
+    const auto provider = qon::GetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
+    return provider->GetThreatsByIDs(ids, threats);
+  });
+  if (!qon::QON_SUCCEEDED(result)) threats.clear();
   return qon::TraceFailedResult(
-      Tracer(), kSource, 0, "m_threatsInfoProvider->GetThreatsByIDs(threatIDs, threats)",
-      provider ? provider->GetThreatsByIDs(ids, threats) : qon::eNotReady);
+      Tracer(), kSource, 0, "m_threatsInfoProvider->GetThreatsByIDs(threatIDs, threats)", result);
 }
 
 result_t ThreatsNotificationLogic::OnThreatsChanged(
@@ -162,34 +206,40 @@ result_t ThreatsNotificationLogic::OnThreatsChanged(
         m_groupStates.try_emplace(m_currentGroupId, ThreatState::kUntreated);
       }
       bool isChanged = false;
+      Ids unknown;
       for (const product::ThreatChange& change : next) {
-        isChanged |= HandleThreatChange(change, result);
+        isChanged |= HandleThreatChange(change, unknown, result);
       }
+      if (!unknown.empty()) DropThoseGone(unknown);
       if (isChanged) NotifyLimiter();
     });
   });
   return qon::QON_SUCCEEDED(handled) ? result : handled;
 }
 
-bool ThreatsNotificationLogic::HandleThreatChange(const product::ThreatChange& change,
+bool ThreatsNotificationLogic::HandleThreatChange(const product::ThreatChange& change, Ids& unknown,
                                                   result_t& result) {
+  const bool isEnded = change.status != 0;
   std::unique_lock lock(Lock());
   const std::size_t groupSize = m_threats.Group(m_currentGroupId).Count();
+  if (m_newsWhileLoading) {
+    (*m_newsWhileLoading)[change.threatId] =
+        isEnded ? std::nullopt : std::optional(change.isProcessed);
+  }
   lock.unlock();
   QON_TRACE(Tracer(), 700) << "Threat changed: 0x" << std::hex << change.threatId << ", status - 0x"
                            << change.status << ", old status - 0x" << change.oldStatus
                            << ", was: " << change.wasProcessed << ", is: " << change.isProcessed
                            << ", current group size: " << std::dec << groupSize;
-  if (change.status != 0) {
+  if (isEnded) {
     TellThreatChanged(change.threatId, ThreatState::kGone);
     lock.lock();
-    if (m_newsWhileLoading) (*m_newsWhileLoading)[change.threatId] = std::nullopt;
     return m_threats.Remove(change.threatId);
   }
   const bool isSame = change.isProcessed == change.wasProcessed;
   TellThreatChanged(change.threatId, !isSame && change.isProcessed ? ThreatState::kProcessing
                                                                    : ThreatState::kUntreated);
-  return isSame ? Reload(change, result) : ChangeProcessing(change);
+  return isSame ? Reload(change, unknown, result) : ChangeProcessing(change);
 }
 
 void ThreatsNotificationLogic::TellThreatChanged(std::uint64_t threatId, ThreatState state) {
@@ -211,10 +261,7 @@ bool ThreatsNotificationLogic::ChangeProcessing(const product::ThreatChange& cha
     m_threats.Set(threat);
     return true;
   }
-  if (m_newsWhileLoading) {
-    (*m_newsWhileLoading)[change.threatId] = change.isProcessed;
-    return false;
-  }
+  if (m_newsWhileLoading) return false;
   lock.unlock();
   qon::TraceFailedCheck(Tracer(), kSource, 0, "threat != sortedList.end()", false);
   QON_TRACE(Tracer(), 300) << "Unexpected threat - 0x" << std::hex << change.threatId
@@ -222,22 +269,40 @@ bool ThreatsNotificationLogic::ChangeProcessing(const product::ThreatChange& cha
   return false;
 }
 
-bool ThreatsNotificationLogic::Reload(const product::ThreatChange& change, result_t& result) {
+bool ThreatsNotificationLogic::Reload(const product::ThreatChange& change, Ids& unknown,
+                                      result_t& result) {
   std::vector<product::ThreatInfo> threats;
   const result_t fetched = FetchThreats({change.threatId}, threats);
-  std::scoped_lock lock(Lock());
-  ThreatRecord threat{change.threatId, m_currentGroupId,
-                      threats.empty() ? 0 : SeverityOf(threats.front()), change.isProcessed};
   if (!qon::QON_SUCCEEDED(fetched)) {
-    // An untreated threat is never lost: what is known of it stays.
     result = fetched;
-    if (const ThreatRecord* known = m_threats.Find(change.threatId)) {
-      threat.groupId = known->groupId;
-      threat.severity = known->severity;
-    }
+    m_load.TakeLater();
+  } else if (threats.empty()) {
+    unknown.push_back(change.threatId);
+  }
+  std::scoped_lock lock(Lock());
+  ThreatRecord threat{change.threatId, m_currentGroupId, kUnknownSeverity, change.isProcessed};
+  if (!threats.empty()) {
+    threat.severity = SeverityOf(threats.front());
+  } else if (const ThreatRecord* known = m_threats.Find(change.threatId)) {
+    // An untreated threat is never lost: what is known of it stays.
+    threat.groupId = known->groupId;
+    threat.severity = known->severity;
   }
   m_threats.Set(threat);
   return true;
+}
+
+// A threat may have ended before its discovery was told, and nobody would tell of its end.
+void ThreatsNotificationLogic::DropThoseGone(const Ids& unknown) {
+  Ids untreated;
+  if (!qon::QON_SUCCEEDED(ListUntreated(untreated))) return m_load.TakeLater();
+  std::sort(untreated.begin(), untreated.end());
+  std::scoped_lock lock(Lock());
+  for (const std::uint64_t id : unknown) {
+    if (std::binary_search(untreated.begin(), untreated.end(), id)) continue;
+    if (m_newsWhileLoading) (*m_newsWhileLoading)[id] = std::nullopt;
+    Drop(id);
+  }
 }
 
 void ThreatsNotificationLogic::OnProductStateChanged(const ProductStateChange& change) {
@@ -247,6 +312,18 @@ void ThreatsNotificationLogic::OnProductStateChanged(const ProductStateChange& c
   {
     std::scoped_lock lock(Lock());
     m_needReboot = needReboot;
+  }
+  NotifyLimiter();
+}
+
+// The disinfection restarts the machine itself, unless it fails. Its start is told in a thread of
+// its own, and may be heard after its end.
+void ThreatsNotificationLogic::OnTaskStateChanged(const tessel::cProfileBase& task) {
+  if (task.name != tessel::profile::kActiveDisinfection) return;
+  const bool hasFailed = HasDisinfectionFailed(task);
+  {
+    std::scoped_lock lock(Lock());
+    if (std::exchange(m_hasAdvancedDisinfectionFailed, hasFailed) == hasFailed) return;
   }
   NotifyLimiter();
 }
@@ -280,12 +357,27 @@ void ThreatsNotificationLogic::PublishThreatNotifications() {
   TraceThreats();
   PostTask([this, snapshot = TakeSnapshot()] {
     const result_t result = Guard([&] {
-      const std::vector<ThreatNotification> notifications = m_notifications.Make(snapshot);
+      std::vector<ThreatNotification> notifications;
+      const result_t made = m_notifications.Make(snapshot, notifications);
       PublishNotifications(*m_publisher, BlNotificationType::kThreats, notifications);
+      return made;
     });
-    // The user goes on to see the earlier set.
-    if (!qon::QON_SUCCEEDED(result)) NotifyLimiter();
+    if (!qon::QON_SUCCEEDED(result)) m_details.TakeLater();
   });
+}
+
+// Succeeds when the present threats can be shown with all that belongs to them.
+result_t ThreatsNotificationLogic::AskForDetails() {
+  std::unique_lock lock(Lock());
+  const ThreatsSnapshot snapshot = TakeSnapshot();
+  lock.unlock();
+  for (const ThreatsSnapshot::Group& group : snapshot.groups) {
+    std::vector<product::ThreatInfo> threats;
+    const result_t fetched = FetchThreats(group.ids, threats);
+    if (!qon::QON_SUCCEEDED(fetched)) return fetched;
+  }
+  NotifyLimiter();
+  return qon::sOk;
 }
 
 void ThreatsNotificationLogic::UpdateGroupStates() {
@@ -299,8 +391,10 @@ void ThreatsNotificationLogic::UpdateGroupStates() {
 }
 
 ThreatsSnapshot ThreatsNotificationLogic::TakeSnapshot() const {
-  ThreatsSnapshot snapshot{.needReboot = m_needReboot,
-                           .isAdvancedDisinfectionStarted = m_isAdvancedDisinfectionStarted};
+  ThreatsSnapshot snapshot{
+      .isComplete = m_isLoaded,
+      .needReboot = m_needReboot.value_or(false),
+      .isRebootSeenTo = m_isAdvancedDisinfectionStarted && !m_hasAdvancedDisinfectionFailed};
   for (const auto& [id, threats] : m_threats.Groups()) {
     const bool isSmall = threats.Count() <= ThreatsSnapshot::kMaxShownThreats;
     snapshot.groups.push_back({id, threats, isSmall ? m_threats.IdsOf(id) : Ids()});

@@ -2,15 +2,16 @@
 // notification centre, and passes on what the user decides about them.
 //
 // New threats join the current group. It is closed when the user acts on it, so that the action
-// concerns what he has seen and nothing else.
+// concerns what he has seen and nothing else. Threats whose details cannot be had are shown, too:
+// by their number, and as critical.
 #pragma once
 
 #include <limits>
 #include <map>
 
 #include "platform/product/threats.h"
+#include "platform/tessel/records/profile.h"
 #include "threat_notification_set.h"
-#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
@@ -53,26 +54,34 @@ class ThreatsNotificationLogic final
 
   void OnStartupDelayed();
   void OnProductStateChanged(const ProductStateChange& change);
+  void OnTaskStateChanged(const tessel::cProfileBase& task);
 
-  // The threats that were there before the product's start.
-  void LoadThreats();
-  void LoadBatch(const Ids& ids, bool& needReboot, bool& isAnyProcessing);
-  void FinishLoad(bool isEmpty, bool needReboot, bool isAnyProcessing);
+  // The threats that were there before the component heard of any.
+  result_t LoadThreats();
+  bool BeginLoad();
+  result_t ReadThreats();
+  result_t LoadBatch(const Ids& ids);
+  void AddLoaded(ThreatRecord threat);
+  void FinishLoad(Ids ids);
 
   // These tell whether the list has changed.
-  bool HandleThreatChange(const product::ThreatChange& change, result_t& result);
+  bool HandleThreatChange(const product::ThreatChange& change, Ids& unknown, result_t& result);
   bool ChangeProcessing(const product::ThreatChange& change);
-  bool Reload(const product::ThreatChange& change, result_t& result);
+  bool Reload(const product::ThreatChange& change, Ids& unknown, result_t& result);
+  void DropThoseGone(const Ids& unknown);
+  void Drop(std::uint64_t threatId);
   void TellThreatChanged(std::uint64_t threatId, ThreatState state);
   template <class Id>
   void Tell(result_t (IThreatsNotificationEvents::*event)(Id, ThreatState), Id id,
             ThreatState state);
+  result_t ListUntreated(Ids& ids);
   result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
 
   // Publishes soon, and not more than once a second.
   result_t NotifyLimiter();
   void OnLimiterFired();
   void PublishThreatNotifications();
+  result_t AskForDetails();
   void UpdateGroupStates();
   ThreatsSnapshot TakeSnapshot() const;
 
@@ -89,16 +98,21 @@ class ThreatsNotificationLogic final
 
   // Guarded by the component's lock.
   ThreatList m_threats;
-  // What events have told while the first threats are loaded, which may be older: whether a threat
-  // is being processed, or nothing for one that is dealt with.
+  // What events have told while threats are loaded, which may be older: whether a threat is being
+  // processed, or nothing for one that is dealt with.
   using News = std::map<std::uint64_t, std::optional<bool>>;
   std::optional<News> m_newsWhileLoading;
+  bool m_isLoaded = false;  // once; without that nobody can say that there are no threats
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known
   bool m_isAdvancedDisinfectionStarted = false;
+  bool m_hasAdvancedDisinfectionFailed = false;
 
-  DelayedCall m_nextLoad;  // ends first
+  std::atomic<bool> m_isStarted{false};  // the product
+  // These end first.
+  RetriedStep m_load;
+  RetriedStep m_details;  // of the threats that are shown one by one
 };
 
 }  // namespace bl::notification_center

@@ -38,7 +38,7 @@ struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
   explicit UnreliableProvider(fake::Threats& host) : threats(host) {}
   result_t GetThreatsByFilter(product::ThreatFilter filter,
                               std::vector<std::uint64_t>& ids) override {
-    return threats.GetThreatsByFilter(filter, ids);
+    return listFails ? qon::eNotReady : threats.GetThreatsByFilter(filter, ids);
   }
   result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids, Threats& found) override {
     ++calls;
@@ -48,8 +48,9 @@ struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
   }
   fake::Threats& threats;
   std::atomic<int> calls{0};
-  std::atomic<bool> fails{false};
-  std::function<void()> onAnswer;  // once, before the caller has it
+  std::atomic<bool> fails{false};      // to tell of threats by their ids
+  std::atomic<bool> listFails{false};  // to tell which there are
+  std::function<void()> onAnswer;      // once, before the caller has it
 };
 
 class ThreatsNotification : public ::testing::Test {
@@ -144,9 +145,14 @@ TEST_F(ThreatsNotification, TellsOfTheRestartAndOfNothingLeft) {
   ASSERT_THAT(List(), ElementsAre("ThreatsNeedReboot 3"));
   EXPECT_THAT(Shown()[0].actions,
               ElementsAre(ThreatActionId::RebootOS, ThreatActionId::OpenThreatReport));
+  core.tasks.StartTask("Active_Disinfect");
   logic->OnActiveDisinfectionStarted();
   Wait();
   EXPECT_THAT(Shown()[0].actions, ElementsAre(ThreatActionId::OpenThreatReport));
+  core.tasks.Finish("Active_Disinfect", tessel::kTaskFailed);
+  Wait();
+  EXPECT_THAT(Shown()[0].actions,
+              ElementsAre(ThreatActionId::RebootOS, ThreatActionId::OpenThreatReport));
 }
 
 TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
@@ -159,14 +165,66 @@ TEST_F(ThreatsNotification, LoadsManyThreatsInParts) {
   EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:10001"));
 }
 
-TEST_F(ThreatsNotification, LoadsThemLaterWhenTheyCannotBeHadAtTheStart) {
+TEST_F(ThreatsNotification, ShowsThemByTheirNumberWhileNothingElseIsKnown) {
   provider->fails = true;
+  Start({{.id = 1, .category = 2}, {.id = 2, .category = 2}});
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:2"));
+  host.Set({{.id = 1, .category = 2}});
+  Change({{.threatId = 2, .status = 1}});
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
+  provider->calls = 0;
+  for (int minute = 0; minute < 60; ++minute) clock.Advance(60'000), core.WaitForTasks();
+  EXPECT_LT(provider->calls, 200);  // at growing intervals
+  provider->fails = false;
+  clock.Advance(600'000);
+  core.WaitForTasks();
+  Wait();
+  EXPECT_THAT(List(), ElementsAre("ThreatsRiskwareUntreated 2 1"));
+}
+
+TEST_F(ThreatsNotification, NeverTellsThatAllIsWellBeforeItHasSeenTheList) {
+  provider->listFails = true;
   Start(Malware(1));
   EXPECT_THAT(List(), IsEmpty());
-  provider->fails = false;
-  clock.Advance(60'000);
+  host.Set(Malware(2));
+  Change({{.threatId = 2}});
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 2"));
+  provider->listFails = false;
+  clock.Advance(600'000);
   core.WaitForTasks();
-  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 1"));
+  EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 2", "ThreatsMalwareUntreated 3 1"));
+}
+
+TEST_F(ThreatsNotification, LearnsWhatItMissedBeforeItWasHeard) {
+  const qon::objptr_t<product::IThreatsEventsSource> source(&core.Get<fake::ThreatsEvents>());
+  core.Remove<product::IThreatsEventsSource>();
+  const auto shown = qon::MakeObject<FakeNotificationsPublisher>(core.calls);
+  const auto late = MakeLogic<ThreatsNotificationLogic>(core.Environment(), shown, states);
+  Start(Malware(3));
+  host.Set({{.id = 3, .category = 1, .isProcessing = true}, {.id = 4, .category = 1}});
+  core.Register<product::IThreatsEventsSource>(source);
+  clock.Advance(600'000);
+  core.WaitForTasks();
+  const auto state = [&](std::uint64_t id) {
+    ThreatState answer{};
+    late->GetThreatState(id, answer);
+    return answer;
+  };
+  EXPECT_EQ(state(1), ThreatState::kGone);
+  EXPECT_EQ(state(3), ThreatState::kProcessing);
+  EXPECT_EQ(state(4), ThreatState::kUntreated);
+}
+
+TEST_F(ThreatsNotification, ForgetsAThreatThatWasGoneBeforeItWasTold) {
+  Start({});
+  provider->listFails = true;
+  Change({{.threatId = 1}});
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
+  provider->listFails = false;
+  Change({{.threatId = 2}});
+  clock.Advance(600'000);
+  core.WaitForTasks();
+  EXPECT_THAT(List(), ElementsAre("NoThreats 0"));
 }
 
 TEST_F(ThreatsNotification, BelievesWhatItHearsWhileItLoads) {
@@ -247,13 +305,14 @@ TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
 
 TEST_F(ThreatsNotification, LosesNoThreatWhenDetailsCannotBeHad) {
   Start(Malware(2));
-  const auto shown = List();
   provider->fails = true;
+  host.Set(Malware(1));
   EXPECT_EQ(logic->OnThreatsChanged({{.threatId = 1}, {.threatId = 2, .status = 1}}),
             qon::eNotReady);
   Wait();
-  EXPECT_EQ(List(), shown);  // what was published stays
+  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
   provider->fails = false;
+  clock.Advance(60'000);
   Wait();
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 1"));
 }

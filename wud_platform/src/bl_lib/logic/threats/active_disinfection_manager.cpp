@@ -1,12 +1,12 @@
 #include "active_disinfection_manager.h"
 
-#include "active_disinfection_task.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/statistics.h"
 #include "platform/tessel/structure.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/active_disinfection_task.h"
 
 namespace bl {
 namespace {

@@ -1,6 +1,5 @@
 #include "advanced_disinfection_service.h"
 
-#include "active_disinfection_task.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "wud_platform/bl/bl_core.h"
@@ -8,6 +7,7 @@
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/active_disinfection_task.h"
 
 namespace bl {
 namespace {

@@ -1,6 +1,5 @@
 #include "ask_threat_disinfect_action.h"
 
-#include "active_disinfection_task.h"
 #include "common/service_manager.h"
 #include "common/threat_info.h"
 #include "platform/tessel/messages.h"
@@ -14,6 +13,7 @@
 #include "threat_actions.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/active_disinfection_task.h"
 
 QON_RECORD(bl::ThreatsDisinfectionSettings)
 
