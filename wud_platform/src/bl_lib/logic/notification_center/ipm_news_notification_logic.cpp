@@ -43,7 +43,8 @@ IpmNewsNotificationLogic::IpmNewsNotificationLogic(
     : PipelinedLogic(environment, "IpmNewsNotificationLogic"),
       m_publisher(publisher),
       m_content(content),
-      m_preferences(preferences) {
+      m_preferences(preferences),
+      m_nextTry(MakeRetriedStep([this] { return AskAgain(); })) {
   Connect(Signals().OnStartupDelayed, &IpmNewsNotificationLogic::OnStartupDelayed);
   Connect(Signals().OnGuiReady, &IpmNewsNotificationLogic::OnGuiReady);
 }
@@ -58,21 +59,20 @@ void IpmNewsNotificationLogic::OnGuiReady(std::uint32_t processId) {
 
 // Comes again whenever the host asks for it.
 void IpmNewsNotificationLogic::OnStartupDelayed() {
-  if (!IsSubscribed(ipm::IContentUpdatesSubscriber::iid)) {
-    qon::CheckResult(SubscribeContent(), kSource, 71);
+  std::unique_lock lock(Lock());
+  const bool isFirstTime = !std::exchange(m_isStarted, true);
+  lock.unlock();
+  if (isFirstTime) {
+    SubscribeContent();
+    SubscribePreferences();
   }
-  if (!IsSubscribed(ipm::IIpmPreferencesEventsSubscription::iid)) {
-    qon::CheckResult(SubscribePreferences(), kSource, 73);
-  }
-  std::scoped_lock lock(Lock());
   RequestUpdate();
-  m_isStarted = true;
 }
 
-result_t IpmNewsNotificationLogic::SubscribeContent() {
+void IpmNewsNotificationLogic::SubscribeContent() {
   const auto listener = qon::MakeObject<NewsListener>(
       MakeTrackedHandler(&IpmNewsNotificationLogic::OnContentChanged));
-  return SubscribeEvents(
+  SubscribeEvents(
       [content = m_content, listener] {
         return content->SubscribeToContentArrayUpdates(ipm::NewsItem::serid, nullptr,
                                                        listener.Get());
@@ -80,15 +80,16 @@ result_t IpmNewsNotificationLogic::SubscribeContent() {
       [content = m_content, listener] {
         return content->UnsubscribeFromContentUpdates(listener.Get());
       },
-      ipm::IContentUpdatesSubscriber::iid);
+      ipm::IContentUpdatesSubscriber::iid, nullptr, 0, [this] { RequestUpdate(); });
 }
 
-result_t IpmNewsNotificationLogic::SubscribePreferences() {
+void IpmNewsNotificationLogic::SubscribePreferences() {
   const auto source =
       qon::query_interface_cast<ipm::IIpmPreferencesEventsSubscription>(m_preferences);
-  return SubscribeEvents([this, source] { return source->Subscribe(this); },
-                         [this, source] { return source->Unsubscribe(this); },
-                         ipm::IIpmPreferencesEventsSubscription::iid);
+  SubscribeEvents([this, source] { return source->Subscribe(this); },
+                  [this, source] { return source->Unsubscribe(this); },
+                  ipm::IIpmPreferencesEventsSubscription::iid, nullptr, 0,
+                  [this] { RequestUpdate(); });
 }
 
 result_t IpmNewsNotificationLogic::OnContentChanged() {
@@ -102,25 +103,52 @@ result_t IpmNewsNotificationLogic::OnIpmPreferencesChanged() {
 }
 
 void IpmNewsNotificationLogic::RequestUpdate() {
-  PostTask([this] { Guard([this] { BuildAndPublish(); }); });
+  PostTask([this] {
+    if (!qon::QON_SUCCEEDED(Guard([this] { return BuildAndPublish(); }))) m_nextTry.TakeLater();
+  });
 }
 
-void IpmNewsNotificationLogic::BuildAndPublish() {
-  News news;
-  qon::CheckResult(m_content->GetContentArray(ipm::NewsItem::serid, nullptr, news), kSource, 201);
+// Who cannot be asked after goes on to see what he has been told last. Answers the last failure.
+result_t IpmNewsNotificationLogic::BuildAndPublish() {
+  const News news = GetNews();
+  result_t result = qon::sOk;
   std::vector<IpmNewsNotification> notifications;
   if (news.empty()) {
     QON_TRACE(Tracer(), 700) << "There are no ipm news";
+    m_told.clear();
   } else {
-    std::unique_lock lock(Lock());
-    const std::set<std::string> users = m_users;
-    lock.unlock();
-    for (const std::string& user : users) notifications.push_back(MakeNotification(user, news));
+    for (const std::string& user : GetUsers()) {
+      const result_t asked = Guard([&] { m_told[user] = MakeNotification(user, news); });
+      if (!qon::QON_SUCCEEDED(asked)) result = asked;
+      if (const auto told = m_told.find(user); told != m_told.end()) {
+        notifications.push_back(told->second);
+      }
+    }
   }
   QON_TRACE(Tracer(), 700) << "Sending " << notifications.size() << " notifications extracted from "
                            << news.size() << " ipm news";
   qon::CheckResult(PublishNotifications(*m_publisher, BlNotificationType::kIpmNews, notifications),
                    kSource, 207);
+  return result;
+}
+
+// Succeeds when nobody refuses an answer any more.
+result_t IpmNewsNotificationLogic::AskAgain() {
+  const News news = GetNews();
+  for (const std::string& user : GetUsers()) CountUnread(user, news);
+  RequestUpdate();
+  return qon::sOk;
+}
+
+IpmNewsNotificationLogic::News IpmNewsNotificationLogic::GetNews() {
+  News news;
+  qon::CheckResult(m_content->GetContentArray(ipm::NewsItem::serid, nullptr, news), kSource, 201);
+  return news;
+}
+
+std::set<std::string> IpmNewsNotificationLogic::GetUsers() {
+  std::scoped_lock lock(Lock());
+  return m_users;
 }
 
 IpmNewsNotification IpmNewsNotificationLogic::MakeNotification(const std::string& userSid,

@@ -1,6 +1,7 @@
 // Tells every user whether there are news in the product that he has not read.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "wud_platform/bl/interfaces/bl_notifications.h"
@@ -26,11 +27,14 @@ class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreference
   void OnGuiReady(std::uint32_t processId);
   void OnStartupDelayed();
   result_t OnContentChanged();
-  result_t SubscribeContent();
-  result_t SubscribePreferences();
+  void SubscribeContent();
+  void SubscribePreferences();
 
   void RequestUpdate();
-  void BuildAndPublish();
+  result_t BuildAndPublish();
+  result_t AskAgain();
+  News GetNews();
+  std::set<std::string> GetUsers();
   IpmNewsNotification MakeNotification(const std::string& userSid, const News& news);
   std::uint32_t CountUnread(const std::string& userSid, const News& news);
 
@@ -38,9 +42,14 @@ class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreference
   const qon::objptr_t<ipm::IContentService> m_content;
   const qon::objptr_t<ipm::IIpmUserPreferencesStorage> m_preferences;
 
+  // What each user has been told last; for the component's tasks.
+  std::map<std::string, IpmNewsNotification> m_told;
+
   // Guarded by the component's lock.
   std::set<std::string> m_users;  // the SIDs of all who have had a user interface
   bool m_isStarted = false;
+
+  RetriedStep m_nextTry;  // ends first
 };
 
 }  // namespace bl::notification_center

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/testing/fake_notifications_publisher.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -32,8 +34,9 @@ struct FakeContent final : qon::Object<ipm::IContentService> {
 struct FakePreferences final
     : qon::Object<ipm::IIpmUserPreferencesStorage, ipm::IIpmUserPreferences,
                   EventsSubscriptionImpl<ipm::IIpmPreferencesEventsSubscription>> {
-  result_t GetUserPreferences(const std::string&, ipm::IIpmUserPreferences** out) override {
-    return *out = qon::objptr_t<ipm::IIpmUserPreferences>(this).Detach(), result;
+  result_t GetUserPreferences(const std::string& sid, ipm::IIpmUserPreferences** out) override {
+    if (sid == refusedUser) return qon::eNotReady;
+    return *out = qon::objptr_t<ipm::IIpmUserPreferences>(this).Detach(), qon::sOk;
   }
   result_t IsRead(const std::string& id, bool& isRead) override {
     return isRead = read.contains(id), qon::sOk;
@@ -43,7 +46,7 @@ struct FakePreferences final
 
   std::set<std::string> read;
   bool wantsNews = true;
-  result_t result = qon::sOk;
+  std::string refusedUser;
 };
 
 TEST(IpmNewsNotification, CountsWhatTheUserHasNotRead) {
@@ -83,16 +86,49 @@ TEST(IpmNewsNotification, CountsWhatTheUserHasNotRead) {
   preferences->wantsNews = false;
   preferences->Tell();
   EXPECT_EQ(shown(), Counts{1});
-  preferences->result = qon::eNotReady;
   preferences->read = {"2"};
-  preferences->Tell();
-  EXPECT_EQ(shown(), Counts{1});
-  preferences->result = qon::sOk;
   preferences->Tell();
   EXPECT_EQ(shown(), Counts{0});
 
   logic = nullptr;
   EXPECT_FALSE(content->subscriber);
+}
+
+TEST(IpmNewsNotification, ARefusedAnswerHidesNoNewsForLong) {
+  fake::StoppedClock clock;
+  fake::Machine machine;
+  machine->processes.push_back({.id = 88, .user = machine->sessions.at(0).user});
+  const std::string user = "S-1-5-21-1-2-3-1001";
+  TestCore core;
+  const auto publisher = qon::MakeObject<FakeNotificationsPublisher>(core.calls);
+  const auto content = qon::MakeObject<FakeContent>();
+  const auto preferences = qon::MakeObject<FakePreferences>();
+  const auto logic =
+      MakeLogic<IpmNewsNotificationLogic>(core.Environment(), publisher, content, preferences);
+  const auto shown = [&] {
+    core.WaitForTasks();
+    std::map<bool, std::uint32_t> counts;  // of the user's news, and of the others'
+    for (const auto& record : publisher->Get<IpmNewsNotification>(BlNotificationType::kIpmNews)) {
+      counts[record.userId == user] = record.data.As<IpmNewsData>()->unreadCount;
+    }
+    return counts;
+  };
+  using Counts = std::map<bool, std::uint32_t>;
+  content->news = {qon::anyptr_t(ipm::NewsItem{.contentId = "1"}),
+                   qon::anyptr_t(ipm::NewsItem{.contentId = "2"})};
+  preferences->refusedUser = user;
+  core.Signals().OnGuiReady(88);
+  core.Signals().OnGuiReady(static_cast<std::uint32_t>(getpid()));
+  core.Signals().OnStartupDelayed();
+  EXPECT_EQ(shown(), (Counts{{false, 2}}));
+  preferences->refusedUser.clear();
+  clock.Advance(1000);
+  EXPECT_EQ(shown(), (Counts{{false, 2}, {true, 2}}));
+
+  preferences->refusedUser = user;
+  preferences->read = {"1"};
+  preferences->Tell();
+  EXPECT_EQ(shown(), (Counts{{false, 1}, {true, 2}}));
 }
 
 }  // namespace
