@@ -21,9 +21,21 @@ std::vector<qon::anyptr_t> ContentServer::TakeRequests() {
   return std::exchange(m_requests, {});
 }
 
-qon::result_t ContentServer::Exchange(qon::RecordRef request, qon::RecordRef response) {
+void ContentServer::Hold() {
   std::scoped_lock lock(m_lock);
+  m_isHeld = true;
+}
+
+void ContentServer::GoOn() {
+  std::scoped_lock lock(m_lock);
+  m_isHeld = false;
+  m_goesOn.notify_all();
+}
+
+qon::result_t ContentServer::Exchange(qon::RecordRef request, qon::RecordRef response) {
+  std::unique_lock lock(m_lock);
   m_requests.push_back(request.Copy());
+  m_goesOn.wait(lock, [this] { return !m_isHeld; });
   if (m_response) m_response.Type()->assign(response.Value(), m_response.Value());
   return m_result;
 }

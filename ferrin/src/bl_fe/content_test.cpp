@@ -2,6 +2,8 @@
 // and unpacked, the user is told of them, reads them, and hears no more when they are withdrawn.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/content_server.h"
@@ -201,6 +203,23 @@ TEST_F(Content, WithdrawsANewVersionOnlyWhenTheServerSaysSo) {
   Update({});
   EXPECT_EQ(offered(), u"");
   stop();
+}
+
+TEST_F(Content, HoldsNoStopWhileItsServerSaysNothing) {
+  Start();
+  auto& server = product.Get<fake::ContentServer>();
+  server.TakeRequests();
+  server.Hold();
+  clock.Advance(3600'000);
+  while (server.TakeRequests().empty()) std::this_thread::yield();
+  // The server's worker is waited for, but the update has ended before.
+  std::jthread patience([&] {
+    while (product.tracer->Text().find("Finished, err = 0x80000051") == std::string::npos) {
+      std::this_thread::yield();
+    }
+    server.GoOn();
+  });
+  Stop();
 }
 
 }  // namespace

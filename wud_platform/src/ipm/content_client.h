@@ -1,5 +1,8 @@
-// Asks the content server once what content the product shall hold.
+// Asks the content server once what content the product shall hold. The server may never answer:
+// another thread can end the wait for it.
 #pragma once
+
+#include <memory>
 
 #include "content_updates.h"
 #include "platform/qon/storage.h"
@@ -17,8 +20,13 @@ class ContentClient {
   qon::result_t SendRequestAndReceiveResponse(const ContentLocale& locale,
                                               IUpdateContentTaskObserver& observer,
                                               Response& response);
+  // For good; from any thread.
+  void Cancel();
 
  private:
+  class Answer;
+
+  std::shared_ptr<void> MakeDropGuard() const;
   void TraceRecord(const char* name, qon::RecordRef record);
 
   const qon::objptr_t<qon::IServiceLocator> m_locator;
@@ -27,6 +35,7 @@ class ContentClient {
   qon::objptr_t<qon::IXmlStorageFactory> m_storages;
   qon::objptr_t<qon::IStorageSerializer> m_serializer;
   qon::objptr_t<IRequestParameters> m_parameters;
+  const std::shared_ptr<Answer> m_answer;
 };
 
 }  // namespace bl::ipm

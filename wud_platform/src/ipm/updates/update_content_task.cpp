@@ -77,6 +77,7 @@ result_t UpdateContentTask::Stop() {
 }
 
 void UpdateContentTask::StopChildOperations() {
+  if (m_client) m_client->Cancel();
   for (const auto& downloader : m_downloaders) downloader->Cancel();
 }
 

@@ -18,6 +18,7 @@
 
 #include "platform/qon/storage.h"
 #include "wud_platform/bl/interfaces/updatable_settings_service.h"
+#include "wud_platform/src/ipm/content_client.h"
 #include "wud_platform/src/ipm/content_update.h"
 #include "wud_platform/src/ipm/updates/pending_packages.h"
 #include "wud_platform/src/ipm/updates/resource_downloader.h"
@@ -44,6 +45,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   // The phases of a run.
   void RunPhases();
   qon::result_t ReceiveServerResponse();
+  qon::result_t AskServer();
   qon::result_t PrepareForUpdate();
   qon::result_t DownloadContent();
   qon::result_t PerformUpdate();
@@ -79,6 +81,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   qon::objptr_t<IUpdateContentTaskObserver> m_observer;
   qon::objptr_t<qon::IXmlStorageFactory> m_storages;
   qon::objptr_t<qon::IStorageSerializer> m_serializer;
+  std::shared_ptr<ContentClient> m_client;
   std::vector<std::unique_ptr<ResourceDownloader>> m_downloaders;  // one for each new item
 
   // Of the run alone.

@@ -8,7 +8,6 @@
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
-#include "wud_platform/src/ipm/content_client.h"
 #include "wud_platform/src/ipm/updates/update_content_task.h"
 #include "wud_platform/src/ipm/updates/update_folders.h"
 
@@ -72,8 +71,7 @@ result_t UpdateContentTask::ReceiveServerResponse() {
   } else {
     const result_t result = qon::TraceFailedResult(
         m_tracer.Get(), kSource, 34, "client->SendRequestAndReceiveResponse(m_serverResponse)",
-        ContentClient(m_serviceLocator)
-            .SendRequestAndReceiveResponse(m_folders.Locale(), *Observer(), m_serverResponse));
+        AskServer());
     if (!QON_SUCCEEDED(result)) return result;
   }
   Observer()->OnServerResponse(m_serverResponse);
@@ -81,6 +79,16 @@ result_t UpdateContentTask::ReceiveServerResponse() {
   QON_TRACE(m_tracer, 600)
       << "Server is not ready to process our request and asks check for updates later";
   return qon::eNotReady;
+}
+
+result_t UpdateContentTask::AskServer() {
+  const auto client = std::make_shared<ContentClient>(m_serviceLocator);
+  {
+    std::scoped_lock lock(m_lock);
+    if (IsCancelled()) return qon::eCancelled;
+    m_client = client;
+  }
+  return client->SendRequestAndReceiveResponse(m_folders.Locale(), *Observer(), m_serverResponse);
 }
 
 result_t UpdateContentTask::LoadResourceIndexFromFile(const std::u16string& path) {

@@ -1,6 +1,7 @@
 #include "wud_platform/src/ipm/updates/update_content_task.h"
 
 #include "platform/testing/com_state.h"
+#include "platform/testing/content_server.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/com.h"
 #include "platform/windows/file.h"
@@ -10,6 +11,7 @@
 #include "signature/tool/test_authority.h"
 #include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/bl/interfaces/statistics.h"
+#include "wud_platform/bl/outside_calls.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/logic/settings/updatable_settings_service.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -452,6 +454,22 @@ TEST_F(ContentUpdateThreads, StopsWhileAnArchiveIsOnItsWay) {
   run.join();
   EXPECT_THAT(calls, ElementsAre("response 1"));
   EXPECT_THAT(host.tracer->Text(), HasSubstr("Finished, err = 0x80000051"));
+}
+
+TEST_F(ContentUpdateThreads, StopsWhileTheServerDoesNotAnswer) {
+  qon::objptr_t<qon::IFrameworkThreadPool> pool;
+  qon::GetInterface<qon::IThreadPoolFactory>(host.Locator())->Create({}, nullptr, pool.Ref());
+  const OutsideWorkers workers(std::move(pool));
+  auto& server = host.Get<fake::ContentServer>();
+  server.Hold();
+  const auto update = Make();
+  update->Start(this->pool.Get());
+  std::thread run([this] { this->pool->task->Run(); });
+  while (server.TakeRequests().empty()) std::this_thread::yield();
+  update->Stop();
+  run.join();
+  EXPECT_THAT(calls, IsEmpty());
+  server.GoOn();
 }
 
 TEST_F(ContentUpdateThreads, ReadsTheListOfPackagesThatWait) {
