@@ -8,6 +8,7 @@ namespace bl {
 namespace {
 constexpr const char* kSource = "logic\\nyq_info_provider";
 constexpr std::uint32_t kParticipationEvent = 0x40021234;
+constexpr const char16_t* kPermissions = u"NyqPermissionSettings";
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -42,6 +43,8 @@ void NyqInfoProvider::OnStartup(bool) {
   if (hasRefused) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
   m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
   LogParticipation(u"Current NYQ agreement acceptance parameter: ");
+  // The service may have ended before the host took the permissions.
+  if (IsEulaAccepted()) RetryUntilDone([this] { return StoreMissingPermissions(); });
 }
 
 void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {
@@ -57,13 +60,22 @@ result_t NyqInfoProvider::StoreParticipation(bool isParticipant) {
   return result;
 }
 
+// Unless the user has changed his mind.
+result_t NyqInfoProvider::StoreRefusal() {
+  PersistentLockGuard lock(*m_useNyq);
+  return m_isParticipant ? qon::sOk : SetPersistentValue(m_useNyq, false);
+}
+
 result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
   return Guard([&]() -> result_t {
     const result_t result = qon::TraceFailedResult(
         Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", StoreParticipation(isParticipant));
     if (!qon::QON_SUCCEEDED(result)) {
-      // A refusal holds all the same, for as long as the product runs.
-      if (!isParticipant) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
+      // A refusal holds all the same. For the next start it has to be stored yet.
+      if (!isParticipant) {
+        m_refusal.TakeLater();
+        NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
+      }
       return result;
     }
     LogParticipation(u"Change of NYQ agreement acceptance parameter in product: ");
@@ -74,26 +86,40 @@ result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
   });
 }
 
-void NyqInfoProvider::TurnOnIfEulaAccepted() {
+bool NyqInfoProvider::IsEulaAccepted() {
   qon::objptr_t<IEula> eula;
   {
     std::scoped_lock lock(Lock());
     eula = m_eula;
   }
   bool isAccepted = false;
-  if (eula && qon::QON_SUCCEEDED(eula->IsAccepted(isAccepted)) && isAccepted) TurnOn();
+  return eula && qon::QON_SUCCEEDED(eula->IsAccepted(isAccepted)) && isAccepted;
+}
+
+void NyqInfoProvider::TurnOnIfEulaAccepted() {
+  if (IsEulaAccepted()) TurnOn();
 }
 
 // Whether the user takes part is another matter: the client asks for that itself.
-void NyqInfoProvider::TurnOn() {
+result_t NyqInfoProvider::StorePermissions() {
   try {
     const ServiceManager manager(qon::GetInterface<qon::ISettingsManager>(GetServiceLocator()));
-    manager.SetServiceSettings(u"NyqPermissionSettings",
+    manager.SetServiceSettings(kPermissions,
                                product::NyqPermissionSettings{.permissions = {1, 2, 3}});
     QON_TRACE(Tracer(), 700) << "NYQ is turned on";
+    return qon::sOk;
   } catch (...) {
-    qon::ManageException(Tracer(), 300, "Failed to turn on NYQ");
+    return qon::ManageException(Tracer(), 300, "Failed to turn on NYQ");
   }
+}
+
+result_t NyqInfoProvider::StoreMissingPermissions() {
+  qon::anyptr_t stored;
+  const result_t result = qon::GetInterface<qon::ISettingsManager>(GetServiceLocator())
+                              ->GetServiceSettings(kPermissions, stored);
+  const bool isMissing =
+      qon::QON_SUCCEEDED(result) ? !stored : result == qon::ISettingsManager::eSettingsNotFound;
+  return isMissing ? StorePermissions() : result;
 }
 
 void NyqInfoProvider::ReleaseEula() {

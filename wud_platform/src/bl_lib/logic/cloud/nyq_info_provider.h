@@ -30,11 +30,15 @@ class NyqInfoProvider final
 
  private:
   void OnStartup(bool);
+  bool IsEulaAccepted();
   void TurnOnIfEulaAccepted();
-  void TurnOn();
+  void TurnOn() { m_turningOn.Take(); }
+  result_t StorePermissions();
+  result_t StoreMissingPermissions();
   void ReleaseEula();
   void FillClientSettings(const std::string& service, qon::anyptr_t& settings);
   result_t StoreParticipation(bool isParticipant);
+  result_t StoreRefusal();
   void LogParticipation(const std::u16string& prefix);
 
   const qon::objptr_t<IPersistentValue> m_useNyq;
@@ -45,6 +49,8 @@ class NyqInfoProvider final
 
   qon::objptr_t<IEula> m_eula;  // until the product stops; guarded by the component's lock
   const qon::objptr_t<IProductHotfix> m_productHotfix;
+  RetriedStep m_turningOn = MakeRetriedStep([this] { return StorePermissions(); });
+  RetriedStep m_refusal = MakeRetriedStep([this] { return StoreRefusal(); });
 };
 
 }  // namespace bl

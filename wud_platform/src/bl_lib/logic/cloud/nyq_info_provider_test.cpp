@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/product/nyq_client.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/event_log.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
@@ -49,6 +50,7 @@ class NyqInfoProviderTest : public ::testing::Test {
   }
 
   fake::Machine machine;
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<Agreement> agreement = qon::MakeObject<Agreement>();
   const qon::objptr_t<Hotfix> hotfix = qon::MakeObject<Hotfix>();
@@ -81,6 +83,12 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCannotBeStored) {
   EXPECT_LT(provider->SetParticipant(true), 0);
   EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
   EXPECT_THAT(listener->changes, ElementsAre(false));
+
+  machine->registryErrors.clear();
+  clock.Advance(1000);
+  core.WaitForTasks();
+  Restart();
+  EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
 }
 
 TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {
@@ -110,10 +118,38 @@ TEST_F(NyqInfoProviderTest, TurnsTheNetworkOnOnceTheAgreementIsAccepted) {
   core.Signals().OnStop();
   core.Signals().OnPostOsUpgrade();
   EXPECT_FALSE(IsTurnedOn());
+}
 
-  core.Get<fake::Settings>().Refuse(u"NyqPermissionSettings", qon::eAccessDenied);
+TEST_F(NyqInfoProviderTest, TurnsTheNetworkOnAsSoonAsTheHostTakesItsPermissions) {
+  auto& settings = core.Get<fake::Settings>();
+  settings.Refuse(u"NyqPermissionSettings", qon::eAccessDenied);
   core.Signals().OnEulaAccepted();
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to turn on NYQ"));
+  settings.Refuse(u"NyqPermissionSettings", qon::sOk);
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_TRUE(IsTurnedOn());
+
+  // The service ended too early, and the host is busy again as it starts.
+  settings.Set(u"NyqPermissionSettings", {});
+  Restart();
+  core.Signals().OnStartup(true);
+  EXPECT_FALSE(IsTurnedOn()) << "nobody has agreed";
+  agreement->isAccepted = true;
+  settings.Refuse(u"NyqPermissionSettings", qon::eAccessDenied);
+  core.Signals().OnStartup(true);
+  settings.Refuse(u"NyqPermissionSettings", qon::sOk);
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_TRUE(IsTurnedOn());
+
+  // What others have made of the permissions stays.
+  settings.Set(u"NyqPermissionSettings",
+               qon::anyptr_t(product::NyqPermissionSettings{.permissions = {1}}));
+  core.Signals().OnStartup(true);
+  EXPECT_THAT(
+      settings.Get(u"NyqPermissionSettings").As<product::NyqPermissionSettings>()->permissions,
+      ElementsAre(1));
 }
 
 TEST_F(NyqInfoProviderTest, CountsWhoHoldsTheClientBack) {
