@@ -56,11 +56,12 @@ result_t PrepareFerrinUninstallStatistics::OnRecordChanged(const Bank::Id& id, s
 void PrepareFerrinUninstallStatistics::OnStartup(bool) {
   SubscribeEvents<INyqParticipationEventsSubscription>(this);
   // He may have left while the service was ending.
-  if (CheckMembership() == qon::sFalse) RemoveNetworkPackets();
+  if (CheckMembership() == qon::sFalse) m_removal.Take();
 }
 
 result_t PrepareFerrinUninstallStatistics::OnParticipationChanged(bool isParticipant) {
-  return Guard([&] { isParticipant ? PrepareForAll() : RemoveNetworkPackets(); });
+  if (!isParticipant) return m_removal.Take();
+  return Guard([this] { PrepareForAll(); });
 }
 
 std::vector<product::ConfigurationInfo> PrepareFerrinUninstallStatistics::GetBanks() const {
@@ -115,9 +116,9 @@ result_t PrepareFerrinUninstallStatistics::PrepareForConfiguration(
 }
 
 void PrepareFerrinUninstallStatistics::PrepareForNetwork(
-    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) const {
+    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) {
   if (CheckMembership() != qon::sOk) {
-    RemoveNetworkPacketsOf(bank);
+    if (!qon::QON_SUCCEEDED(RemoveNetworkPacketsOf(bank))) m_removal.TakeLater();
     return;
   }
   NyqUninstallPacketGenerator generator(GetServiceLocator());
@@ -133,8 +134,17 @@ result_t PrepareFerrinUninstallStatistics::CheckMembership() const {
   return network ? network->CheckMembership() : qon::eNotFound;
 }
 
-void PrepareFerrinUninstallStatistics::RemoveNetworkPackets() {
-  for (const Bank& bank : GetBanks()) RemoveNetworkPacketsOf(bank);
+// Without banks there are no packets.
+result_t PrepareFerrinUninstallStatistics::RemoveNetworkPackets() const {
+  if (!qon::TryGetInterface<product::IConfigurationInfoProvider>(GetServiceLocator())) {
+    return qon::sOk;
+  }
+  result_t result = qon::sOk;
+  for (const Bank& bank : GetBanks()) {
+    const result_t removed = RemoveNetworkPacketsOf(bank);
+    if (!qon::QON_SUCCEEDED(removed)) result = removed;
+  }
+  return result;
 }
 
 result_t PrepareFerrinUninstallStatistics::RemoveNetworkPacketsOf(const Bank& bank) const {
@@ -145,7 +155,7 @@ result_t PrepareFerrinUninstallStatistics::RemoveNetworkPacketsOf(const Bank& ba
     if (CheckMembership() != qon::sFalse) return qon::sOk;  // he has returned
     const result_t deleted = qon::filesystem::DeleteFile(path);
     const bool isGone =
-        qon::QON_SUCCEEDED(deleted) || qon::filesystem::CheckExists(path) != qon::sOk;
+        qon::QON_SUCCEEDED(deleted) || qon::filesystem::CheckExists(path) == qon::sFalse;
     if (!isGone) result = deleted;
   }
   return result;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/file_names.h"
 #include "platform/testing/fraud_prevention.h"
@@ -66,6 +67,7 @@ class UninstallStatisticsTest : public ::testing::Test {
 
   fake::DriveRoot drive;
   fake::Machine machine;
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<Network> network = qon::MakeObject<Network>();
   const qon::objptr_t<Agreement> eula = qon::MakeObject<Agreement>();
@@ -114,6 +116,16 @@ TEST_F(UninstallStatisticsTest, AreThereForTheNetworkOnlyWhileTheUserTakesPart) 
   EXPECT_THAT(Files(), others);
   network->Decide(true);
   EXPECT_EQ(Files().size(), 6u);
+
+  // The setup program reads one just now.
+  machine->fileErrors[u"D:\\Data\\FailUninstallStat.nyq"] = windows::ERROR_SHARING_VIOLATION;
+  network->Decide(false);
+  EXPECT_EQ(Files().size(), 4u);
+  machine->fileErrors.clear();
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_THAT(Files(), others);
+  network->Decide(true);
 
   // The service ended before they were deleted.
   network->takesPart = false;
