@@ -89,9 +89,15 @@ ModuleCheckResult CheckModule(std::u16string_view modulePath, const Fallback& fa
   const NavtSession navt;
   const bool hasKeys = navt.IsValid() && AcceptRegistries(navt, registries);
   if (hasKeys && IsVerified(navt, module, name)) return kModuleVerified;
-  result = ClearImageSignatureFields(module);
+  std::size_t end = 0;
+  result = ClearImageSignatureFields(module, &end);
   if (result != kModuleVerified) return result;
-  return hasKeys && IsVerified(navt, module, {}) ? kModuleVerified : kModuleNotVerified;
+  if (!hasKeys) return kModuleNotVerified;
+  if (IsVerified(navt, module, {})) return kModuleVerified;
+  // A module may have been listed before the platform signed it.
+  if (end == 0 || end == module.size()) return kModuleNotVerified;
+  module.resize(end);
+  return IsVerified(navt, module, {}) ? kModuleVerified : kModuleNotVerified;
 }
 
 bool CheckModule(std::u16string_view modulePath, const Fallback& fallback, std::uint32_t& result) {

@@ -32,7 +32,7 @@ bool CheckModuleSignature(std::u16string_view modulePath, const Registries& fall
                           std::uint32_t& result);
 
 // Zeroes what changes when an image gets a signature of the platform's own: the checksum and the
-// place of the certificates.
-ModuleCheckResult ClearImageSignatureFields(Buffer& image);
+// place of the certificates. `end` receives where the image ends and its certificates begin.
+ModuleCheckResult ClearImageSignatureFields(Buffer& image, std::size_t* end = nullptr);
 
 }  // namespace signature

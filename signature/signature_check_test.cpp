@@ -210,6 +210,24 @@ TEST_F(ModuleCheck, FindsModulesInTheCatalogueBesideThem) {
   }
 }
 
+TEST_F(ModuleCheck, FindsModulesThatThePlatformSignedOnceTheyWereListed) {
+  for (const bool is64 : {false, true}) {
+    const std::string image = MakeImage(is64), certificates(0x30, 'c');
+    WriteCompanion(signing::DigestForCatalogue(Cleared(image)));
+    const std::uint32_t place[] = {static_cast<std::uint32_t>(image.size()),
+                                   static_cast<std::uint32_t>(certificates.size())};
+    std::string signedImage = image + certificates;
+    std::memcpy(&signedImage[0x80 + (is64 ? 0xA8 : 0x98)], place, sizeof place);
+    drives.Write(kModule, signedImage);
+    EXPECT_EQ(Check(), kModuleVerified);
+    drives.Write(kModule, signedImage + "more");
+    EXPECT_EQ(Check(), kModuleNotVerified);
+    signedImage[image.size() - 1] ^= 1;
+    drives.Write(kModule, signedImage);
+    EXPECT_EQ(Check(), kModuleNotVerified);
+  }
+}
+
 TEST_F(ModuleCheck, SaysWhatIsWrongWithTheFiles) {
   EXPECT_EQ(Check(), kFileNotOpened);
   EXPECT_EQ(Check(u"C:\\Bin.1\\Module"), kFileNotOpened);  // the folder's dot is no extension
