@@ -38,9 +38,9 @@ bool IsCheckable(std::uint64_t size) {
   return size > 0 && size <= std::numeric_limits<std::uint32_t>::max();
 }
 
-result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size, const char* complaint) {
+result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size) {
   if (!IsCheckable(size)) {
-    QON_TRACE(tracer, 300) << complaint;
+    QON_TRACE(tracer, 300) << "signcheck\tInvalid file size";
     return qon::eInvalidSize;
   }
   try {
@@ -63,8 +63,9 @@ struct FilesBeingRead {
   std::vector<std::u16string_view> paths;
 };
 
-// Files are opened without sharing. Checks on several threads read the same key files and must not
-// shut each other out: each waits for its turn, but never for those who read other files.
+// A file to be checked is opened without sharing. Checks on several threads may read the same one
+// and must not shut each other out: each waits for its turn, but never for those who read other
+// files.
 class Turn {
  public:
   explicit Turn(std::u16string_view path) : m_path(path) {
@@ -90,6 +91,100 @@ class Turn {
   const std::u16string_view m_path;
 };
 
+result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, std::uint32_t share,
+                  Buffer& data) {
+  qon::File file;
+  result_t result = Checked(
+      tracer, 64,
+      "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
+      "qon::file_flags::Normal)",
+      file.Open(path, qon::File::kRead | share, qon::File::kOpenExisting,
+                windows::FILE_ATTRIBUTE_NORMAL),
+      "signcheck\tCan not open file ", path);
+  if (!QON_SUCCEEDED(result)) return result;
+  std::uint64_t size = 0;
+  result = Checked(tracer, 72, "file.GetSize(size)", file.GetSize(size),
+                   "signcheck\tCan determine file size ", path);
+  if (!QON_SUCCEEDED(result)) return result;
+  result = Resize(tracer, data, size);
+  if (!QON_SUCCEEDED(result)) return result;
+  std::size_t read = 0;
+  result = file.Read(data.data(), data.size(), read);
+  if (read != data.size()) data.clear();  // a part says nothing of the whole
+  return result;
+}
+
+result_t GetSize(qon::ITracer* tracer, qon::IStream* storage, std::uint64_t& size) {
+  if (!storage) return qon::eInvalidArgument;
+  const result_t result = Checked(tracer, 89, "storage->GetSize(size)", storage->GetSize(&size),
+                                  "signcheck\tCan determine storage size ");
+  if (!QON_SUCCEEDED(result) || size != 0) return result;
+  QON_TRACE(tracer, 300) << "signcheck\tInvalid storage size";
+  return qon::eInvalidSize;
+}
+
+// Hands a storage to the library piece by piece.
+class StoragePortions {
+ public:
+  StoragePortions(qon::IStream& storage, std::uint64_t size, const std::function<bool()>& isWanted)
+      : m_storage(storage), m_size(size), m_isWanted(isWanted) {}
+
+  const Buffer& Window() const { return m_window; }
+  // A failure when the library has not seen all that there is.
+  result_t Result() const { return m_result; }
+
+  static int Refill(void* self, void* buffer, std::uint32_t capacity, int operation) {
+    constexpr int kRewind = 1, kFill = 2;
+    auto& portions = *static_cast<StoragePortions*>(self);
+    if (operation == kRewind) return portions.Rewind();
+    return operation == kFill ? portions.Fill(static_cast<char*>(buffer), capacity) : 0;
+  }
+
+ private:
+  // These answer -1 after a failure, as the library expects it.
+  int Rewind() {
+    m_position = 0;
+    m_result =
+        qon::Guard(nullptr, [this] { return m_storage.Seek(qon::IStream::kStart, 0, nullptr); });
+    return QON_SUCCEEDED(m_result) ? 0 : -1;
+  }
+
+  int Fill(char* buffer, std::uint32_t capacity) {
+    std::uint32_t size = 0;
+    m_result = qon::Guard(nullptr, [&] { return Read(buffer, capacity, size); });
+    m_position += size;
+    const bool isEnd = size < capacity;
+    if (isEnd && m_position != m_size && QON_SUCCEEDED(m_result)) m_result = qon::eInvalidSize;
+    return QON_SUCCEEDED(m_result) ? static_cast<int>(size) : -1;
+  }
+
+  // A stream may hand out less than it is asked for.
+  result_t Read(char* buffer, std::uint32_t capacity, std::uint32_t& size) {
+    for (std::uint32_t read = 1; read > 0 && size < capacity; size += read) {
+      if (m_isWanted && !m_isWanted()) return qon::eCancelled;
+      const result_t result = m_storage.Read(buffer + size, capacity - size, &read);
+      if (!QON_SUCCEEDED(result)) return result;
+    }
+    return qon::sOk;
+  }
+
+  static constexpr std::size_t kPortion = 256 << 10;
+
+  qon::IStream& m_storage;
+  const std::uint64_t m_size;
+  const std::function<bool()>& m_isWanted;
+  Buffer m_window = Buffer(kPortion);
+  std::uint64_t m_position = 0;
+  result_t m_result = qon::sOk;
+};
+
+// All of the data, or a window that `refill` fills.
+struct SignedData {
+  const Buffer& window;
+  navt_refill refill = nullptr;
+  void* refillContext = nullptr;
+};
+
 }  // namespace
 
 std::u16string MakeObjectName(std::u16string_view path) {
@@ -100,51 +195,13 @@ std::u16string MakeObjectName(std::u16string_view path) {
 
 result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
   const Turn turn(path);
-  qon::File file;
-  result_t result = Checked(
-      tracer, 64,
-      "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
-      "qon::file_flags::Normal)",
-      file.Open(path, qon::File::kRead, qon::File::kOpenExisting, windows::FILE_ATTRIBUTE_NORMAL),
-      "signcheck\tCan not open file ", path);
-  if (!QON_SUCCEEDED(result)) return result;
-  std::uint64_t size = 0;
-  result = Checked(tracer, 72, "file.GetSize(size)", file.GetSize(size),
-                   "signcheck\tCan determine file size ", path);
-  if (!QON_SUCCEEDED(result)) return result;
-  result = Resize(tracer, data, size, "signcheck\tInvalid file size");
-  if (!QON_SUCCEEDED(result)) return result;
-  std::size_t read = 0;
-  result = file.Read(data.data(), data.size(), read);
-  if (read != data.size()) data.clear();  // a part says nothing of the whole
-  return result;
-}
-
-result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data) {
-  if (!storage) return qon::eInvalidArgument;
-  result_t result = Checked(tracer, 85, "storage->Seek(qon::io_seek_method::Begin, 0, nullptr)",
-                            storage->Seek(qon::IStream::kStart, 0, nullptr));
-  if (!QON_SUCCEEDED(result)) return result;
-  std::uint64_t size = 0;
-  result = Checked(tracer, 89, "storage->GetSize(size)", storage->GetSize(&size),
-                   "signcheck\tCan determine storage size ");
-  if (!QON_SUCCEEDED(result)) return result;
-  result = Resize(tracer, data, size, "signcheck\tInvalid storage size");
-  if (!QON_SUCCEEDED(result)) return result;
-  // A stream may hand out less than it is asked for.
-  std::size_t done = 0;
-  for (std::uint32_t read = 1; read > 0 && done < data.size(); done += read) {
-    result =
-        storage->Read(data.data() + done, static_cast<std::uint32_t>(data.size() - done), &read);
-    if (!QON_SUCCEEDED(result)) return result;
-  }
-  if (done != data.size()) data.clear();
-  return result;
+  return ReadFile(tracer, path, /*share=*/0, data);
 }
 
 result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
                              Buffer& data) {
-  const result_t result = ReadFile(tracer, path, data);
+  // A backup or an indexer may read the keys, too.
+  const result_t result = ReadFile(tracer, path, qon::File::kShareRead, data);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 500) << "signcheck\tCannot add file: \"" << path << "\", result=" << result;
     return result;
@@ -158,27 +215,27 @@ result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16strin
   return result;
 }
 
-bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
-                          std::u16string_view intermediateKeysFilePath,
-                          std::u16string_view storageName, const Buffer& storage) {
+namespace {
+
+Verdict CheckData(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                  std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,
+                  const SignedData& data) {
   constexpr const char* kIsOk = "(!((navtResult)^0xe9ba5770))";
   if (!Checked(tracer, 125, "!storageName.empty()", !storageName.empty(),
-               "signcheck\tInvalid storage name") ||
-      !Checked(tracer, 127, "!storage.empty()", IsCheckable(storage.size()),
-               "signcheck\tInvalid storage size")) {
-    return false;
+               "signcheck\tInvalid storage name")) {
+    return Verdict::kUndecided;
   }
   // The buffers outlive the lists that refer to them.
   Buffer ztpbvBuffer, operpbvBuffer;
   const NavtSession navt;
   if (!Checked(tracer, 134, "navt.IsValid()", navt.IsValid(),
                "signcheck\tCan not initialize NAVT library")) {
-    return false;
+    return Verdict::kUndecided;
   }
   NavtList navtList;
   if (!Checked(tracer, 139, "navtList.IsValid()", navtList.IsValid(),
                "signcheck\tCan not create NAVT parameters list")) {
-    return false;
+    return Verdict::kUndecided;
   }
   if (!QON_SUCCEEDED(Checked(
           tracer, 144, "AddBufferedRegistry(tracer, navtList, rootKeyFilePath, ztpbvBuffer)",
@@ -187,24 +244,52 @@ bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFileP
           tracer, 146,
           "AddBufferedRegistry(tracer, navtList, intermediateKeysFilePath, operpbvBuffer)",
           AddBufferedRegistry(tracer, navtList.Get(), intermediateKeysFilePath, operpbvBuffer)))) {
-    return false;
+    return Verdict::kUndecided;
   }
   if (!Checked(tracer, 151, kIsOk,
                navt_prepare_registries(navt.Get(), navtList.Get(), 0) == NAVT_OK,
                "signcheck\tRegistries are incorrect") ||
       !Checked(tracer, 153, "navtList.Reset()", navtList.Reset(),
                "signcheck\tCan not recreate NAVT parameters list")) {
-    return false;
+    return Verdict::kUndecided;
   }
-  const navt_entry object =
-      navt_list_add_object_buffer(navtList.Get(), 0, storage.data(),
-                                  static_cast<std::uint32_t>(storage.size()), nullptr, nullptr);
+  const navt_entry object = navt_list_add_object_buffer(
+      navtList.Get(), 0, data.window.data(), static_cast<std::uint32_t>(data.window.size()),
+      data.refill, data.refillContext);
   const std::u16string name = MakeObjectName(storageName);
   const navt_result nameResult =
       navt_object_add_param(navtList.Get(), object, name.data(),
                             static_cast<std::uint32_t>(name.size() * sizeof(char16_t)));
-  return Checked(tracer, 164, kIsOk, nameResult == NAVT_OK) &&
-         Checked(tracer, 165, kIsOk, navt_check_objects(navt.Get(), navtList.Get(), 0) == NAVT_OK);
+  if (!Checked(tracer, 164, kIsOk, nameResult == NAVT_OK)) return Verdict::kUndecided;
+  const navt_result result = navt_check_objects(navt.Get(), navtList.Get(), 0);
+  if (Checked(tracer, 165, kIsOk, result == NAVT_OK)) return Verdict::kValid;
+  return result == NAVT_ERR_NOT_TRUSTED ? Verdict::kForged : Verdict::kUndecided;
+}
+
+}  // namespace
+
+Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                     std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,
+                     qon::IStream* storage, const std::function<bool()>& isWanted) {
+  const auto isRead = [&](result_t result) {
+    return QON_SUCCEEDED(Checked(tracer, 183, "ReadStorage(tracer, storage, storageData)", result,
+                                 "Failed read storage ", storageName));
+  };
+  std::uint64_t size = 0;
+  if (!isRead(GetSize(tracer, storage, size))) return Verdict::kUndecided;
+  StoragePortions portions(*storage, size, isWanted);
+  const Verdict verdict = CheckData(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName,
+                                    {portions.Window(), &StoragePortions::Refill, &portions});
+  return isRead(portions.Result()) ? verdict : Verdict::kUndecided;
+}
+
+bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                          std::u16string_view intermediateKeysFilePath,
+                          std::u16string_view storageName, const Buffer& storage) {
+  return Checked(tracer, 127, "!storage.empty()", IsCheckable(storage.size()),
+                 "signcheck\tInvalid storage size") &&
+         CheckData(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName, {storage}) ==
+             Verdict::kValid;
 }
 
 bool CheckFileSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
@@ -221,12 +306,8 @@ bool CheckFileSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePat
 bool CheckStorageSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                            std::u16string_view intermediateKeysFilePath,
                            std::u16string_view storageName, qon::IStream* storage) {
-  Buffer storageData;
-  return QON_SUCCEEDED(Checked(tracer, 183, "ReadStorage(tracer, storage, storageData)",
-                               ReadStorage(tracer, storage, storageData), "Failed read storage ",
-                               storageName)) &&
-         CheckBufferSignature(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName,
-                              storageData);
+  return CheckStorage(tracer, rootKeyFilePath, intermediateKeysFilePath, storageName, storage) ==
+         Verdict::kValid;
 }
 
 }  // namespace signature

@@ -1,8 +1,9 @@
 // Checks data files and storages against two files of signed keys, "zt.pbv" (root keys) and
-// "oper.pbv" (intermediate keys). The answer is yes or no; the reason is in the trace.
+// "oper.pbv" (intermediate keys). The reason of each answer is in the trace.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,16 +17,25 @@ namespace signature {
 
 using Buffer = std::vector<std::uint8_t>;
 
+// Undecided: the data or the keys could not be read, or nobody wanted the answer any more. Such data
+// is not to be trusted, but may be as good as ever.
+enum class Verdict { kValid, kForged, kUndecided };
+
 // The name that is signed along with a file: the last part of its path in lower case, with the
 // terminating zero.
 std::u16string MakeObjectName(std::u16string_view path);
 
 qon::result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data);
-qon::result_t ReadStorage(qon::ITracer* tracer, qon::IStream* storage, Buffer& data);
 // The list refers to the buffer.
 qon::result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
                                   Buffer& data);
 
+// Reads the storage in portions, and asks between them whether it is to go on.
+Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
+                     std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,
+                     qon::IStream* storage, const std::function<bool()>& isWanted = {});
+
+// These tell only whether the data may be trusted.
 bool CheckBufferSignature(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                           std::u16string_view intermediateKeysFilePath,
                           std::u16string_view storageName, const Buffer& storage);

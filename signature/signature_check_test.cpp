@@ -85,6 +85,35 @@ TEST_F(SignatureCheck, VerifiesFilesAndStoragesUnderTheirNames) {
   EXPECT_FALSE(CheckStorage(data, u"Settings", 1));
 }
 
+// A backup reads everything, a check may be given up, and a damaged key says nothing of the data.
+TEST_F(SignatureCheck, TellsWhatIsForgedFromWhatCannotBeChecked) {
+  const std::string data = signing::SignForTests(std::string(1'000'000, 'x'), u"name");
+  const auto check = [&](const std::string& storage, std::function<bool()> isWanted = {},
+                         std::uint64_t withheld = 0) {
+    return signature::CheckStorage(tracer.Get(), kRoot, kIntermediate, u"name",
+                                   qon::MakeObject<Storage>(storage, withheld).Get(), isWanted);
+  };
+  {
+    windows::File backup, indexer;
+    for (auto [file, path] : {std::pair(&backup, kRoot), std::pair(&indexer, kIntermediate)}) {
+      ASSERT_TRUE(file->Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ,
+                             windows::OPEN_EXISTING));
+    }
+    EXPECT_EQ(check(data), Verdict::kValid) << tracer->Text();
+    EXPECT_EQ(check(data + "x"), Verdict::kForged);
+    EXPECT_EQ(check("x"), Verdict::kForged);
+  }
+  EXPECT_EQ(check(data, {}, /*withheld=*/1), Verdict::kUndecided);
+  int portions = 0;
+  EXPECT_EQ(check(data, [&] { return ++portions < 3; }), Verdict::kUndecided);
+  windows::File writer;
+  ASSERT_TRUE(writer.Open(kRoot, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+  EXPECT_EQ(check(data), Verdict::kUndecided);
+  writer.Close();
+  drives.Write(kIntermediate, "damaged");
+  EXPECT_EQ(check(data), Verdict::kUndecided);
+}
+
 TEST_F(SignatureCheck, TracesWhyItRefuses) {
   drives.Write(u"C:\\Data\\empty", "");
   EXPECT_FALSE(CheckFile(u"C:\\Data\\empty"));
