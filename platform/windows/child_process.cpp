@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -81,18 +82,23 @@ bool MakeExecutable(const std::string& path) {
   return true;
 }
 
-// Between fork and exec only calls that need no lock are allowed.
-[[noreturn]] void RunChild(const char* path, char** arguments, char** environment, int input,
-                           int gate) {
+// Between fork and exec only calls that need no lock are allowed. A script has no image: its reader
+// opens it by its name.
+[[noreturn]] void RunChild(int image, const char* path, char** arguments, char** environment,
+                           int input, int gate) {
   char go = 0;
   if (::read(gate, &go, 1) != 1) ::_exit(127);
   if (input >= 0) ::dup2(input, 0);
   sigset_t none;
   ::sigemptyset(&none);
   ::sigprocmask(SIG_SETMASK, &none, nullptr);
-  ::execve(path, arguments, environment);
+  ::syscall(SYS_execveat, image, "", arguments, environment, AT_EMPTY_PATH);
+  if (errno == ENOENT) ::execve(path, arguments, environment);
   ::_exit(127);
 }
+
+// Among the events of a queue, which are process ids otherwise.
+constexpr std::uint64_t kCancelled = ~std::uint64_t{0};
 
 }  // namespace
 
@@ -107,11 +113,18 @@ bool SuspendedProcess::Create(const ProcessStart& start) {
   std::vector<std::string> arguments = SplitCommandLine(qon::ToUtf8(start.commandLine));
   std::vector<std::string> environment = MakeEnvironment(start.environment);
   const std::vector<char*> argv = Pointers(arguments), envp = Pointers(environment);
+  // What runs is what is there now, as on Windows, whatever takes its place before Resume.
+  const int image = ::open(path.c_str(), O_PATH | O_CLOEXEC);
+  if (image < 0) return FailWithErrno(errno);
   int gate[2], report[2];
-  if (::pipe2(gate, O_CLOEXEC) != 0) return FailWithErrno(errno);
+  if (::pipe2(gate, O_CLOEXEC) != 0) {
+    const int error = errno;
+    ::close(image);
+    return FailWithErrno(error);
+  }
   if (::pipe2(report, O_CLOEXEC) != 0) {
     const int error = errno;
-    ::close(gate[0]), ::close(gate[1]);
+    ::close(image), ::close(gate[0]), ::close(gate[1]);
     return FailWithErrno(error);
   }
   // The program becomes nobody's child, so that nobody has to collect it.
@@ -120,14 +133,14 @@ bool SuspendedProcess::Create(const ProcessStart& start) {
     ::close(gate[1]);
     const pid_t child = ::fork();
     if (child == 0) {
-      RunChild(path.c_str(), const_cast<char**>(argv.data()), const_cast<char**>(envp.data()),
+      RunChild(image, path.c_str(), const_cast<char**>(argv.data()), const_cast<char**>(envp.data()),
                start.standardInput, gate[0]);
     }
     const bool told = ::write(report[1], &child, sizeof child) == sizeof child;
     ::_exit(told ? 0 : 1);
   }
   const int error = errno;
-  ::close(gate[0]), ::close(report[1]);
+  ::close(image), ::close(gate[0]), ::close(report[1]);
   m_gate = gate[1];
   pid_t child = -1;
   if (middle > 0) {
@@ -169,6 +182,50 @@ ProcessEndWatch::Result ProcessEndWatch::Wait() {
 }
 
 void ProcessEndWatch::Cancel() {
+  if (m_cancelEvent >= 0) ::eventfd_write(m_cancelEvent, 1);
+}
+
+ProcessEndQueue::ProcessEndQueue()
+    : m_events(::epoll_create1(EPOLL_CLOEXEC)), m_cancelEvent(::eventfd(0, EFD_CLOEXEC)) {
+  epoll_event event{.events = EPOLLIN, .data = {.u64 = kCancelled}};
+  ::epoll_ctl(m_events, EPOLL_CTL_ADD, m_cancelEvent, &event);
+}
+
+ProcessEndQueue::~ProcessEndQueue() {
+  for (const auto& [id, process] : m_processes) ::close(process);
+  if (m_events >= 0) ::close(m_events);
+  if (m_cancelEvent >= 0) ::close(m_cancelEvent);
+}
+
+bool ProcessEndQueue::Add(std::uint32_t processId) {
+  std::scoped_lock lock(m_lock);
+  if (m_processes.contains(processId)) return true;
+  const int process = static_cast<int>(::syscall(SYS_pidfd_open, processId, 0));
+  if (process < 0) return errno == ESRCH ? Fail(ERROR_INVALID_PARAMETER) : FailWithErrno(errno);
+  epoll_event event{.events = EPOLLIN, .data = {.u64 = processId}};
+  if (::epoll_ctl(m_events, EPOLL_CTL_ADD, process, &event) != 0) {
+    const int error = errno;
+    ::close(process);
+    return FailWithErrno(error);
+  }
+  m_processes.emplace(processId, process);
+  return true;
+}
+
+std::optional<std::uint32_t> ProcessEndQueue::Wait() {
+  epoll_event event{};
+  int count;
+  while ((count = ::epoll_wait(m_events, &event, 1, -1)) < 0 && errno == EINTR) {
+  }
+  if (count != 1 || event.data.u64 == kCancelled) return std::nullopt;
+  const auto processId = static_cast<std::uint32_t>(event.data.u64);
+  std::scoped_lock lock(m_lock);
+  const auto process = m_processes.extract(processId);
+  if (process) ::close(process.mapped());
+  return processId;
+}
+
+void ProcessEndQueue::Cancel() {
   if (m_cancelEvent >= 0) ::eventfd_write(m_cancelEvent, 1);
 }
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -54,6 +55,28 @@ class ProcessEndWatch {
  private:
   int m_process = -1;
   int m_cancelEvent = -1;
+};
+
+// The same for any number of programs, which may come while somebody waits.
+class ProcessEndQueue {
+ public:
+  ProcessEndQueue();
+  ~ProcessEndQueue();
+  ProcessEndQueue(const ProcessEndQueue&) = delete;
+
+  // One that is there already is added once. Fails with ERROR_INVALID_PARAMETER when there is no
+  // such process any more.
+  bool Add(std::uint32_t processId);
+  // The next one that has ended; nothing after Cancel.
+  std::optional<std::uint32_t> Wait();
+  // For good, also from another thread.
+  void Cancel();
+
+ private:
+  int m_events = -1;
+  int m_cancelEvent = -1;
+  std::mutex m_lock;  // guards the next
+  std::map<std::uint32_t, int> m_processes;
 };
 
 // A program that runs from its making on, and goes on when this object ends.
