@@ -212,6 +212,11 @@ bool ProcessEndQueue::Add(std::uint32_t processId) {
   return true;
 }
 
+bool ProcessEndQueue::IsEmpty() {
+  std::scoped_lock lock(m_lock);
+  return m_processes.empty();
+}
+
 std::optional<std::uint32_t> ProcessEndQueue::Wait() {
   epoll_event event{};
   int count;

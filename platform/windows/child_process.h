@@ -67,6 +67,7 @@ class ProcessEndQueue {
   // One that is there already is added once. Fails with ERROR_INVALID_PARAMETER when there is no
   // such process any more.
   bool Add(std::uint32_t processId);
+  bool IsEmpty();
   // The next one that has ended; nothing after Cancel.
   std::optional<std::uint32_t> Wait();
   // For good, also from another thread.

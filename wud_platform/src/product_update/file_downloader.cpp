@@ -51,7 +51,8 @@ bool BringsFile(const qon::HttpResponse& answer, std::uint64_t requested) {
 // before.
 class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> {
  public:
-  RestOfFile(qon::IStream& file, std::uint64_t base) : m_file(&file), m_base(base) {}
+  RestOfFile(qon::IStream& file, std::uint64_t base, std::uint64_t maximumSize)
+      : m_file(&file), m_base(base), m_size(base), m_maximumSize(maximumSize) {}
 
   void ReleaseFile() {
     std::scoped_lock lock(m_lock);
@@ -64,8 +65,7 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
     if (!m_file || answer.status != 200 || m_base == 0) return qon::sOk;
     // The server begins anew.
     m_base = 0;
-    m_file->Seek(kStart, 0, nullptr);
-    return m_file->SetSize(0);
+    return Empty();
   }
 
   result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
@@ -73,9 +73,12 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   }
   result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
     return Ask([&](qon::IStream& file) {
-      if (!m_isRefused) return file.Write(data, count, written);
       if (written) *written = count;
-      return qon::sOk;
+      if (m_isRefused) return qon::sOk;
+      // Servers need not say how much they will send.
+      if (m_size + count > m_maximumSize) return Empty(), qon::eInvalidSize;
+      m_size += count;
+      return file.Write(data, count, written);
     });
   }
   result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
@@ -100,6 +103,12 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   }
 
  private:
+  result_t Empty() {
+    m_size = 0;
+    m_file->Seek(kStart, 0, nullptr);
+    return m_file->SetSize(0);
+  }
+
   // A place that the file gives is counted from where the download goes on.
   template <class Question>
   result_t Ask(const Question& question, std::uint64_t* place = nullptr) {
@@ -113,6 +122,8 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   std::mutex m_lock;  // guards the members below, which the client's thread uses
   qon::objptr_t<qon::IStream> m_file;
   std::uint64_t m_base;
+  std::uint64_t m_size;  // of the whole file
+  const std::uint64_t m_maximumSize;
   bool m_isRefused = false;
 };
 
@@ -121,9 +132,13 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
 DownloadOutcome FileDownloader::Download(const std::u16string& url, const std::u16string& path,
                                          const std::function<bool()>& isWanted) {
   QON_TRACE(m_tracer, 500) << "product update\tStart downloading " << url << " to " << path;
-  const auto file = OpenTarget(path);
+  auto file = OpenTarget(path);
   const DownloadOutcome outcome = DownloadInto(url, *file, isWanted);
   qon::CheckResult(file->Flush(), kSource, 83);
+  std::uint64_t size = 0;
+  const bool isEmpty = file->GetSize(&size) >= 0 && size == 0;
+  file = nullptr;
+  if (isEmpty) qon::filesystem::DeleteFile(path);
   return outcome;
 }
 
@@ -155,7 +170,7 @@ DownloadOutcome FileDownloader::DownloadInto(const std::u16string& url, qon::ISt
   qon::CheckResult(file.Seek(qon::IStream::kEnd, 0, nullptr), kSource, 184);
 
   const auto answer = qon::MakeObject<Answer>();
-  const auto body = qon::MakeObject<RestOfFile>(file, present);
+  const auto body = qon::MakeObject<RestOfFile>(file, present, m_maximumSize);
   const auto request = Send(url, params, body.Get(), answer.Get(), isWanted);
   if (!request) return DownloadOutcome::kNone;
   const result_t waited = request->Wait();

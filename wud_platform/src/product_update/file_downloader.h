@@ -1,4 +1,5 @@
-// Fetches a file by HTTP. What an earlier attempt has left of it is not fetched again.
+// Fetches a file by HTTP. What an earlier attempt has left of it is not fetched again, unless it was
+// to become too large.
 #pragma once
 
 #include <condition_variable>
@@ -9,6 +10,7 @@
 #include "platform/qon/http_client.h"
 #include "platform/qon/service_locator.h"
 #include "platform/qon/tracer.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace bl::product_update {
 
@@ -21,8 +23,9 @@ enum class DownloadOutcome : std::int32_t {
 
 class FileDownloader {
  public:
-  FileDownloader(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer)
-      : m_locator(locator), m_tracer(std::move(tracer)) {}
+  FileDownloader(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer,
+                 std::uint64_t maximumSize = kMaximumSetupSize)
+      : m_locator(locator), m_tracer(std::move(tracer)), m_maximumSize(maximumSize) {}
   ~FileDownloader() { Stop(); }
 
   // Returns when the file is there or cannot be had; throws when it cannot be written. Whoever
@@ -48,6 +51,7 @@ class FileDownloader {
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
+  const std::uint64_t m_maximumSize;
 
   mutable std::mutex m_lock;  // guards the members below
   std::condition_variable m_done;

@@ -1,5 +1,7 @@
 #include "wud_platform/src/product_update/installation.h"
 
+#include <optional>
+
 #include "qon/datetime.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -10,6 +12,7 @@ namespace bl::product_update {
 namespace {
 
 constexpr std::uint32_t kLastCategory = 12;
+constexpr int kMostLooks = 12;
 
 using Event = ProductUpdate::Event;
 
@@ -32,7 +35,11 @@ Installation::Installation(qon::IServiceLocator* locator, qon::objptr_t<qon::ITr
       m_agreements(agreements),
       m_statistics(statistics),
       m_balloons(std::move(balloons)),
-      m_owner(std::move(owner)) {}
+      m_owner(std::move(owner)),
+      m_watcher(locator, [this](std::uint32_t processId) {
+        QON_TRACE(m_tracer, 700) << "Process finished, pid: " << processId;
+        m_owner.Run([=, this] { OnEnded(processId); });
+      }) {}
 
 // --- The download ---
 
@@ -48,6 +55,7 @@ void Installation::StartDownload() {
   };
   ReleaseSetupForUser();
   const result_t started = qon::Guard(m_tracer.Get(), [&] {
+    PrepareFolder();
     return GetDownloader()->StartDownload(m_record.distributiveUrl.Get(),
                                           m_record.isSetupDownloaded.Get(),
                                           {onSetupDownloaded, onFinished});
@@ -56,9 +64,20 @@ void Installation::StartDownload() {
   if (started != qon::sOk) m_owner.Post(Event::DownloadFinished{false, download});
 }
 
+// What lies there may be left of another offer, or be anybody's: it would count as the beginning of
+// this one.
+void Installation::PrepareFolder() {
+  const std::u16string path = GetSetupPath(m_locator);
+  if (m_record.setupPath.Get() == path && IsSetupFolderSafe(m_locator)) return;
+  m_record.isSetupDownloaded.Reset();
+  MakeSetupFolder(m_locator);
+  m_record.setupPath.Set(path);
+}
+
 std::shared_ptr<ProductUpdateTask> Installation::GetDownloader() {
   std::scoped_lock lock(m_lock);
   if (!m_downloader) m_downloader = std::make_shared<ProductUpdateTask>(m_locator, m_tracer);
+  if (m_isStopping) m_downloader->Stop();
   return m_downloader;
 }
 
@@ -100,6 +119,7 @@ void Installation::OnDownloadFinished(std::uint32_t download, DownloadOutcome ou
 void Installation::RemoveSetup() {
   ReleaseDownloader();
   ReleaseSetupForUser();
+  m_record.setupPath.Reset();
   const std::u16string folder = GetSetupFolder(m_locator);
   if (qon::filesystem::CheckExists(folder) != qon::sOk) return;
   const result_t result = qon::filesystem::RemoveAll(folder);
@@ -111,11 +131,10 @@ void Installation::RemoveSetup() {
 void Installation::Start() {
   ReleaseDownloader();
   const result_t started = qon::Guard(m_tracer.Get(), [this] { return StartSetup(); });
-  if (started == qon::eInvalidSignature) {
-    m_owner.Post(Event::SetupLost{});
-  } else if (started != qon::sOk) {
-    m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
-  }
+  if (started == qon::sOk) return;
+  // What cannot be checked now, or was stopped, is tried again.
+  const bool isLost = started == qon::eInvalidSignature || started == qon::eNotReady;
+  isLost || started == qon::sFalse ? m_owner.Post(Event::SetupLost{}) : Fail();
 }
 
 result_t Installation::StartSetup() {
@@ -124,7 +143,7 @@ result_t Installation::StartSetup() {
   const result_t result =
       GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
   if (result != qon::sOk) return result;
-  Watch(processId, GetProtectedKeyLocation());
+  Watch(processId, Starter::kService);
   m_record.isForceUpdateInProgress.Set(u"1");
   return qon::sOk;
 }
@@ -132,12 +151,17 @@ result_t Installation::StartSetup() {
 // The program that the user interface starts has the same right to be trusted as ours: it stays as
 // it was verified until it is downloaded anew or given up.
 result_t Installation::GetCommandForUser(std::u16string& path, std::u16string& parameters) {
-  auto setup = HoldTrustedSetup(m_locator, m_tracer.Get());
-  if (!setup) return qon::eAccessDenied;
+  qon::objptr_t<qon::IStream> setup;
+  const auto isWanted = [this] { return !m_isStopping; };
+  if (HoldTrustedSetup(m_locator, m_tracer.Get(), isWanted, setup) != qon::sOk) {
+    return qon::eAccessDenied;
+  }
   {
     std::scoped_lock lock(m_lock);
     std::swap(m_setupForUser, setup);
   }
+  // What an earlier attempt has told says nothing of this one.
+  if (!IsWatching()) detail::CreateUnprotectedKey(m_locator);
   const bool knowsEula = m_record.notAcceptedEula.Get().empty();
   const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
   path = GetSetupPath(m_locator);
@@ -159,49 +183,64 @@ void Installation::ReleaseSetupForUser() {
 
 // --- The end ---
 
-void Installation::Watch(std::uint32_t processId, const RegistryLocation& key) {
-  m_owner.RunAsync([=, this] { WaitForResult(processId, key); });
-}
-
-void Installation::WaitForResult(std::uint32_t processId, const RegistryLocation& key) {
+// A program that cannot be watched may still tell how it goes: whoever looks for its result finds it.
+void Installation::Watch(std::uint32_t processId, Starter starter) {
   QON_TRACE(m_tracer, 700) << "Setup pid: " << processId;
-  if (!WaitForEnd(processId)) return;
-  QON_TRACE(m_tracer, 700) << "Process finished, pid: " << processId;
-  if (!ProcessResult(key)) m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
+  {
+    std::scoped_lock lock(m_lock);
+    m_watched[processId] = starter;
+  }
+  const result_t watched = m_watcher.Watch(processId);
+  if (qon::QON_SUCCEEDED(watched)) return;
+  QON_TRACE(m_tracer, 300) << "Failed to open process pid " << processId << ": " << std::hex
+                           << watched;
+  std::scoped_lock lock(m_lock);
+  m_watched.erase(processId);
 }
 
-bool Installation::WaitForEnd(std::uint32_t processId) {
-  const auto watch = std::make_shared<windows::ProcessEndWatch>();
-  if (!watch->Open(processId)) {
-    // A program that has ended already has told how it went, too.
-    QON_TRACE(m_tracer, 300) << "Failed to open process pid " << processId;
-    return true;
-  }
+void Installation::OnEnded(std::uint32_t processId) {
+  std::optional<Starter> starter;
   {
     std::scoped_lock lock(m_lock);
-    if (m_isStopping) return false;
-    m_watches.push_back(watch);
+    if (const auto found = m_watched.extract(processId)) starter = found.mapped();
   }
-  const auto result = watch->Wait();
-  {
-    std::scoped_lock lock(m_lock);
-    std::erase(m_watches, watch);
-  }
-  if (result != windows::ProcessEndWatch::kCancelled) return true;
-  QON_TRACE(m_tracer, 700) << "Stop event";
-  return false;
+  if (!starter) return;
+  if (ProcessResult(*starter)) return End();
+  if (!IsWatching()) Fail();
+}
+
+bool Installation::IsWatching() const {
+  std::scoped_lock lock(m_lock);
+  return !m_watched.empty();
+}
+
+void Installation::LookForResult(Starter starter) {
+  if (IsWatching() || ProcessResult(starter)) return;
+  if (++m_looks >= kMostLooks) Fail();
+}
+
+void Installation::End() {
+  m_looks = 0;
+  std::scoped_lock lock(m_lock);
+  m_watched.clear();
+}
+
+void Installation::Fail() {
+  m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
 }
 
 void Installation::Stop() {
-  std::vector<std::shared_ptr<windows::ProcessEndWatch>> watches;
-  {
-    std::scoped_lock lock(m_lock);
-    m_isStopping = true;
-    watches = m_watches;
-  }
-  for (const auto& watch : watches) watch->Cancel();
+  m_isStopping = true;
+  m_watcher.Stop();
   if (const auto downloader = FindDownloader()) downloader->Stop();
 }
+
+RegistryLocation Installation::FindResult(Starter starter) const {
+  return starter == Starter::kUser ? GetUnprotectedKeyLocation(m_locator)
+                                   : GetProtectedKeyLocation();
+}
+
+bool Installation::ProcessResult(Starter starter) { return ProcessResult(FindResult(starter)); }
 
 bool Installation::ProcessResult(const RegistryLocation& key) {
   std::uint32_t category = 0, wasSilent = 0, retriable = 0;

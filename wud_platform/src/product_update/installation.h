@@ -6,14 +6,14 @@
 #include <any>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <vector>
 
-#include "platform/windows/child_process.h"
 #include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/src/product_update/new_agreements.h"
+#include "wud_platform/src/product_update/process_watcher.h"
 #include "wud_platform/src/product_update/product_update_detail.h"
 #include "wud_platform/src/product_update/product_update_task.h"
 #include "wud_platform/src/product_update/update_record.h"
@@ -31,8 +31,10 @@ class Installation {
     std::function<void(std::any event)> Post;
     // Does something after what was given before, away from the caller.
     std::function<void(std::function<void()> action)> Run;
-    std::function<void(std::function<void()> action)> RunAsync;
   };
+
+  // Who starts the setup program. It tells each of them in a place of its own how it went.
+  enum class Starter { kService, kUser };
 
   Installation(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer,
                UpdateRecord& record, const NewAgreements& agreements, UpdateStatistics& statistics,
@@ -48,12 +50,19 @@ class Installation {
 
   void Start();
   result_t GetCommandForUser(std::u16string& path, std::u16string& parameters);
-  void Watch(std::uint32_t processId, const RegistryLocation& key);
+  void Watch(std::uint32_t processId, Starter starter);
+  bool IsWatching() const;
+  // Called again and again while the result is awaited. It may still come while no program is
+  // watched, but not for ever.
+  void LookForResult(Starter starter);
+  // Whatever its programs still do or tell is nothing to the next one.
+  void End();
   // For good. What runs on the machine goes on.
   void Stop();
 
   // False when a setup program has not told yet.
-  bool ProcessResult(const RegistryLocation& key);
+  bool ProcessResult(Starter starter);
+  void Fail();
   void ProcessUsersResult();
   void ProcessLeftoverResults();
   void RemoveResults() const;
@@ -66,9 +75,11 @@ class Installation {
   void OnDownloadFinished(std::uint32_t download, DownloadOutcome outcome, const SetupInfo& setup);
 
   result_t StartSetup();
+  void PrepareFolder();
   void ReleaseSetupForUser();
-  void WaitForResult(std::uint32_t processId, const RegistryLocation& key);
-  bool WaitForEnd(std::uint32_t processId);  // false when the product stops before
+  void OnEnded(std::uint32_t processId);
+  RegistryLocation FindResult(Starter starter) const;
+  bool ProcessResult(const RegistryLocation& key);
   void ProcessAndDelete(const RegistryLocation& key);
   void ShowResultBalloon(std::uint32_t category) const;
 
@@ -81,12 +92,15 @@ class Installation {
   const Owner m_owner;
 
   std::atomic<std::uint32_t> m_download{0};  // the number of the present one
+  std::atomic<int> m_looks{0};               // for a result that has not come
+  std::atomic<bool> m_isStopping{false};
 
   mutable std::mutex m_lock;  // guards the members below, and what the record says of the last end
   std::shared_ptr<ProductUpdateTask> m_downloader;
   qon::objptr_t<qon::IStream> m_setupForUser;  // keeps the program as it was verified
-  std::vector<std::shared_ptr<windows::ProcessEndWatch>> m_watches;
-  bool m_isStopping = false;
+  std::map<std::uint32_t, Starter> m_watched;  // by the id of the process
+
+  ProcessWatcher m_watcher;
 };
 
 }  // namespace bl::product_update

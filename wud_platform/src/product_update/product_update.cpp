@@ -62,8 +62,7 @@ ProductUpdate::ProductUpdate(
       m_installation(GetServiceLocator(), Tracer(), m_record, m_agreements, m_statistics,
                      std::move(balloons),
                      {[this](std::any event) { PostEvent(std::move(event)); },
-                      [this](std::function<void()> action) { Run(std::move(action)); },
-                      [this](std::function<void()> action) { FireAsync(std::move(action)); }}) {
+                      [this](std::function<void()> action) { Run(std::move(action)); }}) {
   BuildInitMachine();
 }
 
@@ -283,7 +282,7 @@ void ProductUpdate::OnScheduledEvent(std::uint32_t id) {
       return;
     }
   }
-  if (id != kUpdateSystemState) m_schedules.DeleteSchedule(*schedule);
+  if (!IsRepeated(*schedule)) m_schedules.DeleteSchedule(*schedule);
   PostEvent(Event::NtfSchedule{id});
 }
 
@@ -420,19 +419,19 @@ result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& pa
   // In the order of the user's steps: the one before may still be on its way.
   Run([this, result] {
     const auto state = static_cast<State>(m_record.state.Get());
-    if (state != State::WaitInteractInstRes) return;
+    // Another user may have started it already.
+    if (state != State::WaitInteractInstRes || m_installation.IsWatching()) return;
     if (result == qon::eAccessDenied) {
       m_mainMachine->Post(Event::SetupLost{});
     } else {
-      m_mainMachine->Post(Event::InstallFinished{kUnknownCategory, false});
+      m_installation.Fail();
     }
   });
   return result;
 }
 
 result_t ProductUpdate::WatchSetupProcess(std::uint32_t processId) {
-  return Guard(
-      [&] { m_installation.Watch(processId, GetUnprotectedKeyLocation(GetServiceLocator())); });
+  return Guard([&] { PostEvent(Event::SetupStarted{processId}); });
 }
 
 void ProductUpdate::ProcessLeftoverResults() {
@@ -441,17 +440,22 @@ void ProductUpdate::ProcessLeftoverResults() {
 }
 
 // The service was only restarted: the setup program may still run.
-void ProductUpdate::LookForResult() {
-  SendGuiBlockReason(kInstallationBlocks);
-  m_installation.ProcessResult(GetProtectedKeyLocation());
+void ProductUpdate::ResumeInstall(Installation::Starter starter) {
+  if (starter == Installation::Starter::kService) SendGuiBlockReason(kInstallationBlocks);
+  AwaitResult();
+  m_installation.ProcessResult(starter);
+}
+
+// Nobody tells of the end of a program that the last run of the product has started, nor of one that
+// the user has not let run after all.
+void ProductUpdate::AwaitResult() {
+  Guard([this] { m_schedules.ScheduleSetupResult(); });
 }
 
 void ProductUpdate::TakeResultAfterReboot() {
   SetNewVersionAvailable(true);
   m_selfProtection->Resume();
-  if (!m_installation.ProcessResult(GetProtectedKeyLocation())) {
-    PostEvent(Event::InstallFinished{kUnknownCategory, false});
-  }
+  if (!m_installation.ProcessResult(Installation::Starter::kService)) m_installation.Fail();
 }
 
 void ProductUpdate::AbortInstall(bool showAsAvailable) {
@@ -463,6 +467,7 @@ void ProductUpdate::AbortInstall(bool showAsAvailable) {
 }
 
 void ProductUpdate::FinishInstall() {
+  m_patches->EnableAp(false);  // the user's own installation has not asked for it
   m_selfProtection->Resume();
   const auto catalogs = qon::TryGetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
   const result_t result = catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound;
@@ -471,7 +476,7 @@ void ProductUpdate::FinishInstall() {
   SetNeedReboot();
 }
 
-// The setup lies among temporary files, which others clean up.
+// What is there and can be trusted then is not fetched again.
 void ProductUpdate::DownloadAgain() {
   SetNewVersionAvailable(false);
   m_installation.ReleaseDownloader();

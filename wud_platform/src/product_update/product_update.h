@@ -76,7 +76,10 @@ class ProductUpdate final
       std::uint32_t category;
       bool retriable;
     };
-    struct SetupLost {};  // the downloaded program is gone, or is not what it was
+    struct SetupStarted {  // by the user
+      std::uint32_t processId;
+    };
+    struct SetupLost {};  // the downloaded program is gone, or cannot be trusted now
     struct NtfSchedule {
       std::uint32_t id;
     };
@@ -176,7 +179,8 @@ class ProductUpdate final
   bool CanStartInstall() const;
   void StartInstall();
   void ProcessLeftoverResults();
-  void LookForResult();
+  void ResumeInstall(Installation::Starter starter);
+  void AwaitResult();
   void TakeResultAfterReboot();
   void AbortInstall(bool showAsAvailable);
   void FinishInstall();

@@ -36,16 +36,6 @@ bool IsSwitchedOn(qon::IServiceLocator* locator, const std::u16string& variable)
   return ExpandVariable(locator, variable, value) >= 0 && value == u"1";
 }
 
-// Each part counts with its low 16 bits.
-std::uint64_t PackVersion(const std::u16string& version) {
-  int parts[4] = {};
-  std::sscanf(qon::ToUtf8(version).c_str(), "%d.%d.%d.%d", &parts[0], &parts[1], &parts[2],
-              &parts[3]);
-  std::uint64_t packed = 0;
-  for (const int part : parts) packed = packed << 16 | static_cast<std::uint16_t>(part);
-  return packed;
-}
-
 qon::result_t GetRegStorage(qon::IServiceLocator* locator, const std::u16string& path,
                             qon::objptr_t<qon::IStorage>& storage) {
   qon::objptr_t<qon::IRegistryStorageFactory> factory;
@@ -160,6 +150,15 @@ std::array<std::uint8_t, 16> ParseGuidText(std::u16string_view text) {
 bool IsLanguageDeRuJa(std::u16string_view locale) {
   const std::u16string_view language = locale.substr(0, locale.find(u'-'));
   return language == u"de" || language == u"ru" || language == u"ja";
+}
+
+std::uint64_t PackVersion(const std::u16string& version) {
+  int parts[4] = {};
+  std::sscanf(qon::ToUtf8(version).c_str(), "%d.%d.%d.%d", &parts[0], &parts[1], &parts[2],
+              &parts[3]);
+  std::uint64_t packed = 0;
+  for (const int part : parts) packed = packed << 16 | static_cast<std::uint16_t>(part);
+  return packed;
 }
 
 bool IsVersionLower(const std::u16string& first, const std::u16string& second) {

@@ -10,6 +10,9 @@
 
 namespace bl::product_update {
 
+// Of the setup program of a new version. As much must be free before it is downloaded.
+inline constexpr std::uint64_t kMaximumSetupSize = 480ull << 20;
+
 // Never fails: what goes wrong is traced in place of the record.
 void TraceAsXml(qon::RecordRef record);
 
@@ -33,6 +36,8 @@ std::array<std::uint8_t, 16> ParseGuidText(std::u16string_view text);
 bool IsLanguageDeRuJa(std::u16string_view locale);
 // Versions as "16.0.1.596"; what is missing or unreadable is 0.
 bool IsVersionLower(const std::u16string& first, const std::u16string& second);
+// The four numbers with 16 bits each, the first one highest.
+std::uint64_t PackVersion(const std::u16string& version);
 
 // A key of the local machine, below `base`.
 struct RegistryLocation {

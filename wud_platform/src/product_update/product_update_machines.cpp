@@ -43,6 +43,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   using DownloadFinished = Event::DownloadFinished;
   using InstallFinished = Event::InstallFinished;
   using OnStartup = Event::OnStartup;
+  using Starter = Installation::Starter;
   using Updater = std::shared_ptr<UpdaterTryStartData>;
   using Migration = std::shared_ptr<MigrationTryStartData>;
 
@@ -82,6 +83,12 @@ void ProductUpdate::BuildMainMachine(State state) {
   const auto isWanted = [this] { return UpdateNotificationsEnabled(); };
   const auto setPaid = [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; };
   const auto remindAgain = [this] { m_schedules.ScheduleRemindLater(m_record.remindInDays.Get()); };
+  const auto lookFor = [this](Starter starter) {
+    return [this, starter] { m_installation.LookForResult(starter); };
+  };
+  const auto watch = [this](const Event::SetupStarted& e) {
+    m_installation.Watch(e.processId, Starter::kUser);
+  };
   const auto loadAgain = [this] { m_schedules.ScheduleReloadDistributive(); };
 
   m_mainMachine = std::make_unique<StateMachine<State>>(state);
@@ -117,7 +124,11 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{ShowNewVersion},           On<Event::OnNewSubscriber>(),       [this] { SendGuiNotification(); },                   {}},
       {{WaitSilentInstRes},        On<Event::OnNewBlockSubscriber>(),  [this] { SendGuiBlockReason(kInstallationBlocks); }, {}},
 
-      {{WaitSilentInstRes},        On<InstallFinished>(installed),     [this] { FinishInstall(); },                         {Stage1Finished}},
+      {{WaitInteractInstRes},      On<Event::SetupStarted>(),          watch,                                               {}},
+      {{WaitSilentInstRes},        fires(kSetupResult),                lookFor(Starter::kService),                          {}},
+      {{WaitInteractInstRes},      fires(kSetupResult),                lookFor(Starter::kUser),                             {}},
+      {{WaitSilentInstRes,
+        WaitInteractInstRes},      On<InstallFinished>(installed),     [this] { FinishInstall(); },                         {Stage1Finished}},
       {{WaitSilentInstRes},        On<InstallFinished>(retriable),     [this] { AbortInstall(false); },                     {WaitStartInstall}},
       {{WaitSilentInstRes},        On<InstallFinished>(),              [this] { AbortInstall(true); },                      {Stage1Failed}},
       {{WaitSilentInstRes},        On<Event::SetupLost>(),             [this] { AbortInstall(false); DownloadAgain(); },    {WaitReloadDistrSchedule}},
@@ -150,10 +161,10 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{WaitForNewVersion},        On<OnStartup>(),                    [this] { ProcessLeftoverResults(); },                {}},
       {{WaitInteractInstRes},      On<OnStartup>(isAutomatic),         [this] { m_installation.ProcessUsersResult(); RemindLater(); }, {WaitRemindLaterSchedule}},
       {{WaitInteractInstRes},      On<OnStartup>(isSet),               [this] { m_installation.ProcessUsersResult(); SetNewVersionAvailable(true); }, {Stage1Failed}},
-      {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { m_installation.ProcessUsersResult(); },      {}},
+      {{WaitInteractInstRes},      On<OnStartup>(),                    [this] { ResumeInstall(Starter::kUser); },           {}},
       {{WaitConflictTasks},        On<OnStartup>(),                    [this] { m_schedules.ScheduleStartInstall(); },      {WaitStartInstall}},
       {{WaitSilentInstRes},        On<OnStartup>(isSet),               [this] { TakeResultAfterReboot(); },                 {}},
-      {{WaitSilentInstRes},        On<OnStartup>(),                    [this] { LookForResult(); },                         {}},
+      {{WaitSilentInstRes},        On<OnStartup>(),                    [this] { ResumeInstall(Starter::kService); },        {}},
       {{Stage1Failed},             On<OnStartup>(isSet),               [this] { SetNewVersionAvailable(true); },            {}},
       // The restart was to end the old version: the installation has not come through.
       {{Stage1Finished},           On<OnStartup>(isSet),               [this] { AbortInstall(true); },                      {Stage1Failed}},
@@ -185,7 +196,14 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
   m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
   m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { m_installation.CancelDownload(); });
-  m_mainMachine->SetExitHook(WaitSilentInstRes, [this] { SendGuiBlockReason(kNothingBlocks); });
+  for (const State waits : {WaitSilentInstRes, WaitInteractInstRes}) {
+    m_mainMachine->SetEnterHook(waits, [this] { AwaitResult(); });
+    m_mainMachine->SetExitHook(waits, [this, waits] {
+      m_installation.End();
+      m_schedules.DeleteSchedule(kSetupResult);
+      if (waits == WaitSilentInstRes) SendGuiBlockReason(kNothingBlocks);
+    });
+  }
 
   m_mainMachine->OnTransition = [this](State from, State to) {
     QON_TRACE(Tracer(), 700) << "Main state machine transition " << qon::NameOf(from) << " -> "

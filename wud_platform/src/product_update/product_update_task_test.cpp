@@ -3,14 +3,17 @@
 #include <gmock/gmock.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <semaphore>
 
 #include "platform/qon/curl_client.h"
+#include "platform/qon/file_factory.h"
 #include "platform/testing/http_server.h"
 #include "platform/testing/web.h"
 #include "platform/windows/child_process.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
+#include "platform/windows/path.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
@@ -177,6 +180,12 @@ TEST_F(ProductUpdateTaskThreads, RunsNothingButWhatWasSigned) {
       {"replaced", program, "", script, DownloadOutcome::kDone, qon::eInvalidSignature},
       {"changed", program, "", changed, DownloadOutcome::kDone, qon::eInvalidSignature},
       {"cut", program, "", program.substr(0, 5000), DownloadOutcome::kDone, qon::eInvalidSignature},
+      {"with holes that everybody knows", SetupServer::MakeProgram(u"16.0.1.595"), "", "",
+       DownloadOutcome::kNone, qon::eInvalidSignature},
+      {"of the same version", SetupServer::MakeProgram(u"16.0.1.596"), "", "",
+       DownloadOutcome::kDone, qon::sOk},
+      {"of no version", program, "", SetupServer::MakeProgram(u""), DownloadOutcome::kDone,
+       qon::eInvalidSignature},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.attempt);
@@ -266,8 +275,9 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   using namespace windows;
   const AccessEntry others{*ConvertStringSidToSid(kEveryone), GENERIC_ALL,
                            OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE};
-  const std::u16string folder = GetSetupFolder(host.Locator()), planted = folder + u"\\planted";
-  SetFileAccessList(u"C:\\Windows\\Temp", {others});
+  const std::u16string folder = GetSetupFolder(host.Locator()), planted = folder + u"\\version.dll";
+  drives.MakeFolder(qon::filesystem::GetParentPath(folder));
+  SetFileAccessList(qon::filesystem::GetParentPath(folder), {others});
   Download("");
   drives.Write(planted, "");
   Download("");
@@ -279,11 +289,131 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   for (const AccessEntry& entry : list) forUsers |= entry.user == others.user ? entry.mask : 0;
   EXPECT_EQ(forUsers, GENERIC_READ | GENERIC_EXECUTE) << "to read agreements and to install";
 
-  GetFileAccessList(folder, list);
-  list.push_back(others);
-  SetFileAccessList(folder, list, true);
+  // Whatever stands in its place: a folder of others, a link to one, or a file.
+  const auto loosen = [&] {
+    GetFileAccessList(folder, list);
+    list.push_back(others);
+    SetFileAccessList(folder, list, true);
+  };
+  const auto moveAway = [&] {
+    ASSERT_TRUE(MoveFile(folder, u"C:\\mine"));
+    drives.Link(folder, u"C:\\mine");
+  };
+  const auto putFile = [&] {
+    qon::filesystem::RemoveAll(folder);
+    drives.Write(folder, "");
+  };
+  for (const std::function<void()>& attack :
+       {std::function<void()>(loosen), std::function<void()>(moveAway),
+        std::function<void()>(putFile)}) {
+    task.CancelDownloading();
+    attack();
+    std::uint32_t processId = 0;
+    EXPECT_EQ(task.StartSetup(false, false, processId), qon::eInvalidSignature);
+    host.Get<fake::Web>().TakeRequests();
+    EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
+    EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), SizeIs(1)) << "all is fetched again";
+    EXPECT_EQ(qon::filesystem::CheckExists(planted), qon::sFalse);
+    EXPECT_EQ(qon::filesystem::CheckIsDirectory(folder), qon::sOk);
+    drives.Write(planted, "");
+  }
+  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\mine\\version.dll"), qon::sOk);
+
+  // One that cannot be removed.
+  loosen();
+  File held;
+  ASSERT_TRUE(held.Open(planted, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING));
+  task.CancelDownloading();
+  EXPECT_EQ(Download("").outcome, DownloadOutcome::kNone);
+  EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
+}
+
+// Somebody reads the keys without sharing them.
+TEST_F(ProductUpdateTaskThreads, KeepsAProgramThatCannotBeCheckedNow) {
   Download("");
-  EXPECT_EQ(qon::filesystem::CheckExists(planted), qon::sFalse);
+  task.CancelDownloading();
+  host.Get<fake::Web>().TakeRequests();
+  std::u16string keys;
+  host.environment->Expand(u"%ProductRoot%\\oper.pbv", keys);
+  std::uint32_t processId = 0;
+  {
+    windows::File reader;
+    ASSERT_TRUE(reader.Open(keys, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+    EXPECT_EQ(task.StartSetup(false, false, processId), qon::eNotReady);
+    EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kNone);
+  }
+  EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
+  EXPECT_EQ(task.StartSetup(false, false, processId), qon::sOk);
+  EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
+  AwaitEnd(processId);
+}
+
+TEST_F(ProductUpdateTaskThreads, RefusesAProgramThatIsTooLarge) {
+  const std::u16string path = u"C:\\setup.exe";
+  FileDownloader downloader(host.Locator(), host.tracer, server.Program().size() - 1);
+  const auto download = [&] {
+    return downloader.Download(SetupServer::kUrl, path, [] { return true; });
+  };
+  EXPECT_EQ(download(), DownloadOutcome::kFailed);
+  EXPECT_EQ(qon::filesystem::CheckExists(path), qon::sFalse);
+  drives.Write(path, server.Program().substr(0, 1000));
+  host.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 206, .body = server.Program()});
+  EXPECT_EQ(download(), DownloadOutcome::kFailed);
+  EXPECT_EQ(qon::filesystem::CheckExists(path), qon::sFalse);
+
+  host.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program()});
+  Download("");
+  task.CancelDownloading();
+  Replace("");
+  std::filesystem::resize_file(windows::NativePath(Path()), kMaximumSetupSize + 1);
+  std::uint32_t processId = 0;
+  EXPECT_EQ(task.StartSetup(false, false, processId), qon::eInvalidSignature);
+  EXPECT_EQ(qon::filesystem::CheckExists(Path()), qon::sFalse);
+}
+
+// Gives out files that can be read only once the test lets them.
+struct SlowFiles final : qon::Object<qon::IFileFactory> {
+  struct File final : qon::Object<qon::IStream> {
+    File(SlowFiles& f, qon::objptr_t<qon::IStream> s) : files(f), stream(std::move(s)) {}
+    qon::result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
+      files.reads.release();
+      files.goOn.acquire();
+      return stream->Read(buffer, count, read);
+    }
+    qon::result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* at) override {
+      return stream->Seek(origin, offset, at);
+    }
+    qon::result_t GetSize(std::uint64_t* size) override { return stream->GetSize(size); }
+    SlowFiles& files;
+    const qon::objptr_t<qon::IStream> stream;
+  };
+  explicit SlowFiles(qon::objptr_t<qon::IFileFactory> f) : files(std::move(f)) {}
+  qon::result_t Open(const std::u16string& path, std::uint32_t access, std::uint32_t share,
+                     Disposition disposition, std::uint32_t attributes,
+                     qon::IStream** stream) override {
+    qon::objptr_t<qon::IStream> file;
+    const auto result = files->Open(path, access, share, disposition, attributes, file.Ref());
+    if (result >= 0) *stream = qon::MakeObject<File>(*this, std::move(file)).Detach();
+    return result;
+  }
+  const qon::objptr_t<qon::IFileFactory> files;
+  std::counting_semaphore<> reads{0}, goOn{0};
+};
+
+TEST_F(ProductUpdateTaskThreads, KeepsNobodyWaitingForTheCheckOfAProgram) {
+  Download("");
+  task.CancelDownloading();
+  const auto files =
+      qon::GetInterface<qon::IFileFactory>(host.Locator(), qon::IFileFactory::clsid);
+  const auto slow = qon::MakeObject<SlowFiles>(files);
+  host.Register<qon::IFileFactory>(slow, qon::IFileFactory::clsid);
+  StartDownload(/*isSetupDownloaded=*/true);
+  slow->reads.acquire();
+  task.CancelDownloading();
+  host.Register<qon::IFileFactory>(files, qon::IFileFactory::clsid);
+  slow->goOn.release();  // for one read: no other one follows
+  EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
+  EXPECT_FALSE(slow->reads.try_acquire());
 }
 
 TEST_F(ProductUpdateTaskThreads, ForgetsACancelledDownload) {
@@ -321,6 +451,11 @@ TEST_F(ProductUpdateTaskThreads, LetsTheInstallationReplaceDrivers) {
   EXPECT_THAT(host.calls->Take(), ElementsAre(HasSubstr("SetProcessesProtection"),
                                               HasSubstr("RegisterInvisibleProcess"), "Pause"));
   AwaitEnd(StartSetup("install crash"));
+
+  // Also when the product ends first, and its self-defence with it.
+  const std::uint32_t processId = StartSetup("install driver");
+  task.Stop();
+  AwaitEnd(processId);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <semaphore>
 #include <thread>
 
 #include "platform/qon/curl_client.h"
@@ -13,11 +14,14 @@
 #include "platform/testing/statistics_send_policy.h"
 #include "platform/testing/statistics_transport.h"
 #include "platform/testing/web.h"
+#include "platform/windows/child_process.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/registry.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/src/bl_lib/logic/host/scheduler.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
@@ -479,6 +483,97 @@ TEST_F(ProductUpdateThreads, OffersNoVersionThatRunsAlready) {
       StopProduct();
     }
   }
+}
+
+// The service was restarted during an installation, or the user has not let the program run: nobody
+// tells of its end.
+TEST_F(ProductUpdateThreads, LooksForAResultThatNobodyBrings) {
+  using enum State;
+  const struct {
+    State before;
+    const char16_t* key;
+    std::optional<std::uint32_t> category;
+    State after;
+  } cases[] = {{WaitSilentInstRes, u"", 0, Stage1Finished},
+               {WaitSilentInstRes, u"", 4, Stage1Failed},
+               {WaitSilentInstRes, u"", {}, Stage1Failed},
+               {WaitInteractInstRes, u"user", 0, Stage1Finished},
+               {WaitInteractInstRes, u"user", 4, WaitRemindLaterSchedule},
+               {WaitInteractInstRes, u"user", {}, WaitRemindLaterSchedule}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(qon::NameOf(c.before));
+    StoreState(c.before);
+    StartProduct();
+    EXPECT_EQ(After(55 * kMinute), c.before);
+    EXPECT_FALSE(AskForUpdater());
+    if (c.category) WriteResult(c.key, *c.category, /*wasSilent=*/false, /*isRetriable=*/false);
+    EXPECT_EQ(After(5 * kMinute), c.after);
+    EXPECT_TRUE(AskForUpdater());
+    EXPECT_EQ(IsTold("ProductForceUpdateNeedReboot"), c.after == Stage1Finished);
+    StopProduct();
+    ProductSyncDataAccessor(core.Core(), true).GetData().items.Remove(
+        state_item::kProductForceUpdateNeedReboot);
+    GetUnprotectedKeyLocation(core.Locator()).Delete(core.Locator());
+    GetProtectedKeyLocation().Delete(core.Locator());
+  }
+}
+
+TEST_F(ProductUpdateThreads, TakesNoResultForThatOfAnotherInstallation) {
+  StartProduct();
+  BeginInstallation();
+  EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
+  WriteResult(u"user", 4, false, false);
+  EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
+  clock.Advance(60 * kMinute);
+  EXPECT_FALSE(AskForUpdater());
+  EXPECT_EQ(StoredState(), State::WaitSilentInstRes);
+  WriteResult(u"", 3, true, false);
+  server.EndInstallation();
+  ASSERT_TRUE(Reaches(State::Stage1Failed));
+
+  // The user tries twice. The second time he does not let the program run.
+  std::u16string path, parameters;
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  WriteResult(u"user", 4, false, false);
+  EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
+  EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
+  TakeStatistics();
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  EXPECT_EQ(After(55 * kMinute), State::WaitInteractInstRes);
+  EXPECT_EQ(After(5 * kMinute), State::WaitRemindLaterSchedule);
+  EXPECT_THAT(TakeStatistics(), ElementsAre("2 0", "3 0")) << "nothing has failed";
+}
+
+TEST_F(ProductUpdateThreads, WatchesManyProgramsWithoutHoldingUpOthers) {
+  StoreState(State::WaitInteractInstRes);
+  StartProduct();
+  drives.Write(u"C:\\run.exe", "#!/bin/sh\n");
+  std::vector<std::unique_ptr<windows::SuspendedProcess>> programs;
+  const auto endLast = [&] {
+    windows::ProcessEndWatch end;
+    ASSERT_TRUE(end.Open(programs.back()->Id()));
+    programs.pop_back();
+    EXPECT_EQ(end.Wait(), windows::ProcessEndWatch::kEnded);
+  };
+  for (int i = 0; i < 40; ++i) {
+    const auto& program = programs.emplace_back(std::make_unique<windows::SuspendedProcess>());
+    ASSERT_TRUE(program->Create({u"C:\\run.exe", u"run"}));
+    EXPECT_EQ(update->WatchSetupProcess(program->Id()), qon::sOk);
+    EXPECT_EQ(update->WatchSetupProcess(program->Id()), qon::sOk);
+  }
+  clock.Advance(120 * kMinute);
+  EXPECT_FALSE(AskForUpdater());
+  std::binary_semaphore done{0};
+  EXPECT_EQ(RunAsync(core.Core(), [&] { done.release(); }), qon::sOk);
+  done.acquire();
+  while (programs.size() > 1) endLast();
+  EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
+  EXPECT_FALSE(AskForUpdater()) << "one goes on";
+  WriteResult(u"user", 0, false, false);
+  endLast();
+  EXPECT_TRUE(Reaches(State::Stage1Finished));
 }
 
 TEST_F(ProductUpdateThreads, KeepsUpdatesAndMigrationsAwayFromAnInstallation) {

@@ -4,15 +4,12 @@
 
 #include "common/tag_param_resolver.h"
 #include "platform/product/self_defence.h"
-#include "platform/qon/file_factory.h"
 #include "platform/windows/child_process.h"
-#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/system.h"
-#include "signature/signature_check.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/src/product_update/product_update_detail.h"
 
@@ -20,7 +17,6 @@ namespace bl::product_update {
 namespace {
 
 constexpr const char* kSource = "setup_process_wrapper";
-constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
 constexpr int kProxyRetries = 3;
 // How the program tells that it has no credentials for the proxy.
 constexpr std::uint32_t kProxyRefused = 6;
@@ -55,37 +51,6 @@ void RequireSuccess(qon::ITracer* tracer, std::uint32_t line, const char* call, 
 
 }  // namespace
 
-std::u16string GetSetupFolder(qon::IServiceLocator* locator) {
-  return qon::filesystem::Join(ExpandVariableOrThrow(locator, u"%Temp%"), u"Setup");
-}
-std::u16string GetSetupPath(qon::IServiceLocator* locator) {
-  return qon::filesystem::Join(GetSetupFolder(locator), kSetupFileName);
-}
-
-qon::objptr_t<qon::IStream> HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer) {
-  using qon::IFileFactory;
-  const std::u16string path = GetSetupPath(locator);
-  qon::objptr_t<IFileFactory> files;
-  qon::CheckResult(locator->GetService(IFileFactory::iid, IFileFactory::clsid, files.RefVoid()),
-                   kSource, 130);
-  qon::objptr_t<qon::IStream> file;
-  if (files->Open(path, IFileFactory::kRead, IFileFactory::kShareRead,
-                  IFileFactory::Disposition::kOpenExisting, IFileFactory::kNormalAttributes,
-                  file.Ref()) < 0) {
-    return nullptr;
-  }
-  const std::u16string keys = ExpandVariableOrThrow(locator, u"%ProductRoot%");
-  if (signature::CheckStorageSignature(tracer, qon::filesystem::Join(keys, u"zt.pbv"),
-                                       qon::filesystem::Join(keys, u"oper.pbv"), kSetupFileName,
-                                       file.Get())) {
-    return file;
-  }
-  QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path;
-  file = nullptr;
-  qon::filesystem::DeleteFile(path);
-  return nullptr;
-}
-
 SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
                                          qon::objptr_t<qon::ITracer> tracer)
     : m_locator(locator),
@@ -109,26 +74,6 @@ void SetupProcessWrapper::PrepareDownload(const std::u16string& url,
   QON_TRACE(m_tracer, 500) << "product update\tUrl: " << url << ", resolved: " << m_url;
 }
 
-// What lies there may have been planted: the folder is made anew unless it is the service's own.
-// Users read the agreements in it, and may start the program themselves.
-void SetupProcessWrapper::PrepareFolder() const {
-  using namespace windows;
-  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
-  const AccessList own{
-      {*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
-      {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
-  const std::u16string folder = GetSetupFolder(m_locator);
-  windows::AccessList present;
-  const bool isFolder = qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
-  if (isFolder && windows::GetFileAccessList(folder, present) && present == own) return;
-  if (qon::filesystem::CheckExists(folder) == qon::sOk) {
-    if (!isFolder) qon::filesystem::DeleteFile(folder);
-    if (isFolder) qon::filesystem::RemoveAll(folder);
-  }
-  qon::CheckResult(qon::filesystem::CreateDirectories(folder), kSource, 120);
-  qon::Check(windows::SetFileAccessList(folder, own, /*isProtected=*/true), kSource, 121);
-}
-
 DownloadOutcome SetupProcessWrapper::DownloadSetup() {
   std::u16string url;
   std::function<bool()> isWanted;
@@ -139,7 +84,8 @@ DownloadOutcome SetupProcessWrapper::DownloadSetup() {
   }
   qon::Check(!url.empty(), kSource, 135);
   FileDownloader& downloader = CreateDownloader();
-  PrepareFolder();
+  // What anybody else can have put there counts for nothing.
+  if (!IsSetupFolderSafe(m_locator)) MakeSetupFolder(m_locator);
   const std::u16string path = GetSetupPath(m_locator);
   const DownloadOutcome outcome = downloader.Download(url, path, isWanted);
   if (outcome == DownloadOutcome::kDone) {
@@ -156,9 +102,10 @@ FileDownloader& SetupProcessWrapper::CreateDownloader() {
   return *m_fileDownloader;
 }
 
-// A setup that was there counts only while it is whole.
+// A setup that was there counts only while it is whole. One that cannot be checked now is neither
+// used nor fetched again.
 DownloadOutcome SetupProcessWrapper::DownloadVerInfo(bool isSetupDownloaded) {
-  if (!isSetupDownloaded || !HoldTrustedSetup(m_locator, m_tracer.Get())) {
+  if (!isSetupDownloaded || !IsSetupTrusted()) {
     const DownloadOutcome outcome = DownloadSetup();
     if (outcome != DownloadOutcome::kDone) return outcome;
   }
@@ -169,6 +116,18 @@ DownloadOutcome SetupProcessWrapper::DownloadRemainingDistributive() {
   return Exchange(kRemainingDistributive);
 }
 
+bool SetupProcessWrapper::IsSetupTrusted() const {
+  qon::objptr_t<qon::IStream> program;
+  const result_t result = HoldTrustedSetup(m_locator, m_tracer.Get(), MakeIsWanted(), program);
+  if (result != qon::eInvalidSignature) qon::CheckResult(result, kSource, 308);
+  return result == qon::sOk;
+}
+
+std::function<bool()> SetupProcessWrapper::MakeIsWanted() const {
+  std::scoped_lock lock(m_lock);
+  return [this, isWanted = m_isWanted] { return !m_stopped && isWanted(); };
+}
+
 SetupInfo SetupProcessWrapper::GetSetupInfo() const {
   std::scoped_lock lock(m_lock);
   SetupInfo info = m_info;
@@ -177,33 +136,41 @@ SetupInfo SetupProcessWrapper::GetSetupInfo() const {
   return info;
 }
 
+// The check of a large program takes long: whoever cancels or stops it is not kept waiting.
+SetupProcessWrapper::HeldSetup SetupProcessWrapper::HoldSetup(
+    const char16_t* step, const std::function<bool()>& isWanted) const {
+  HeldSetup held;
+  const result_t result = HoldTrustedSetup(m_locator, m_tracer.Get(), isWanted, held.program);
+  held.lock = std::unique_lock(m_lock);
+  if (!isWanted()) throw qon::RuntimeError(kSource, 0, std::u16string(u"Stopped in ") + step);
+  if (result != qon::sOk) throw qon::ResultCodeException(kSource, 308, result);
+  return held;
+}
+
 std::shared_ptr<CmdPipes> SetupProcessWrapper::StartDownloaderProcess() {
-  std::scoped_lock lock(m_lock);
-  if (m_isDownloaderRunning) return m_mainCmdPipes;
-  if (m_stopped || !m_isWanted()) {
-    throw qon::RuntimeError(kSource, 0, u"Stopped in StartDownloaderProcess");
+  {
+    std::scoped_lock lock(m_lock);
+    if (m_isDownloaderRunning) return m_mainCmdPipes;
   }
+  const HeldSetup held = HoldSetup(u"StartDownloaderProcess", MakeIsWanted());
   std::uint32_t processId = 0;
   const auto pipes = StartChild(u"/c", processId);
   m_isDownloaderRunning = true;
   return pipes;
 }
 
-// The program stays suspended until the self-defence guards it. It is held open against changes
-// from before its signature is checked until it runs.
+// The program stays suspended until the self-defence guards it.
 std::shared_ptr<CmdPipes> SetupProcessWrapper::StartChild(const std::u16string& parameters,
                                                           std::uint32_t& processId) {
   EndExchange();
   m_mainCmdPipes = std::make_shared<CmdPipes>();
   m_question = std::make_shared<qon::ProxyQuestion>();
-  const std::u16string path = GetSetupPath(m_locator);
-  const auto held = HoldTrustedSetup(m_locator, m_tracer.Get());
-  if (!held) throw qon::ResultCodeException(kSource, 308, qon::eInvalidSignature);
 
   qon::objptr_t<product::ISelfDefenceControl> selfDefence;
   RequireSuccess(
       m_tracer.Get(), 344, "qon::GetInterface(ts_qon::GetSL(), selfDefence.Ref())",
       m_locator->GetService(product::ISelfDefenceControl::iid, 0, selfDefence.RefVoid()));
+  const std::u16string path = GetSetupPath(m_locator);
   windows::SuspendedProcess process;
   const bool isCreated = process.Create(
       {.path = path,
@@ -311,8 +278,7 @@ void SetupProcessWrapper::EndExchange() {
 }
 
 std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameters) {
-  std::scoped_lock lock(m_lock);
-  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in StartSetupExe");
+  const HeldSetup held = HoldSetup(u"StartSetupExe", [this] { return !m_stopped; });
   std::uint32_t processId = 0;
   const auto pipes = StartChild(parameters, processId);
   m_isDownloaderRunning = false;
@@ -323,15 +289,17 @@ std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameter
   return processId;
 }
 
-// The new version replaces drivers that guard the product's own processes.
+// The new version replaces drivers that guard the product's own processes. It waits for this answer,
+// and gets it whatever happens here: the self-defence ends with the product.
 void SetupProcessWrapper::WaitForDriverInstallation() {
   QON_TRACE(m_tracer, 700) << "Drv inst wait start";
   if (m_stopped || !m_driverInstallStarted.Wait() || m_stopped) {
     QON_TRACE(m_tracer, 700) << "Drv inst wait interrupted";
-    return;
+  } else {
+    QON_TRACE(m_tracer, 700) << "Drv inst started";
+    const auto guard = qon::TryGetInterface<ISelfProtectedProcesses>(m_locator);
+    if (guard) qon::Guard(m_tracer.Get(), [&] { return guard->Pause(); });
   }
-  QON_TRACE(m_tracer, 700) << "Drv inst started";
-  qon::GetInterface<ISelfProtectedProcesses>(m_locator)->Pause();
   m_continueInstall.Set();
 }
 

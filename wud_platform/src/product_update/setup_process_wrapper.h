@@ -1,6 +1,5 @@
 // Drives the setup program of a new version: fetches it, has it fetch the rest, and starts it as
-// the installer. It is never started without a valid signature, and nobody can change it in
-// between.
+// the installer.
 #pragma once
 
 #include <atomic>
@@ -16,6 +15,7 @@
 #include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/src/product_update/cmd_pipes.h"
 #include "wud_platform/src/product_update/file_downloader.h"
+#include "wud_platform/src/product_update/setup_program.h"
 #include "wud_platform/src/product_update/worker.h"
 
 namespace bl::product_update {
@@ -30,13 +30,6 @@ struct SetupInfo {
   std::vector<AgreementInfo> eulaAgreements;
   std::uint64_t setupSize = 0;  // in bytes
 };
-
-// The folder that the setup program is kept in, and its path.
-std::u16string GetSetupFolder(qon::IServiceLocator* locator);
-std::u16string GetSetupPath(qon::IServiceLocator* locator);
-// The program, which nobody can change while the stream lives. Null for one that is missing or may
-// not be started; that is deleted.
-qon::objptr_t<qon::IStream> HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer);
 
 class SetupProcessWrapper {
  public:
@@ -61,9 +54,18 @@ class SetupProcessWrapper {
  private:
   enum Item : std::uint32_t { kVersionInformation = 1, kRemainingDistributive = 3 };
 
+  // The program as it was verified. Until it runs, nobody changes it, and nobody stops the wrapper.
+  struct HeldSetup {
+    qon::objptr_t<qon::IStream> program;
+    std::unique_lock<std::recursive_mutex> lock;
+  };
+
   DownloadOutcome DownloadSetup();
-  void PrepareFolder() const;
   FileDownloader& CreateDownloader();
+  bool IsSetupTrusted() const;
+  // Ends the present download's work when it answers no.
+  std::function<bool()> MakeIsWanted() const;
+  HeldSetup HoldSetup(const char16_t* step, const std::function<bool()>& isWanted) const;
   std::shared_ptr<CmdPipes> StartDownloaderProcess();
   std::shared_ptr<CmdPipes> StartChild(const std::u16string& parameters, std::uint32_t& processId);
 

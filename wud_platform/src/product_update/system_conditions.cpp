@@ -8,11 +8,6 @@
 #include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace bl::product_update {
-namespace {
-
-constexpr std::uint64_t kSpaceToUnpack = 480ull * 1024 * 1024;
-
-}  // namespace
 
 void SystemConditions::Update(std::uint64_t setupSize) {
   CheckBattery();
@@ -21,7 +16,7 @@ void SystemConditions::Update(std::uint64_t setupSize) {
 }
 
 void SystemConditions::CheckFreeSpace(std::uint64_t setupSize) {
-  const std::uint64_t needed = setupSize + kSpaceToUnpack;
+  const std::uint64_t needed = setupSize + kMaximumSetupSize;
   std::u16string productRoot;
   std::uint64_t free = 0;
   qon::result_t result = ExpandVariable(m_locator, u"%ProductRoot%", productRoot);

@@ -79,12 +79,18 @@ void UpdateSchedules::ScheduleStartInstall() {
 }
 
 void UpdateSchedules::ScheduleUpdSysState() {
-  const std::uint32_t minutes = IsTest() ? 1 : 60;
-  tessel::cSimpleSchedule schedule =
-      MakeSchedule("ProductUpdateUpdSysStateSchedule", After(minutes * kMinute));
+  SetRepeated(kUpdateSystemState, "ProductUpdateUpdSysStateSchedule", IsTest() ? 1 : 60, 1639);
+}
+
+void UpdateSchedules::ScheduleSetupResult() {
+  SetRepeated(kSetupResult, "ProductUpdateSetupResultSchedule", IsTest() ? 1 : 5, 1640);
+}
+
+void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes,
+                                  std::uint32_t line) {
+  tessel::cSimpleSchedule schedule = MakeSchedule(name, After(minutes * kMinute));
   schedule.minutes = minutes;
-  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(kUpdateSystemState, schedule),
-                   "product_update", 1639);
+  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(id, schedule), "product_update", line);
 }
 
 void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time,

@@ -12,10 +12,14 @@ enum ScheduleId : std::uint32_t {
   kRemindLater = 0x7858E01B,
   kReloadDistributive = 0x073F0574,
   kStartInstall = 0x32B57E41,
-  kUpdateSystemState = 0x111F36DD,  // the only one that fires again and again
+  // These fire again and again.
+  kUpdateSystemState = 0x111F36DD,
+  kSetupResult = 0xBDC4E1C2,
 };
-inline constexpr ScheduleId kSchedules[] = {kFirstNotification, kRemindLater, kReloadDistributive,
-                                            kStartInstall, kUpdateSystemState};
+inline constexpr ScheduleId kSchedules[] = {kFirstNotification, kRemindLater,
+                                            kReloadDistributive, kStartInstall,
+                                            kUpdateSystemState,  kSetupResult};
+constexpr bool IsRepeated(ScheduleId id) { return id == kUpdateSystemState || id == kSetupResult; }
 
 // What cannot be scheduled is thrown.
 class UpdateSchedules {
@@ -29,6 +33,7 @@ class UpdateSchedules {
   void ScheduleReloadDistributive();
   void ScheduleStartInstall();
   void ScheduleUpdSysState();
+  void ScheduleSetupResult();
 
   bool ScheduleExists(ScheduleId id) const;
   void DeleteSchedule(ScheduleId id) const;
@@ -36,6 +41,7 @@ class UpdateSchedules {
 
  private:
   std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
+  void SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes, std::uint32_t line);
   void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
   bool IsTest() const;
 

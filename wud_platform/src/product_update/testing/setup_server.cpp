@@ -12,6 +12,7 @@
 #include "qon/utf.h"
 #include "signature/tool/test_authority.h"
 #include "wud_platform/bl/interfaces/param_resolver.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
 
 namespace bl::product_update {
 namespace {
@@ -21,6 +22,18 @@ std::string ReadProgram() {
   std::ostringstream content;
   content << std::ifstream(folder / "toy_setup", std::ios::binary).rdbuf();
   return content.str();
+}
+
+// What the resources of a program tell of its version.
+std::string MakeVersionInfo(const std::u16string& version) {
+  if (version.empty()) return {};
+  const std::u16string key = u"VS_VERSION_INFO";
+  const std::uint64_t packed = PackVersion(version);
+  const auto high = static_cast<std::uint32_t>(packed >> 32),
+             low = static_cast<std::uint32_t>(packed);
+  const std::uint32_t block[] = {0xFEEF04BD, 0x10000, high, low, high, low};
+  return std::string(reinterpret_cast<const char*>(key.data()), key.size() * 2) +
+         std::string(2, '\0') + std::string(reinterpret_cast<const char*>(block), sizeof block);
 }
 
 struct NoParameters final : qon::Object<IParamResolver> {
@@ -54,9 +67,13 @@ SetupServer::~SetupServer() { ::unsetenv("TOY_SETUP"); }
 void SetupServer::SetScript(const std::string& script) { std::ofstream(m_script) << script; }
 
 const std::string& SetupServer::Program() const {
-  static const std::string program =
-      signing::SignForTests(ReadProgram(), u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe");
+  static const std::string program = MakeProgram(u"17.0.0.1");
   return program;
+}
+
+std::string SetupServer::MakeProgram(const std::u16string& version) {
+  return signing::SignForTests(ReadProgram() + MakeVersionInfo(version),
+                               u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe");
 }
 
 }  // namespace bl::product_update

@@ -24,6 +24,8 @@ class SetupServer {
 
   // The program as the server has it.
   const std::string& Program() const;
+  // That of another version, as "15.0.0.1"; of none if that is empty.
+  static std::string MakeProgram(const std::u16string& version);
 
  private:
   const std::string m_script;

@@ -1,0 +1,132 @@
+#include "wud_platform/src/product_update/setup_program.h"
+
+#include "platform/qon/file_factory.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/version_info.h"
+#include "qon/exception.h"
+#include "qon/filesystem.h"
+#include "qon/system.h"
+#include "signature/signature_check.h"
+#include "wud_platform/src/product_update/product_update_detail.h"
+
+namespace bl::product_update {
+namespace {
+
+using qon::result_t;
+
+constexpr const char* kSource = "setup_process_wrapper";
+constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
+
+// Users read the agreements that lie there, and may start the program themselves.
+windows::AccessList MakeAccessList() {
+  using namespace windows;
+  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
+  return {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
+          {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
+}
+
+qon::objptr_t<qon::IFileFactory> GetFiles(qon::IServiceLocator* locator) {
+  return qon::GetInterface<qon::IFileFactory>(locator, qon::IFileFactory::clsid);
+}
+
+result_t CheckSize(qon::IStream& program) {
+  std::uint64_t size = 0;
+  const result_t result = program.GetSize(&size);
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  return size != 0 && size <= kMaximumSetupSize ? qon::sOk : qon::eInvalidSignature;
+}
+
+result_t CheckSignature(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                        const std::function<bool()>& isWanted, qon::IStream& program) {
+  const std::u16string keys = ExpandVariableOrThrow(locator, u"%ProductRoot%");
+  const signature::Verdict verdict = signature::CheckStorage(
+      tracer, qon::filesystem::Join(keys, u"zt.pbv"), qon::filesystem::Join(keys, u"oper.pbv"),
+      kSetupFileName, &program, isWanted);
+  switch (verdict) {
+    case signature::Verdict::kValid:
+      return qon::sOk;
+    case signature::Verdict::kForged:
+      return qon::eInvalidSignature;
+    case signature::Verdict::kUndecided:
+      break;
+  }
+  return qon::eNotReady;
+}
+
+// All versions are signed under one name: an old one, with holes that everybody knows, would pass
+// for the new one.
+result_t CheckVersion(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+  windows::FixedFileInfo info;
+  if (!windows::GetFileVersionInfo(GetSetupPath(locator), info)) {
+    const std::uint32_t error = windows::GetLastError();
+    const bool hasNone = error == windows::ERROR_RESOURCE_NAME_NOT_FOUND;
+    return hasNone ? qon::eInvalidSignature : qon::Win32ErrorToResult(error);
+  }
+  const std::u16string present = ExpandVariableOrThrow(locator, u"%ProductVersion%");
+  const std::uint64_t version =
+      std::uint64_t{info.productVersionHigh} << 32 | info.productVersionLow;
+  QON_TRACE(tracer, 500) << "product update\tSetup version " << std::hex << version << ", present "
+                         << present;
+  return version < PackVersion(present) ? qon::eInvalidSignature : qon::sOk;
+}
+
+}  // namespace
+
+std::u16string GetSetupFolder(qon::IServiceLocator* locator) {
+  return qon::filesystem::Join(ExpandVariableOrThrow(locator, u"%DataFolder%"), u"Setup");
+}
+std::u16string GetSetupPath(qon::IServiceLocator* locator) {
+  return qon::filesystem::Join(GetSetupFolder(locator), kSetupFileName);
+}
+
+// Whoever owns a folder may change its list at any time.
+bool IsSetupFolderSafe(qon::IServiceLocator* locator) {
+  const std::u16string folder = GetSetupFolder(locator);
+  windows::AccessList list;
+  windows::Sid owner;
+  return qon::filesystem::CheckIsDirectory(folder) == qon::sOk &&
+         windows::GetFileOwner(folder, owner) &&
+         owner == windows::ConvertStringSidToSid(windows::kLocalSystem) &&
+         windows::GetFileAccessList(folder, list) && list == MakeAccessList();
+}
+
+void MakeSetupFolder(qon::IServiceLocator* locator) {
+  using namespace qon::filesystem;
+  const std::u16string folder = GetSetupFolder(locator);
+  if (CheckExists(folder) != qon::sFalse && RemoveAll(folder) != qon::sOk) {
+    qon::CheckResult(DeleteFile(folder), kSource, 119);  // it may be a file
+  }
+  qon::CheckResult(CreateDirectories(GetParentPath(folder)), kSource, 120);
+  // Fails for what has come there meanwhile.
+  qon::CheckResult(CreateDirectory(folder), kSource, 120);
+  qon::Check(windows::SetFileAccessList(folder, MakeAccessList(), /*isProtected=*/true), kSource,
+             121);
+}
+
+result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                          const std::function<bool()>& isWanted,
+                          qon::objptr_t<qon::IStream>& program) {
+  using qon::IFileFactory;
+  if (!IsSetupFolderSafe(locator)) return qon::eInvalidSignature;
+  const std::u16string path = GetSetupPath(locator);
+  if (qon::filesystem::CheckExists(path) == qon::sFalse) return qon::eInvalidSignature;
+  qon::objptr_t<qon::IStream> file;
+  result_t result = GetFiles(locator)->Open(path, IFileFactory::kRead, IFileFactory::kShareRead,
+                                            IFileFactory::Disposition::kOpenExisting,
+                                            IFileFactory::kNormalAttributes, file.Ref());
+  if (qon::QON_SUCCEEDED(result)) result = CheckSize(*file);
+  if (qon::QON_SUCCEEDED(result)) result = CheckSignature(locator, tracer, isWanted, *file);
+  if (qon::QON_SUCCEEDED(result)) result = CheckVersion(locator, tracer);
+  if (qon::QON_SUCCEEDED(result)) {
+    program = std::move(file);
+    return qon::sOk;
+  }
+  QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path << ": " << std::hex
+                         << result;
+  file = nullptr;
+  if (result == qon::eInvalidSignature) qon::filesystem::DeleteFile(path);
+  return result;
+}
+
+}  // namespace bl::product_update
