@@ -1,6 +1,7 @@
 #include "wud_platform/src/ipm/updates/resource_downloader.h"
 
 #include "common/tag_param_resolver.h"
+#include "platform/qon/file_factory.h"
 #include "qon/create_instance.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -92,9 +93,11 @@ void ResourceDownloader::Cancel() {
 void ResourceDownloader::Prepare(NewItem& item, bool keepOnFailure) {
   CheckNotCancelled(94);
   qon::CheckResult(m_downloader->Download(m_url, m_archive), kSource, 96);
-  if (!item.isHttps) qon::CheckResult(CheckSignature(), kSource, 98);
+  // Open until it is unpacked: what is unpacked is what was verified.
+  qon::objptr_t<qon::IStream> archive = OpenArchive();
+  if (!item.isHttps) qon::CheckResult(CheckSignature(archive.Get()), kSource, 98);
   qon::CheckResult(ExtractAndTransform(m_tracer.Get(), m_archive, m_folders.Transformation(),
-                                       keepOnFailure, item.source),
+                                       keepOnFailure, item.source, std::move(archive)),
                    kSource, 100);
   if (item.isHttps) CheckUpdateDescription(item);
   CheckNotCancelled(104);
@@ -104,11 +107,23 @@ void ResourceDownloader::CheckNotCancelled(std::uint32_t line) const {
   if (m_cancels != 0) throw qon::CheckResultFailedException(kSource, line, qon::eCancelled);
 }
 
-result_t ResourceDownloader::CheckSignature() const {
-  if (signature::CheckFileSignature(m_tracer.Get(), m_folders.FirstSignedStorage(),
-                                    m_folders.SecondSignedStorage(), m_archive)) {
-    return qon::sOk;
-  }
+qon::objptr_t<qon::IStream> ResourceDownloader::OpenArchive() const {
+  using qon::IFileFactory;
+  const auto files =
+      qon::GetInterface<IFileFactory>(m_serviceLocator.Get(), IFileFactory::clsid);
+  qon::objptr_t<qon::IStream> archive;
+  qon::CheckResult(files->Open(m_archive, IFileFactory::kRead, IFileFactory::kShareRead,
+                               IFileFactory::Disposition::kOpenExisting,
+                               IFileFactory::kNormalAttributes, archive.Ref()),
+                   kSource, 97);
+  return archive;
+}
+
+result_t ResourceDownloader::CheckSignature(qon::IStream* archive) const {
+  const auto verdict = signature::CheckStorage(
+      m_tracer.Get(), m_folders.FirstSignedStorage(), m_folders.SecondSignedStorage(), m_archive,
+      archive, [this] { return m_cancels == 0; });
+  if (verdict == signature::Verdict::kValid) return qon::sOk;
   QON_TRACE(m_tracer, 300) << kTag << "Archive signature is incorrect";
   return qon::eInvalidSignature;
 }

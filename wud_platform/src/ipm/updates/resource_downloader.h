@@ -43,7 +43,8 @@ class ResourceDownloader {
   std::u16string MakeArchiveName();
   void Prepare(NewItem& item, bool keepOnFailure);
   void CheckNotCancelled(std::uint32_t line) const;
-  qon::result_t CheckSignature() const;
+  qon::objptr_t<qon::IStream> OpenArchive() const;
+  qon::result_t CheckSignature(qon::IStream* archive) const;
   // Throws unless the item describes changes to another one.
   void CheckUpdateDescription(const NewItem& item) const;
 

@@ -203,6 +203,24 @@ TEST_F(ContentUpdateThreads, HoldsWhatTheServerLists) {
   EXPECT_THAT(GetIds(), IsEmpty());
 }
 
+TEST_F(ContentUpdateThreads, UnpacksTheArchiveThatItHasVerified) {
+  const std::u16string archive = u"C:\\data\\ipm\\downloads\\a.zip";
+  const std::string forged =
+      MakeZip({{"meta.xml", site.Describe(UpdatableSettings())}, {"forged.htm", "<p>"}});
+  site.Answer({site.Offer("a")});
+  bool wasThere = false;
+  host.Register<qon::ITracer>(qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    if (record.find("Extract archive") == record.npos) return;
+    wasThere = qon::filesystem::CheckExists(archive) == qon::sOk;
+    if (qon::filesystem::DeleteFile(archive) == qon::sOk) drives.Write(archive, forged);
+  }));
+  Update();
+  host.Register<qon::ITracer>(host.tracer);
+  EXPECT_TRUE(wasThere);
+  EXPECT_THAT(GetItems()["a"], Not(HasSubstr("forged.htm")));
+  EXPECT_EQ(qon::filesystem::CheckExists(archive), qon::sFalse);
+}
+
 // At every step that is traced a crash leaves the old content or the new.
 TEST_F(ContentUpdateThreads, CanEndAtAnyStep) {
   for (const bool isFirst : {true, false}) {

@@ -46,8 +46,9 @@ class ContentFolder {
 };
 
 void ExtractArchive(qon::ITracer* tracer, const std::u16string& archive,
-                    const std::u16string& folder) {
+                    const std::u16string& folder, qon::objptr_t<qon::IStream> held) {
   qon::CheckResult(ExtractAll(tracer, archive, folder), kSource, 60);
+  held = nullptr;
   const result_t removed = qon::filesystem::DeleteFile(archive);
   if (!qon::QON_SUCCEEDED(removed)) {
     QON_TRACE(tracer, 500) << kTag << "Can not remove " << archive
@@ -72,12 +73,12 @@ std::u16string FindMetaXml(qon::ITracer* tracer, const std::u16string& folder) {
 
 result_t ExtractAndTransform(qon::ITracer* tracer, const std::u16string& archive,
                              const std::u16string& styleSheet, bool keepOnFailure,
-                             std::u16string& folder) {
+                             std::u16string& folder, qon::objptr_t<qon::IStream> held) {
   try {
     QON_TRACE(tracer, 700) << kTag << "Extract archive " << archive;
     ContentFolder made(GetContentFolder(archive));
     if (keepOnFailure) made.Keep();
-    ExtractArchive(tracer, archive, made.Path());
+    ExtractArchive(tracer, archive, made.Path(), std::move(held));
     ApplyXslt(tracer, styleSheet, FindMetaXml(tracer, made.Path()));
     made.Keep();
     folder = made.Path();
