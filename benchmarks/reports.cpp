@@ -78,10 +78,8 @@ void RemoveOldReports(benchmark::State& state, Remove remove) {
   for (auto _ : state) {
     fake::DriveRoot drives;
     const ReportsDbModel model(u"1.0", {});
-    qon::Event stop;
-    ReportsDatabase database(
-        model, u"C:\\Report\\reports.db", nullptr, [](const auto&) {}, stop);
-    database.Start();
+    ReportsDatabase database(model, u"C:\\Report\\reports.db", nullptr, [](const auto&) {});
+    database.MakeReady();
     BareWriter(u"C:\\Report\\reports.db").WriteBatch(20'000);
     const auto begin = Clock::now();
     remove(database);
@@ -90,7 +88,9 @@ void RemoveOldReports(benchmark::State& state, Remove remove) {
 }
 
 void RemoveOldReportsByWriter(benchmark::State& state) {
-  RemoveOldReports(state, [](ReportsDatabase& database) { database.ApplyLimits({.days = 1}); });
+  RemoveOldReports(state, [](ReportsDatabase& database) {
+    database.ApplyLimits({.days = 1}, [] { return true; });
+  });
 }
 void RemoveOldReportsByForeignKeys(benchmark::State& state) {
   RemoveOldReports(state, [](ReportsDatabase& database) {

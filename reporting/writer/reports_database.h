@@ -1,62 +1,56 @@
 // The file of the reports and the connection that writes to it. It is created, upgraded, kept small
-// and, when SQLite finds it damaged, replaced by an empty one. One thread uses it at a time, except
-// where any may.
+// and, when SQLite finds it damaged, emptied. One thread uses it, except where any may.
 #pragma once
 
-#include <functional>
-#include <memory>
-#include <optional>
-#include <unordered_map>
-
-#include "qon/sync.h"
-#include "reporting/model/reports_db_model.h"
-#include "wud_platform/common/sqlite_file.h"
+#include "reporting/writer/old_reports.h"
 
 namespace bl::reporting {
-
-struct ReportsLimits {
-  std::optional<std::uint32_t> megabytes;
-  std::optional<std::uint32_t> days;
-
-  bool operator==(const ReportsLimits&) const = default;
-};
 
 class ReportsDatabase {
  public:
   // Tells the self-defence of a file.
   using ProtectFile = std::function<void(const std::u16string& path)>;
+  // Whether the product stops and can't wait any longer.
+  using MustEnd = std::function<bool()>;
 
-  // Waits for other users of the file end with the event `stop`.
   ReportsDatabase(const ReportsDbModel& model, std::u16string path, qon::ITracer* tracer,
-                  ProtectFile protectFile, qon::Event& stop);
+                  ProtectFile protectFile, MustEnd mustEnd = {});
 
-  // Makes the file ready for writing. False when that fails for a reason that may pass: try again
-  // later. What it throws ends the reporting.
-  bool Start();
+  // Opens or creates the file if it isn't open, and replaces a damaged one. False when something
+  // keeps it from that, which may pass: the next call tries again.
+  bool MakeReady();
   void Close() { m_db.reset(); }
-  // Null before the start, and when the file could not be opened.
+  // From now on it waits when others keep the file locked.
+  void WaitForOthers(std::uint32_t milliseconds);
+  // Null as long as it is not ready.
   sqlite_wrappers::SqliteDb* Connection() const { return m_db.get(); }
 
-  // Another connection, for whoever reads reports.
-  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const;
+  // The next MakeReady replaces the file. Any thread may find that out.
+  void SetDamaged() { m_isDamaged = true; }
+  // Whether the file can be used later on as it is: a lock, a full disk, a missing right, no memory
+  // or no free handle.
+  static bool IsCauseOutside(const sqlite_wrappers::SqliteError& error);
+
+  // Another connection, for whoever reads reports. Any thread may ask, and never waits.
+  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const {
+    return Connect(sqlite_wrappers::MissingFile::kRefuse, 0);
+  }
 
   // Stands in the transaction of each batch: age limits go by what the file knows of the time.
   void KeepAges() { m_ages.Keep(*m_db); }
-  // Stands outside of transactions. Never fails a caller.
-  void ApplyLimits(const ReportsLimits& limits);
-  // Removes all reports. Opens the file if need be.
+  // Removes old reports in pieces. Between them `mayGoOn` may use the database. Stands outside of
+  // transactions. Never fails a caller; false when others keep the file locked.
+  bool ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn);
+  // Removes all reports but those of tasks that still run. Opens the file if need be.
   void Clear();
-  // Starts a new file. The old one stays in use, and this throws, when it cannot be removed.
-  void Replace();
 
   // An interrupted run may have left damage that the writer does not come upon for long, while
   // readers fail. Only a check of the whole file finds it.
-  bool IsSuspect() const { return m_db && m_isSuspect; }
-  // Any thread may check, and keeps nobody from the file.
-  bool IsDamaged();
-  // Ends the check soon. Its answer means nothing then.
-  void InterruptCheck();
-  void EndSuspicion(bool isDamaged);
+  bool WasInterrupted() const { return m_wasInterrupted; }
+  // Any thread may check, and keeps nobody from the file. Nothing when it can't be told now.
+  std::optional<bool> IsDamaged();
+  // Ends the check soon, and each later one.
+  void EndChecks();
 
   // What the file and SQLite's files beside it take on the disk, in bytes. Any thread may ask.
   std::uint64_t GetSize() const;
@@ -64,33 +58,34 @@ class ReportsDatabase {
   void Protect() const;
 
  private:
+  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect(sqlite_wrappers::MissingFile missing,
+                                                     std::uint32_t lockTimeout) const;
   void OpenOrCreate();
   void Open();
   void Create();
   void OpenExisting();
   bool Upgrade();
+  void Replace();
   void Remove();
-  void DropReports();
-
-  void DeleteOldRows(const ReportsLimits& limits);
-  std::int64_t CountRowsOverLimit(std::uint64_t megabytes) const;
-  std::int64_t DeleteEvents(const std::string& condition, std::int64_t value);
-  std::int64_t DeleteRowsBefore(const TableModel& table, qon::FileTime time);
+  bool DropReports();
 
   const ReportsDbModel& m_model;
+  const OldReports m_oldReports;
   const std::u16string m_path;
   const std::u16string m_walPath;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const ProtectFile m_protectFile;
-  qon::Event& m_stop;
-  int m_attempts = 10;  // to open a file that is locked, a second apart
-  std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
+  const MustEnd m_mustEnd;
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
-  bool m_isSuspect = false;
+  std::uint32_t m_lockTimeout = 100;  // readers lock it for a moment as they come and go
+  bool m_hasBeenReady = false;
+  bool m_wasInterrupted = false;
+  std::atomic<bool> m_isDamaged{false};
 
-  std::mutex m_checkLock;
+  std::mutex m_checkLock;  // guards the members below
   std::weak_ptr<sqlite_wrappers::SqliteDb> m_check;  // lives as long as the check runs
+  bool m_areChecksOver = false;
 };
 
 }  // namespace bl::reporting

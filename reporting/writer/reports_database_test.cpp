@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -31,8 +34,6 @@ constexpr std::uint64_t kDayOfMilliseconds = 86'400'000;
 
 class ReportsDatabaseTest : public testing::Test {
  protected:
-  ReportsDatabaseTest() { stop.Create(false); }
-
   void Add(int events) {
     sqlite_wrappers::Savepoint changes(*database.Connection());
     NetworkAttackEvent attack;
@@ -48,17 +49,18 @@ class ReportsDatabaseTest : public testing::Test {
     return qon::ToUtf8(database.Connection()->Prepare(sql).Step().GetColumnText16(0));
   }
   int Events() const { return std::stoi(Query("select count(*) from TaskEvent")); }
+  void ApplyLimits(const ReportsLimits& limits) {
+    EXPECT_TRUE(database.ApplyLimits(limits, [] { return true; }));
+  }
 
   fake::Machine machine;
   fake::DriveRoot drives;
   fake::StoppedClock clock;
   const qon::objptr_t<fake::Tracer> tracer = qon::MakeObject<fake::Tracer>();
   const ReportsDbModel model{u"1.0", {}};
-  qon::Event stop;
   std::vector<std::u16string> isProtected;
   ReportsDatabase database{model, kPath, tracer.Get(),
-                           [this](const std::u16string& path) { isProtected.push_back(path); },
-                           stop};
+                           [this](const std::u16string& path) { isProtected.push_back(path); }};
 };
 
 TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
@@ -67,7 +69,7 @@ TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
     windows::GetFileAccessList(kFolder, list);
     return list;
   };
-  database.Start();
+  database.MakeReady();
   const windows::AccessEntry everybodyThere{*windows::ConvertStringSidToSid(u"S-1-5-4"), 0x10000000,
                                             1};
   EXPECT_THAT(users(), ElementsAre(everybodyThere));
@@ -76,7 +78,7 @@ TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
 
   database.Close();
   windows::SetFileAccessList(kFolder, {});
-  database.Start();
+  database.MakeReady();
   EXPECT_THAT(users(), ElementsAre());
 }
 
@@ -94,40 +96,39 @@ TEST_F(ReportsDatabaseTest, KeepsWhatItCanReadAndReplacesTheRest) {
   };
   for (const auto& [change, events] : cases) {
     drives.MakeFolder(kFolder);
-    database.Start();
+    database.MakeReady();
     Add(4);
     database.Connection()->Exec(change);
     database.Close();
-    database.Start();
+    database.MakeReady();
     EXPECT_EQ(Events(), events) << change;
     EXPECT_TRUE(model.IsSchemaCurrent(*database.Connection())) << change;
     database.Connection()->Exec("delete from TaskEvent");
   }
   database.Close();
   drives.Write(kPath, std::string(10'000, 'x'));
-  database.Start();
+  database.MakeReady();
   EXPECT_EQ(Events(), 0);
 }
 
 TEST_F(ReportsDatabaseTest, AFileThatAnotherProcessUpgradesMeanwhileStays) {
-  database.Start();
+  database.MakeReady();
   Add(4);
   database.Connection()->Exec("update Version set schemaVersion='43'");
   database.Close();
   const auto tracerOfOther = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
     if (record.find("converting") == record.npos) return;
-    database.Start();
+    database.MakeReady();
     database.Close();
   });
-  ReportsDatabase other(
-      model, kPath, tracerOfOther.Get(), [](const std::u16string&) {}, stop);
-  EXPECT_TRUE(other.Start());
-  database.Start();
+  ReportsDatabase other(model, kPath, tracerOfOther.Get(), [](const std::u16string&) {});
+  EXPECT_TRUE(other.MakeReady());
+  database.MakeReady();
   EXPECT_EQ(Events(), 4);
 }
 
 TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
-  database.Start();
+  database.MakeReady();
   Add(4);
   database.Connection()->Exec("update Version set schemaVersion='43'");
   database.Close();
@@ -135,69 +136,82 @@ TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
   const auto failSecond = [&](const std::u16string&) {
     if (++calls == 2) throw std::bad_alloc();
   };
-  ReportsDatabase other(model, kPath, nullptr, failSecond, stop);
-  EXPECT_THROW(other.Start(), std::bad_alloc);
-  database.Start();
+  ReportsDatabase other(model, kPath, nullptr, failSecond);
+  EXPECT_FALSE(other.MakeReady());
+  database.MakeReady();
   EXPECT_EQ(Events(), 4);
 }
 
-// A lock says nothing about the file, whose reports must stay.
-TEST_F(ReportsDatabaseTest, ABusyFileStaysWhenTheProductStops) {
-  database.Start();
+// A lock says nothing about the file, whose reports must stay. The writer waits for nobody here.
+TEST_F(ReportsDatabaseTest, ABusyFileIsTriedAgain) {
+  database.MakeReady();
   Add(4);
   database.Close();
   {
     SqliteDb owner(kPath, nullptr);
     owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
-    stop.Set();
-    EXPECT_FALSE(database.Start());
+    EXPECT_FALSE(database.MakeReady());
   }
-  EXPECT_TRUE(database.Start());
+  EXPECT_TRUE(database.MakeReady());
   EXPECT_EQ(Events(), 4);
 }
 
-TEST_F(ReportsDatabaseTest, AReadOnlyFileIsTriedAgain) {
-  database.Start();
+// SQLite may read such a file, but will never write to it.
+TEST_F(ReportsDatabaseTest, AFileOfALaterFormatIsReplaced) {
+  database.MakeReady();
   Add(4);
   database.Close();
-  const auto setFormat = [](char version) {
-    std::fstream file(windows::NativePath(kPath));
-    file.seekp(18);
-    file.put(version);
-  };
-  setFormat(3);  // SQLite may read it, but not write to it
-  EXPECT_FALSE(database.Start());
-  setFormat(2);
-  EXPECT_TRUE(database.Start());
-  EXPECT_EQ(Events(), 4);
+  std::fstream file(windows::NativePath(kPath));
+  file.seekp(18);
+  file.put(3);
+  file.close();
+  EXPECT_TRUE(database.MakeReady());
+  EXPECT_EQ(Events(), 0);
 }
 
 // Old rows have no values for the columns that an upgrade adds.
 TEST_F(ReportsDatabaseTest, MissingValuesAreNoDamage) {
-  database.Start();
+  database.MakeReady();
   Add(4);
   database.Connection()->Exec(
       "pragma writable_schema=on; update sqlite_master set "
       "sql=replace(sql, '\"localPort\" integer', '\"localPort\" integer not null')");
   EXPECT_EQ(fake::QueryDatabase(kPath, "pragma quick_check(1)"),
             "NULL value in NetworkAttackEvent.localPort");
-  EXPECT_FALSE(database.IsDamaged());
+  EXPECT_EQ(database.IsDamaged(), std::optional(false));
 }
 
-TEST_F(ReportsDatabaseTest, AFileThatCannotBeRemovedStaysInUse) {
-  database.Start();
+TEST_F(ReportsDatabaseTest, ADamagedFileIsReplacedOnceOthersLetItGo) {
+  database.MakeReady();
   Add(4);
-  machine->fileErrors[kPath] = 5;
-  EXPECT_THROW(database.Replace(), std::exception);
-  machine->fileErrors.clear();
-  database.Start();
-  EXPECT_EQ(Events(), 4);
-  database.Replace();
+  database.SetDamaged();
+  {
+    SqliteDb owner(kPath, nullptr);
+    owner.Exec("begin immediate;");
+    EXPECT_FALSE(database.MakeReady());
+  }
+  EXPECT_TRUE(database.MakeReady());
   EXPECT_EQ(Events(), 0);
 }
 
+// The last one to close a database removes its log, which may be that of another file by then.
+TEST_F(ReportsDatabaseTest, ReadersTakeNoLogAwayFromANewFile) {
+  database.MakeReady();
+  const pid_t reader = fork();
+  while (reader == 0) fake::QueryDatabase(kPath, "select count(*) from TaskEvent");
+  for (int i = 0; i < 40; ++i) {
+    database.SetDamaged();
+    while (!database.MakeReady()) {
+    }
+    Add(1);
+    EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "1");
+  }
+  kill(reader, SIGKILL);
+  waitpid(reader, nullptr, 0);
+}
+
 TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
-  database.Start();
+  database.MakeReady();
   int events = 0;
   const auto grow = [&](int size) {
     const char* const fileSize =
@@ -205,7 +219,7 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
     for (; std::stoi(Query(fileSize)) <= size; events += 100) Add(100);
   };
   grow((4 << 20) - 100'000);
-  database.ApplyLimits({.megabytes = 4});
+  ApplyLimits({.megabytes = 4});
   EXPECT_EQ(Events(), events);
 
   grow(4 << 20);
@@ -213,9 +227,9 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
     // Somebody reads older reports all the time.
     SqliteDb reader(kPath, nullptr);
     reader.Exec("begin; select * from TaskEvent;");
-    database.ApplyLimits({.megabytes = 4});
+    ApplyLimits({.megabytes = 4});
     EXPECT_EQ(Events(), events - 512);
-    database.ApplyLimits({.megabytes = 4});
+    ApplyLimits({.megabytes = 4});
   }
   EXPECT_EQ(Events(), events - 512);
   EXPECT_EQ(Query("select min(id) from TaskEvent"), "513");
@@ -228,44 +242,69 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   // Half a megabyte too much is more than 2,600 rows of 200 bytes.
   grow((4 << 20) + (1 << 19));
   const int before = Events();
-  database.ApplyLimits({.megabytes = 4});
+  ApplyLimits({.megabytes = 4});
   EXPECT_NEAR(before - Events(), 2'700, 100);
   // A file without reports is larger than one megabyte.
-  database.ApplyLimits({.megabytes = 1});
+  ApplyLimits({.megabytes = 1});
   EXPECT_GT(Events(), 0);
 }
 
+// They count as size, and would leave no room for detections in the end.
+TEST_F(ReportsDatabaseTest, VisitsToSitesPushNoReportsOut) {
+  database.MakeReady();
+  Add(1'000);
+  database.Connection()->Exec(
+      "with recursive Visit(n) as (select 1 union all select n+1 from Visit where n<60000) "
+      "insert into ParentalControlWebSiteStatistics "
+      "select 'user', 'site' || n, 0, 1, 0, n from Visit;");
+  ApplyLimits({.megabytes = 4});
+  EXPECT_EQ(Events(), 1'000);
+  const int visits = std::stoi(Query("select count(*) from ParentalControlWebSiteStatistics"));
+  EXPECT_LT(visits, 59'000);
+  EXPECT_EQ(Query("select min(interval) from ParentalControlWebSiteStatistics"),
+            std::to_string(60'001 - visits));
+}
+
+TEST_F(ReportsDatabaseTest, OldReportsGoInPieces) {
+  database.MakeReady();
+  Add(9'000);
+  clock.Advance(2 * kDayOfMilliseconds);
+  const int pages = std::stoi(Query("pragma page_count"));
+  int pieces = 0;
+  database.ApplyLimits({.days = 1}, [&] {
+    Add(1);
+    return ++pieces < 2;
+  });
+  EXPECT_EQ(pieces, 2);
+  EXPECT_GT(Events(), 4'000);
+  database.ApplyLimits({.days = 1}, [&] { return ++pieces; });
+  EXPECT_GT(pieces, 5);
+  EXPECT_EQ(Events(), 2);
+  EXPECT_LT(std::stoi(Query("pragma page_count")), pages);
+}
+
 TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
-  database.Start();
+  database.MakeReady();
   Add(1);
   clock.Advance(2 * kDayOfMilliseconds);
   Add(1);
   database.Connection()->Exec(
       "insert into CustomScanObjects values (7, 'gone', 1), (8, 'kept', 1);"
-      "insert into ODSTaskStatisticsEvent values (1,7,'',0,0,0,0,0,0,0,0,0,0,0,0),"
-      "(2,8,'',0,0,0,0,0,0,0,0,0,0,0,0);"
+      "insert into ODSTaskStatisticsEvent values (1,7,'',0,0,1,0,0,0,0,0,0,0,0,0),"
+      "(2,8,'',0,0,1,0,0,0,0,0,0,0,0,0);"
       "update TaskEvent set tableId=48;");
-  database.ApplyLimits({.days = 1});
+  ApplyLimits({.days = 1});
   EXPECT_EQ(Query("select group_concat(name) from CustomScanObjects"), "kept");
 }
 
 TEST_F(ReportsDatabaseTest, WhatCannotBeOpenedIsNotReplaced) {
   drives.MakeFolder(kPath);
-  EXPECT_FALSE(database.Start());
+  EXPECT_FALSE(database.MakeReady());
   EXPECT_EQ(qon::filesystem::CheckIsDirectory(kPath), qon::sOk);
 }
 
-// The file may be busy for long. Who wants to read or clear reports does not wait for that.
-TEST_F(ReportsDatabaseTest, OnlyTheFirstStartWaitsForABusyFile) {
-  database.Start();
-  database.Close();
-  SqliteDb owner(kPath, nullptr);
-  owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
-  EXPECT_FALSE(database.Start());  // the clock stands still
-}
-
 TEST_F(ReportsDatabaseTest, RemovesWhatIsTooOld) {
-  database.Start();
+  database.MakeReady();
   const auto statistics = [&] {
     return Query(
         "select (select count(*) from DailyProtectionStatistics) || ' ' ||"
@@ -288,17 +327,17 @@ TEST_F(ReportsDatabaseTest, RemovesWhatIsTooOld) {
     const char* statistics;
   } cases[] = {{{}, 50, "32 50"}, {~0u, 50, "32 50"}, {40, 40, "32 40"}, {7, 7, "7 7"}};
   for (const auto& [days, events, rows] : cases) {
-    database.ApplyLimits({.days = days});
+    ApplyLimits({.days = days});
     EXPECT_EQ(Events(), events);
     EXPECT_EQ(statistics(), rows);
   }
   tracer->Clear();
-  database.ApplyLimits({.days = 7});
+  ApplyLimits({.days = 7});
   EXPECT_THAT(tracer->Text(), testing::Not(testing::HasSubstr("vacuum")));
 }
 
 TEST_F(ReportsDatabaseTest, ClearLeavesAnEmptyFileOfThisVersion) {
-  database.Start();
+  database.MakeReady();
   const auto schema = [&] {
     return Query(
         "select group_concat(sql, ';') from (select sql from sqlite_master order by name)");
@@ -312,19 +351,43 @@ TEST_F(ReportsDatabaseTest, ClearLeavesAnEmptyFileOfThisVersion) {
   EXPECT_EQ(Events(), 1);
 }
 
+// Their rows are only updated later on.
+TEST_F(ReportsDatabaseTest, TasksThatRunKeepTheirRows) {
+  database.MakeReady();
+  Add(2);
+  clock.Advance(2 * kDayOfMilliseconds);
+  database.Connection()->Exec(
+      "insert into TaskEvent values (11, 48, 1, 1), (12, 48, 1, 1), (13, 2, 1, 1);"
+      "insert into ODSTaskStatisticsEvent values (11,7,'runs',0,0,0,0,0,0,0,0,0,0,0,0),"
+      "(12,8,'ended',0,0,1,0,0,0,0,0,0,0,0,0);"
+      "insert into CustomScanObjects values (7, 'runs', 1), (8, 'ended', 1);");
+  const auto rest = [&] {
+    return Query(
+        "select (select group_concat(id) from TaskEvent) || ' ' ||"
+        "(select group_concat(taskName) from ODSTaskStatisticsEvent) || ' ' ||"
+        "(select group_concat(name) from CustomScanObjects)");
+  };
+  ApplyLimits({.days = 1});
+  EXPECT_EQ(rest(), "11 runs runs");
+  Add(2);
+  for (int i = 0; i < 2; ++i) database.Clear();
+  EXPECT_EQ(rest(), "11 runs runs");
+}
+
 // A full disk is why users clear their reports. It may also have kept the file from being opened.
 TEST_F(ReportsDatabaseTest, ClearsOnAFullDisk) {
   for (const bool isOpen : {true, false}) {
-    database.Start();
+    database.MakeReady();
     Add(100);
     {
       const fake::FullDisk disk;
       if (!isOpen) {
-        EXPECT_FALSE(database.Start());
+        database.Close();
+        EXPECT_FALSE(database.MakeReady());
       }
       database.Clear();
     }
-    EXPECT_TRUE(database.Start());
+    EXPECT_TRUE(database.MakeReady());
     EXPECT_EQ(Events(), 0);
   }
 }

@@ -42,6 +42,18 @@ bool LeadsElsewhere(const std::u16string& path) {
   return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || (!isFolder && entry.links > 1);
 }
 
+// What stands in the place of the database or of SQLite's files beside it, and is none of them.
+std::vector<std::u16string> FindForeign(const std::u16string& database) {
+  std::vector<std::u16string> foreign;
+  if (LeadsElsewhere(database)) foreign.push_back(database);
+  for (const char16_t* ending : {u"-wal", u"-shm", u"-journal"}) {
+    const std::u16string file = database + ending;
+    const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
+    if (isFolder || LeadsElsewhere(file)) foreign.push_back(file);
+  }
+  return foreign;
+}
+
 // Never what a link leads to.
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
   qon::result_t removed = qon::filesystem::DeleteFile(path);
@@ -60,12 +72,15 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   windows::File folder;
   Hold(path, folder);  // refused only while somebody else keeps the folder to himself
   qon::Check(qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
-  if (LeadsElsewhere(database)) Remove(database, tracer);
-  for (const char16_t* ending : {u"-wal", u"-shm", u"-journal"}) {
-    const std::u16string file = database + ending;
-    const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
-    if (isFolder || LeadsElsewhere(file)) Remove(file, tracer);
-  }
+  for (const std::u16string& file : FindForeign(database)) Remove(file, tracer);
+  return folder;
+}
+
+windows::File HoldReportsFolder(const std::u16string& database) {
+  const std::u16string path(qon::filesystem::GetParentPath(database));
+  windows::File folder;
+  Hold(path, folder);
+  qon::Check(!LeadsElsewhere(path) && FindForeign(database).empty(), kSource, 0);
   return folder;
 }
 

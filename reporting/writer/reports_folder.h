@@ -15,4 +15,8 @@ namespace bl::reporting {
 // when there is no such folder in the end.
 windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer);
 
+// The same for whoever comes while the database is in use: throws where that would remove
+// something.
+windows::File HoldReportsFolder(const std::u16string& database);
+
 }  // namespace bl::reporting

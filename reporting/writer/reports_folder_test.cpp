@@ -41,19 +41,33 @@ TEST(ReportsFolder, LeadsNowhereElse) {
     drives.Write(u"C:\\Windows\\Data\\reports.db", "foreign");
     leadElsewhere(drives);
     const ReportsDbModel model{u"1.0", {}};
-    qon::Event stop;
-    stop.Create(false);
-    ReportsDatabase database(
-        model, u"C:\\Report\\Database\\reports.db", nullptr, [](const std::u16string&) {}, stop);
-    EXPECT_TRUE(database.Start());
+    ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", nullptr,
+                             [](const std::u16string&) {});
+    EXPECT_TRUE(database.MakeReady());
     database.Clear();
-    database.Replace();
+    database.SetDamaged();
+    EXPECT_TRUE(database.MakeReady());
     EXPECT_EQ(qon::filesystem::CheckIsDirectory(kFolder), qon::sOk);
     EXPECT_EQ(windows::ReadWholeFile(u"C:\\Windows\\Data\\reports.db"), "foreign");
     EXPECT_EQ(std::filesystem::directory_iterator(windows::NativePath(kForeign))->path().filename(),
               "reports.db");
     EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Windows\\none"), qon::sFalse);
   }
+}
+
+// It would go on into a file that is gone.
+TEST(ReportsFolder, IsNotTidiedUpByAReaderBesideTheWriter) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  const ReportsDbModel model{u"1.0", {}};
+  ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", nullptr,
+                           [](const std::u16string&) {});
+  EXPECT_TRUE(database.MakeReady());
+  const std::string file = windows::NativePath(u"C:\\Report\\Database\\reports.db");
+  std::filesystem::create_hard_link(file, file + ".copy");
+  EXPECT_THROW(database.Connect(), std::exception);
+  std::filesystem::remove(file + ".copy");
+  EXPECT_NO_THROW(database.Connect());
 }
 
 TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {

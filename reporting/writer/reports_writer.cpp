@@ -23,7 +23,9 @@ constexpr std::size_t kLargestBatch = 10'000;  // events, which take some 50 ms
 constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
 constexpr std::uint32_t kLongestStop = 5000;
+constexpr std::uint32_t kLongestClearing = 30'000;
 constexpr std::uint32_t kFirstLimitsDelay = 5 * 60 * 1000;
+constexpr std::uint32_t kCheckDelay = 5 * 60 * 1000;
 constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
 constexpr std::uint32_t kStatisticsPeriod = 15 * 60 * 1000;
 
@@ -89,17 +91,18 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
       m_timer(qon::GetInterface<qon::ITimer>(GetServiceLocator())),
       m_database(
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
-          [this](const std::u16string& path) { ProtectFile(path); }, m_stopEvent),
-      m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
-      m_dailyLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::ApplyLimits))),
-      m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::WriteStatistics))) {
+          [this](const std::u16string& path) { ProtectFile(path); },
+          [this] { return IsTimeOver(); }),
+      m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForLimits))),
+      m_dailyLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForLimits))),
+      m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForStatistics))),
+      m_check(MakeTask(MakeTrackedHandler(&ReportsWriter::StartCheck))) {
   const result_t found = GetServiceLocator()->GetService(product::ISelfDefenceControl::iid, 0,
                                                          m_selfDefence.RefVoid());
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
                              << qon::Hex(found);
   }
-  qon::CheckResult(m_stopEvent.Create(false), kSource, 0);
   qon::CheckResult(m_queueEvent.Create(true), kSource, 0);
   qon::CheckResult(m_forceEvent.Create(true), kSource, 0);
   Connect(Signals().OnSettingsApplied, &ReportsWriter::OnSettingsApplied);
@@ -112,19 +115,16 @@ ReportsWriter::~ReportsWriter() { EndWriting(); }
 
 void ReportsWriter::OnStartup(bool) {
   QON_TRACE(Tracer(), 500) << "Starting reports";
-  std::scoped_lock lock(m_databaseLock);
   try {
-    m_database.Start();
     m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
     m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
+    m_timer->RunOnce(m_check.Get(), kCheckDelay);
     m_thread = std::thread([this] { WriteAsEventsCome(); });
     m_isStarted = true;
-    QON_TRACE(Tracer(), 500) << "Reports started";
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
-    m_database.Close();
     m_isOff = true;
-    std::scoped_lock queueLock(m_queueLock);
+    std::scoped_lock lock(m_queueLock);
     m_queue.clear();
   }
 }
@@ -143,13 +143,10 @@ void ReportsWriter::EndWriting() {
     std::scoped_lock lock(m_queueLock);
     m_isStopped = true;
   }
-  // The first also ends waiting for a busy file.
-  for (qon::Event* event : {&m_stopEvent, &m_queueEvent, &m_forceEvent}) event->Set();
-  m_database.InterruptCheck();
+  Wake();
+  m_database.EndChecks();
   if (m_thread.joinable()) m_thread.join();
-  WriteStatistics();
-  m_lastTick = 0;
-  for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics}) {
+  for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics, m_check}) {
     m_timer->Stop(task.Get());
   }
 }
@@ -189,7 +186,7 @@ result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
   std::size_t jobs = 0;
   if (const result_t refused = AddToQueue(std::move(event), jobs)) return refused;
   m_queueEvent.Set();
-  if (jobs > kManyJobs) {
+  if (jobs > kManyJobs && !m_isHeldUp) {
     QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << jobs;
     m_forceEvent.Set();
   }
@@ -199,8 +196,8 @@ result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
 result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& jobs) {
   std::unique_lock lock(m_queueLock);
   if (m_isStopped) return qon::eCancelled;
-  if (m_queue.empty() || m_queue.back().eventEnds.size() == kLargestBatch) {
-    if (m_queue.size() == kMostBatches) {
+  if (m_queue.empty() || m_queue.back().eventEnds.size() >= kLargestBatch) {
+    if (m_queue.size() + m_batchesInHand >= kMostBatches) {
       const bool isTraced = std::exchange(m_isOverflowTraced, true);
       lock.unlock();
       if (!isTraced) QON_TRACE(Tracer(), 300) << "Too many reports are queued, new ones are lost";
@@ -215,123 +212,134 @@ result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& 
   return qon::sOk;
 }
 
+bool ReportsWriter::TakeBatch(Batch& batch) {
+  std::scoped_lock lock(m_queueLock);
+  if (m_queue.empty()) return false;
+  batch = std::move(m_queue.front());
+  m_queue.pop_front();
+  m_queuedJobs -= batch.jobs.size();
+  ++m_batchesInHand;
+  m_isOverflowTraced = false;
+  return true;
+}
+
+void ReportsWriter::EndBatch(Batch batch, bool isDone) {
+  std::scoped_lock lock(m_queueLock);
+  --m_batchesInHand;
+  if (isDone) return;
+  m_queuedJobs += batch.jobs.size();
+  m_queue.push_front(std::move(batch));
+}
+
+void ReportsWriter::Ask(std::atomic<bool>& work) {
+  work = true;
+  Wake();
+}
+
+void ReportsWriter::Wake() {
+  m_queueEvent.Set();
+  m_forceEvent.Set();
+}
+
 void ReportsWriter::WriteAsEventsCome() {
-  ReplaceDamagedFile();
-  while (qon::WaitForObject(m_queueEvent) == qon::sOk && !m_isStopped) {
+  m_isHeldUp = !m_database.MakeReady();
+  if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
+  if (m_database.WasInterrupted()) CheckFile();
+  while (!m_isStopped) {
+    if (!m_isHeldUp) qon::WaitForObject(m_queueEvent);
     m_forceEvent.Wait(kLongestDelay);
-    WriteQueue();
-    ReplaceDamagedFile();  // in case that it could not be opened before
+    if (!m_isStopped) Work();
   }
+  WriteLast();
+}
+
+void ReportsWriter::Work() {
+  m_isHeldUp = !m_database.MakeReady();
   WriteQueue();
+  if (m_areStatisticsDue.exchange(false)) WriteStatistics();
+  ClearIfAsked();
+  if (m_areLimitsDue) ApplyLimits();
 }
 
-void ReportsWriter::ReplaceDamagedFile() {
-  try {
-    {
-      std::scoped_lock lock(m_databaseLock);
-      if (m_isStopped || !m_database.IsSuspect()) return;
-    }
-    // The file may be large. Only this thread waits.
-    const bool isDamaged = m_database.IsDamaged();
-    std::scoped_lock lock(m_databaseLock);
-    if (!m_isStopped) m_database.EndSuspicion(isDamaged);
-  } catch (...) {
-    qon::ManageException(Tracer(), "Cannot replace damaged reports");
-  }
+void ReportsWriter::WriteLast() {
+  // Whoever keeps the file locked may let it go before the time is over.
+  m_database.WaitForOthers(kLongestStop);
+  m_isHeldUp = false;
+  WriteQueue();
+  if (!m_isHeldUp) WriteStatistics();
+  ClearIfAsked();
+  m_database.Close();
 }
 
+// Only what waits by now: publishers may go on for ever.
 void ReportsWriter::WriteQueue() {
-  std::deque<Batch> batches;
-  {
+  std::size_t left = [this] {
     std::scoped_lock lock(m_queueLock);
-    batches.swap(m_queue);
-    m_queuedJobs = 0;
-    m_isOverflowTraced = false;
-  }
-  for (; !batches.empty(); batches.pop_front()) WriteAndTell(batches.front());
-}
-
-void ReportsWriter::WriteAndTell(const Batch& batch) {
-  try {
-    if (!WriteOrRepair(batch)) return;
-  } catch (...) {
-    qon::ManageException(Tracer(), "Cannot write to reports");
-    return;
-  }
-  Tell(&IReportsWriterEventsSink::OnReportsChanged);
-  Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
-}
-
-bool ReportsWriter::WriteOrRepair(const Batch& batch) {
-  try {
-    return Write(batch) == qon::sOk;
-  } catch (const SqliteError& error) {
-    switch (error.PrimaryCode()) {
-      case SQLITE_ERROR:
-      case SQLITE_CORRUPT:
-      case SQLITE_NOTADB: {
-        QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
-        std::scoped_lock lock(m_databaseLock);
-        m_database.Replace();
-        return false;
-      }
-      case SQLITE_FULL:
-        QON_TRACE(Tracer(), 300) << "Disk or database is full";
-        return false;
+    return m_queue.size();
+  }();
+  for (Batch batch; left > 0 && TakeBatch(batch); --left) {
+    const Outcome outcome = TryToWrite(batch);
+    EndBatch(std::move(batch), outcome != Outcome::kLater);
+    if (outcome == Outcome::kWritten) {
+      Tell(&IReportsWriterEventsSink::OnReportsChanged);
+      Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
+    } else if (outcome == Outcome::kLater) {
+      m_isHeldUp = true;
+      return;
     }
-    TraceIoError(error);
-    throw;
+    if (m_areLimitsDue) ApplyLimits();
   }
 }
 
 void ReportsWriter::WriteStatistics() {
-  try {
-    if (Write({}) != qon::sOk) return;
-  } catch (const SqliteError& error) {
-    switch (error.PrimaryCode()) {
-      case SQLITE_ERROR:
-      case SQLITE_CORRUPT:
-      case SQLITE_FULL:
-      case SQLITE_NOTADB:
-        QON_TRACE(Tracer(), 300) << "Cannot write statistics, error: " << error.Code();
-        return;
-    }
-    TraceIoError(error);
-    qon::ManageException(Tracer(), "Cannot write stats");
-    return;
-  } catch (...) {
-    qon::ManageException(Tracer(), "Cannot write stats");
-    return;
-  }
-  Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
+  const Outcome outcome = TryToWrite({});
+  if (outcome == Outcome::kWritten) Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
+  if (outcome == Outcome::kLater) m_areStatisticsDue = m_isHeldUp = true;
 }
 
-void ReportsWriter::Tell(result_t (IReportsWriterEventsSink::*event)()) {
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event);
-}
-
-void ReportsWriter::TraceIoError(const SqliteError& error) const {
-  if (error.PrimaryCode() != SQLITE_IOERR) return;
-  QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
-}
-
-result_t ReportsWriter::MakeReady() {
-  if (windows::GetTickCount64() >= m_lastTick) {
+ReportsWriter::Outcome ReportsWriter::TryToWrite(const Batch& batch) {
+  if (IsTimeOver()) {
     QON_TRACE(Tracer(), 500) << "Logic stopped, transaction lost";
-    return qon::eCancelled;
+    return Outcome::kLater;
   }
-  // What has kept the file from being opened may have passed.
-  if (!m_database.Connection() && m_isStarted) m_database.Start();
-  if (!m_database.Connection()) {
-    QON_TRACE(Tracer(), 500) << "Logic not properly initialized, transaction lost";
-    return qon::eNotInitialized;
+  try {
+    return WriteOrRepair(batch);
+  } catch (const SqliteError& error) {
+    TraceFailure(error);
+    return ReportsDatabase::IsCauseOutside(error) ? Outcome::kLater : Outcome::kLost;
+  } catch (...) {
+    qon::ManageException(Tracer(), "Cannot write to reports");
+    return Outcome::kLost;
   }
-  return qon::sOk;
 }
 
-result_t ReportsWriter::Write(const Batch& batch) {
-  std::scoped_lock lock(m_databaseLock);
-  if (const result_t notReady = MakeReady()) return notReady;
+void ReportsWriter::TraceFailure(const SqliteError& error) const {
+  switch (error.PrimaryCode()) {
+    case SQLITE_FULL:
+      QON_TRACE(Tracer(), 300) << "Disk or database is full";
+      return;
+    case SQLITE_IOERR:
+      QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
+  }
+  QON_TRACE(Tracer(), 300) << "Cannot write to reports: " << error;
+}
+
+ReportsWriter::Outcome ReportsWriter::WriteOrRepair(const Batch& batch) {
+  if (!m_database.MakeReady()) return Outcome::kLater;
+  try {
+    Write(batch);
+    return Outcome::kWritten;
+  } catch (const SqliteError& error) {
+    if (!sqlite_wrappers::IsDamage(error)) throw;
+    QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
+    m_database.SetDamaged();
+  }
+  if (!m_database.MakeReady()) return Outcome::kLater;
+  Write(batch);
+  return Outcome::kWritten;
+}
+
+void ReportsWriter::Write(const Batch& batch) {
   try {
     WriteBatch(batch, /*onItsOwn=*/false);
   } catch (const std::exception& error) {
@@ -344,8 +352,7 @@ result_t ReportsWriter::Write(const Batch& batch) {
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
   m_writtenJobs += batch.jobs.size();
-  if (before < m_writtenJobs / kJobsBetweenLimits) m_database.ApplyLimits(m_limits);
-  return qon::sOk;
+  if (before < m_writtenJobs / kJobsBetweenLimits) m_areLimitsDue = true;
 }
 
 void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
@@ -362,7 +369,6 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
-  m_database.KeepAges();
   std::size_t begin = 0;
   for (const std::size_t end : batch.eventEnds) {
     write([&] {
@@ -373,19 +379,20 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
   for (const auto& statistics : m_model.StatisticsWriters()) {
     write([&] { statistics->Write(db); });
   }
+  m_database.KeepAges();
   transaction.Release();
+}
+
+bool ReportsWriter::IsTimeOver() const { return windows::GetTickCount64() >= m_lastTick; }
+
+void ReportsWriter::Tell(result_t (IReportsWriterEventsSink::*event)()) {
+  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event);
 }
 
 result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {
   QON_TRACE(Tracer(), 700) << "Externally opening database";
   out.reset();
   try {
-    std::scoped_lock lock(m_databaseLock);
-    // SQLite would create a missing file, which the next start would take for one of an older
-    // version.
-    if (!m_database.Connection()) {
-      if (const result_t notReady = MakeReady()) return notReady;
-    }
     out = m_database.Connect();
     return qon::sOk;
   } catch (...) {
@@ -399,17 +406,85 @@ result_t ReportsWriter::GetDatabaseSize(std::uint64_t& bytes) {
 }
 
 result_t ReportsWriter::ClearReports() {
-  try {
-    std::scoped_lock lock(m_databaseLock);
-    const result_t notReady = MakeReady();
-    // A file that a full disk keeps from being opened can be cleared all the same.
-    if (notReady == qon::eCancelled || !m_isStarted) return notReady;
-    m_database.Clear();
-  } catch (...) {
-    return qon::ManageException(Tracer(), "Cannot clear reports");
+  std::shared_ptr<Clearing> clearing;
+  {
+    std::scoped_lock lock(m_queueLock);
+    if (m_isStopped) return qon::eCancelled;
+    if (!m_isStarted) return qon::eNotInitialized;
+    if (!m_clearing) {
+      clearing = std::make_shared<Clearing>();
+      if (const result_t failed = clearing->isDone.Create(false)) return failed;
+      m_clearing = clearing;
+    }
+    clearing = m_clearing;
   }
-  Tell(&IReportsWriterEventsSink::OnReportsChanged);
-  return qon::sOk;
+  Wake();
+  // While a large file is upgraded, that takes too long. It is done afterwards, all the same.
+  return clearing->isDone.Wait(kLongestClearing) == windows::WaitResult::kSignalled
+             ? clearing->result
+             : qon::eTimeout;
+}
+
+void ReportsWriter::ClearIfAsked() {
+  std::shared_ptr<Clearing> clearing;
+  {
+    std::scoped_lock lock(m_queueLock);
+    clearing.swap(m_clearing);
+  }
+  if (!clearing) return;
+  if (!m_isStopped) {
+    try {
+      m_database.Clear();
+      clearing->result = qon::sOk;
+    } catch (...) {
+      clearing->result = qon::ManageException(Tracer(), "Cannot clear reports");
+    }
+  }
+  clearing->isDone.Set();
+  if (clearing->result == qon::sOk) Tell(&IReportsWriterEventsSink::OnReportsChanged);
+}
+
+void ReportsWriter::ApplyLimits() {
+  if (m_isCleaning || m_isStopped) return;
+  m_isCleaning = true;
+  m_areLimitsDue = false;
+  m_nextWriting = windows::GetTickCount64() + kLongestDelay;
+  const ReportsLimits limits = [this] {
+    std::scoped_lock lock(m_queueLock);
+    return m_limits;
+  }();
+  if (!m_database.ApplyLimits(limits, [this] { return MayGoOnCleaning(); })) {
+    m_areLimitsDue = m_isHeldUp = true;
+  }
+  m_isCleaning = false;
+}
+
+// New reports don't wait until all old ones are gone.
+bool ReportsWriter::MayGoOnCleaning() {
+  const bool isForced = m_forceEvent.Wait(0) == windows::WaitResult::kSignalled;
+  if (!m_isStopped && (isForced || windows::GetTickCount64() >= m_nextWriting)) {
+    WriteQueue();
+    ClearIfAsked();
+    m_nextWriting = windows::GetTickCount64() + kLongestDelay;
+  }
+  return !m_isStopped;
+}
+
+// The timer has one thread for everybody.
+void ReportsWriter::StartCheck() {
+  FireAsync([this] { CheckFile(); });
+}
+
+void ReportsWriter::CheckFile() {
+  const std::optional<bool> isDamaged = m_database.IsDamaged();
+  if (!isDamaged) {
+    if (!m_isStopped) m_timer->RunOnce(m_check.Get(), kCheckDelay);
+    return;
+  }
+  m_timer->Cancel(m_check.Get());
+  if (!*isDamaged) return;
+  m_database.SetDamaged();
+  AskForStatistics();
 }
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
@@ -432,7 +507,7 @@ void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef afte
     TraceLimits(limits);
   } else {
     SetLimits(limits);
-    ApplyLimits();
+    AskForLimits();
   }
   const auto* old = before.As<tessel::cBLBaseSettings>();
   const auto* now = after.As<tessel::cBLBaseSettings>();
@@ -458,13 +533,8 @@ void ReportsWriter::TraceLimits(const ReportsLimits& limits) const {
 
 void ReportsWriter::SetLimits(const ReportsLimits& limits) {
   TraceLimits(limits);
-  std::scoped_lock lock(m_databaseLock);
+  std::scoped_lock lock(m_queueLock);
   m_limits = limits;
-}
-
-void ReportsWriter::ApplyLimits() {
-  std::scoped_lock lock(m_databaseLock);
-  if (!m_isStopped) m_database.ApplyLimits(m_limits);
 }
 
 void ReportsWriter::ProtectFile(const std::u16string& path) const {

@@ -3,10 +3,13 @@
 // Publishers only make the rows of an event and put them into a queue. One thread writes the queue,
 // at most a second later, in transactions of limited size: whoever else needs the database waits
 // for one of them at most, and no more is lost when the process is killed. Counts of events that
-// have no row each are kept in memory and written along with it. The database is a file that
-// anybody may damage, fill up or lock: what cannot be written is lost, and the writer goes on. When
-// more comes than it can write, new events are lost until there is room again. The stop of the
-// product waits until all that was taken is written, but not for long.
+// have no row each are kept in memory and written along with it.
+//
+// The database is a file that anybody may damage, fill up or lock, and that may take minutes to
+// upgrade. Only that thread opens, checks, cleans and writes it; others leave it a word and never
+// wait for the file. What can't be written now is tried again each second. When more comes than the
+// queue holds, new events are lost until there is room again. The stop of the product waits until
+// all that was taken is written, but not for long.
 #pragma once
 
 #include <atomic>
@@ -14,6 +17,7 @@
 #include <thread>
 
 #include "platform/product/self_defence.h"
+#include "qon/sync.h"
 #include "reporting/writer/application_finder.h"
 #include "reporting/writer/reports_database.h"
 #include "wud_platform/bl/interfaces/reports_writer.h"
@@ -41,6 +45,11 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
     std::vector<std::size_t> eventEnds;  // the number of jobs up to the end of each event
   };
 
+  struct Clearing {
+    qon::Event isDone;
+    result_t result = qon::eCancelled;
+  };
+
   void OnSettingsApplied(qon::RecordRef settings);
   void OnStartup(bool);
   void OnSettingsChanged(qon::RecordRef before, qon::RecordRef after);
@@ -48,29 +57,46 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
 
   void SetLimits(const ReportsLimits& limits);
   void TraceLimits(const ReportsLimits& limits) const;
-  void ApplyLimits();
   void ProtectFile(const std::u16string& path) const;
 
   result_t Enqueue(std::vector<DbOperation> event);
   // `jobs` is how many wait then.
   result_t AddToQueue(std::vector<DbOperation> event, std::size_t& jobs);
+  bool TakeBatch(Batch& batch);
+  void EndBatch(Batch batch, bool isDone);
+
+  // What other threads ask of the writing one.
+  void AskForLimits() { Ask(m_areLimitsDue); }
+  void AskForStatistics() { Ask(m_areStatisticsDue); }
+  void Ask(std::atomic<bool>& work);
+  void Wake();
+
+  // The writing thread.
   void WriteAsEventsCome();
-  void ReplaceDamagedFile();
+  void Work();
+  void WriteLast();
   void WriteQueue();
-  void WriteAndTell(const Batch& batch);
   void WriteStatistics();
-  // Whether the batch was written.
-  bool WriteOrRepair(const Batch& batch);
-  result_t Write(const Batch& batch);
+  void ClearIfAsked();
+  void ApplyLimits();
+  bool MayGoOnCleaning();
+
+  enum class Outcome { kWritten, kLater, kLost };
+  Outcome TryToWrite(const Batch& batch);
+  Outcome WriteOrRepair(const Batch& batch);
+  void Write(const Batch& batch);
   // In one transaction, together with the statistics. An event that the database refuses ends it,
   // unless each event is written on its own.
   void WriteBatch(const Batch& batch, bool onItsOwn);
-  // Opens the file if that has failed before. Why nothing can be written; 0 if it can.
-  result_t MakeReady();
+  void TraceFailure(const sqlite_wrappers::SqliteError& error) const;
+  bool IsTimeOver() const;
   // A user interface that hangs does not hold up the writing.
   void Tell(result_t (IReportsWriterEventsSink::*event)());
-  void TraceIoError(const sqlite_wrappers::SqliteError& error) const;
   void EndWriting();
+
+  void StartCheck();
+  // Looks for damage, on any thread, and again later on as long as nobody can tell.
+  void CheckFile();
 
   ApplicationFinder m_applications;
   const ReportsDbModel m_model;
@@ -78,29 +104,35 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // may be absent
   Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
 
-  qon::Event m_stopEvent;
-  qon::Event m_queueEvent;  // there is something to write
-  qon::Event m_forceEvent;  // it has to be written now
+  qon::Event m_queueEvent;  // there is something to do
+  qon::Event m_forceEvent;  // it has to be done now
   // Events are taken until the stop, and written until this tick.
   std::atomic<bool> m_isStopped{false};
   std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
+  std::atomic<bool> m_areLimitsDue{false};
+  std::atomic<bool> m_areStatisticsDue{false};
+  std::atomic<bool> m_isHeldUp{false};  // something has to be tried again
 
-  std::mutex m_queueLock;
+  std::mutex m_queueLock;  // guards the members below
   std::deque<Batch> m_queue;
   std::size_t m_queuedJobs = 0;
+  std::size_t m_batchesInHand = 0;
   bool m_isOverflowTraced = false;
-
-  // Held while something is written. Publishers never wait for it.
-  std::mutex m_databaseLock;
-  ReportsDatabase m_database;
   bool m_isStarted = false;
   ReportsLimits m_limits;
+  std::shared_ptr<Clearing> m_clearing;  // if somebody waits for it
+
+  // Used by the writing thread only, except where any may.
+  ReportsDatabase m_database;
   std::uint32_t m_writtenJobs = 0;
+  std::uint64_t m_nextWriting = 0;  // the tick, while old reports are removed
+  bool m_isCleaning = false;
 
   const qon::objptr_t<qon::ITask> m_firstLimits;
   const qon::objptr_t<qon::ITask> m_dailyLimits;
   const qon::objptr_t<qon::ITask> m_regularStatistics;
+  const qon::objptr_t<qon::ITask> m_check;
   std::thread m_thread;
 };
 

@@ -79,7 +79,10 @@ class ReportsWriterThreadsTest : public testing::Test {
   ReportsWriterThreadsTest() { writer->Subscribe(listener.Get()); }
   ~ReportsWriterThreadsTest() override { writer->Unsubscribe(listener.Get()); }
 
-  void Start() { core.Signals().OnStartup(false); }
+  void Start() {
+    core.Signals().OnStartup(false);
+    AwaitResult("select count(*) from Version", "1");
+  }
   result_t Publish(qon::RecordRef event) { return writer->Publish(task, event); }
   // Returns when all that is published so far is written, or lost.
   void Flush() {
@@ -87,6 +90,14 @@ class ReportsWriterThreadsTest : public testing::Test {
     const int before = listener->statistics;
     Publish(FirewallStartupActivityNotControlledEvent());
     listener->AwaitStatistics(clock, before + 1);
+  }
+  void AwaitTrace(const char* text) { AwaitTrace(text, core); }
+  static void AwaitTrace(const char* text, TestCore& core) {
+    while (core.tracer->Text().find(text) == std::string::npos) std::this_thread::yield();
+  }
+  // Lets the writer finish what it does besides.
+  static void AwaitResult(const std::string& sql, const std::string& result) {
+    while (Read(sql) != result) std::this_thread::yield();
   }
   static NetworkAttackEvent Attack(std::u16string description) {
     NetworkAttackEvent attack;
@@ -221,30 +232,68 @@ TEST_F(ReportsWriterThreadsTest, MailThatWasTrainedAsHarmlessLeavesNoReport) {
   EXPECT_EQ(Read("select messageId from AntispamMessageProcessedEvent order by 1"), "b b c c");
 }
 
-TEST_F(ReportsWriterThreadsTest, LivesOnWithALockedAndADamagedFile) {
+// A program could hide its own detection otherwise.
+TEST_F(ReportsWriterThreadsTest, LosesNothingToALockedFile) {
   Start();
+  core.tracer->SetLevel(300);
+  int taken = 0;
   {
-    sqlite3* owner = nullptr;
-    sqlite3_open(windows::NativePath(kPath).c_str(), &owner);
-    sqlite3_exec(owner, "begin immediate", nullptr, nullptr, nullptr);
-    Publish(Attack(u"lost"));
-    while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
-      clock.Advance(1000);
-    }
-    sqlite3_close(owner);
+    sqlite_wrappers::SqliteDb owner(kPath, nullptr);
+    owner.Exec("begin immediate");
+    for (int i = 0; i < 1'001; ++i) taken += Publish(Attack(u"")) == qon::sOk;
+    AwaitTrace("Cannot write to reports");
+    while (Publish(Attack(u"")) == qon::sOk) ++taken;
+    EXPECT_LE(taken, 200'000);
   }
+  // Nothing new comes.
+  const std::string all = std::to_string(taken);
+  while (Read("select count(*) from NetworkAttackEvent") != all) clock.Advance(1000);
+}
+
+TEST_F(ReportsWriterThreadsTest, TheStopWaitsForALockedFile) {
+  Start();
   Publish(Attack(u"first"));
   Flush();
-  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first");
-
-  Read("drop table NetworkAttackEvent");
-  Publish(Attack(u"lost"));
-  while (core.tracer->Text().find("Database file removed") == std::string::npos) {
-    clock.Advance(1000);
-  }
+  auto owner = std::make_unique<sqlite_wrappers::SqliteDb>(kPath, nullptr);
+  owner->Exec("begin immediate");
   Publish(Attack(u"second"));
+  std::thread program([&] {
+    AwaitTrace("Stopping reports");
+    owner.reset();
+  });
+  core.Signals().OnStop();
+  program.join();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+}
+
+TEST_F(ReportsWriterThreadsTest, WritesIntoANewFileWhatADamagedOneRefuses) {
+  Start();
+  Publish(Attack(u"old"));
   Flush();
-  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "second");
+  Read("drop table NetworkAttackEvent");
+  Publish(Attack(u"new"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
+}
+
+// Another program may keep the file for long, and an upgrade takes minutes.
+TEST_F(ReportsWriterThreadsTest, NobodyWaitsForAFileThatCannotBeOpened) {
+  drives.MakeFolder(u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database");
+  {
+    sqlite_wrappers::SqliteDb owner(kPath, nullptr);
+    owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
+    core.Signals().OnStartup(false);
+    AwaitTrace("Cannot open reports now");
+    tessel::cProductSettings settings, changed;
+    changed.ReportsDays = settings.ReportsDays + 1;
+    core.Signals().OnSettingsChanged(settings, changed);
+    std::shared_ptr<sqlite_wrappers::SqliteDb> reader;
+    EXPECT_LT(writer->OpenExternalConnection(reader), 0);
+    EXPECT_LT(writer->ClearReports(), 0);
+    EXPECT_EQ(Publish(Attack(u"waits")), qon::sOk);
+  }
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "waits");
 }
 
 TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
@@ -256,13 +305,11 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
     NetworkAttackStatistics blocked;
     blocked.blocked = 5;
     Publish(blocked);
-    for (int i = 0; i < 1'001; ++i) Publish(Attack(u"lost"));
-    while (core.tracer->Text().find("Cannot write to reports") == std::string::npos) {
-    }
+    for (int i = 0; i < 1'001; ++i) Publish(Attack(u"second"));
+    AwaitTrace("Cannot write to reports");
   }
-  Publish(Attack(u"second"));
   Flush();
-  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  EXPECT_EQ(Read("select count(*) from NetworkAttackEvent"), "1002");
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
 }
 
@@ -281,8 +328,8 @@ TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
   {
     const fake::FullDisk disk;
     next.Signals().OnStartup(false);
+    AwaitTrace("Cannot open reports now", next);
   }
-  EXPECT_THAT(next.tracer->Text(), HasSubstr("Cannot open reports now"));
   const int written = listener->statistics;
   nextWriter->Publish(task, Attack(u"second"));
   listener->AwaitStatistics(clock, written + 1);
@@ -291,35 +338,58 @@ TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
 }
 
 // A page that only readers use would stay damaged for long.
-TEST_F(ReportsWriterThreadsTest, LooksForDamageAfterAnInterruptedRun) {
-  Start();
-  for (int i = 0; i < 1'000; ++i) Publish(Attack(u"old"));
-  Flush();
-  const std::string page = Read(
-      "pragma wal_checkpoint(truncate);"
-      "select pageno * 4096 from dbstat where name='NetworkAttackEvent' and path='/001/'");
-  std::fstream file(windows::NativePath(kPath));
-  file.seekp(std::stoi(page.substr(page.find(' '))) - 4096);
-  file << std::string(4096, 'x');
-  file.close();
-
-  TestCore next;  // while the file of new rows is still there
-  const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
-  next.Signals().OnStartup(false);
-  while (next.tracer->Text().find("Database file removed") == std::string::npos) {
+class DamagedReportsThreadsTest : public ReportsWriterThreadsTest {
+ protected:
+  void WriteAndDamageReports() {
+    Start();
+    for (int i = 0; i < 1'000; ++i) Publish(Attack(u"old"));
+    Flush();
+    const std::string page = Read(
+        "pragma wal_checkpoint(truncate);"
+        "select pageno * 4096 from dbstat where name='NetworkAttackEvent' and path='/001/'");
+    std::fstream file(windows::NativePath(kPath));
+    file.seekp(std::stoi(page.substr(page.find(' '))) - 4096);
+    file << std::string(4096, 'x');
   }
-  next.Signals().OnStop();
-  EXPECT_EQ(Read("pragma quick_check; select count(*) from TaskEvent"), "ok 0");
+  void ExpectEmptyFile() {
+    AwaitTrace("Database file removed", next);
+    next.Signals().OnStop();
+    EXPECT_EQ(Read("pragma quick_check; select count(*) from TaskEvent"), "ok 0");
+  }
+
+  TestCore next;
+  const qon::objptr_t<ReportsWriter> nextWriter = MakeLogic<ReportsWriter>(next.Environment());
+};
+
+TEST_F(DamagedReportsThreadsTest, AreFoundAtOnceAfterAnInterruptedRun) {
+  WriteAndDamageReports();
+  next.Signals().OnStartup(false);  // while the file of new rows is still there
+  ExpectEmptyFile();
 }
 
-TEST_F(ReportsWriterThreadsTest, IsOffWhenThereIsNoPlaceForTheFile) {
+TEST_F(DamagedReportsThreadsTest, AreFoundLaterAfterAnOrderlyStop) {
+  WriteAndDamageReports();
+  core.Signals().OnStop();
+  {
+    sqlite_wrappers::SqliteDb owner(kPath, nullptr);
+    owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
+    next.Signals().OnStartup(false);
+    clock.Advance(5 * 60 * 1000);
+    AwaitTrace("Cannot check reports", next);
+    next.WaitForTasks();
+  }
+  clock.Advance(5 * 60 * 1000);
+  ExpectEmptyFile();
+}
+
+TEST_F(ReportsWriterThreadsTest, ReportsWaitForAFolder) {
   machine->fileErrors[u"C:\\ProgramData"] = 5;
-  Start();
-  EXPECT_THAT(core.tracer->Text(), HasSubstr("turning off reporting"));
-  EXPECT_EQ(Publish(Attack(u"")), qon::sOk);
-  EXPECT_EQ(writer->ClearReports(), qon::eNotInitialized);
-  std::shared_ptr<sqlite_wrappers::SqliteDb> db;
-  EXPECT_LT(writer->OpenExternalConnection(db), 0);
+  core.Signals().OnStartup(false);
+  EXPECT_EQ(Publish(Attack(u"first")), qon::sOk);
+  AwaitTrace("Cannot create folder for reports");
+  machine->fileErrors.clear();
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first");
 }
 
 TEST_F(ReportsWriterThreadsTest, StopWritesAllThatWasTakenAndEndsTheReporting) {
@@ -417,6 +487,7 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   changed.EnableSelfProtection = 0;
   core.Signals().OnSettingsApplied(settings);
   Start();
+  Flush();
   const auto addOld = [&](int days) {
     Read("insert into TaskEvent values (NULL, 1, 2, " +
          std::to_string(qon::GetCurrentUtcTime() - days * 864'000'000'000) + ")");
@@ -424,14 +495,14 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   addOld(11);
   addOld(9);
   clock.Advance(5 * 60 * 1000);
-  EXPECT_EQ(Read("select count(*) from TaskEvent"), "1");
+  AwaitResult("select count(*) from TaskEvent", "2");
   core.calls->Take();
   core.Signals().OnSettingsChanged(settings, changed);
-  EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
+  AwaitResult("select count(*) from TaskEvent", "1");
   EXPECT_EQ(core.calls->Take().size(), 2u);  // the protection of two files
   addOld(1);
   clock.Advance(2 * 86'400'000);
-  EXPECT_EQ(Read("select count(*) from TaskEvent"), "0");
+  AwaitResult("select count(*) from TaskEvent", "0");
 }
 
 // Malware may set the clock.
@@ -475,11 +546,12 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   Start();
   Read("insert into TaskEvent values (NULL, 1, 2, 0)");
   const auto countOld = [] { return Read("select count(*) from TaskEvent where timestamp=0"); };
-  for (int i = 0; i < 254; ++i) Publish(Attack(u""));
+  for (int i = 0; i < 253; ++i) Publish(Attack(u""));
   Flush();
+  Flush();  // the writer is done with the first
   EXPECT_EQ(countOld(), "1");
   Flush();
-  EXPECT_EQ(countOld(), "0");
+  AwaitResult("select count(*) from TaskEvent where timestamp=0", "0");
 }
 
 // What the writer has told of is there for the next start, whenever the process is killed.

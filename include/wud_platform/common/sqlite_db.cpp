@@ -15,6 +15,10 @@ namespace {
 // Enough for every table that takes rows at the same time.
 constexpr std::size_t kIdleStatements = 128;
 
+// SQLite would count its memory under a lock of the whole process at each allocation, though nobody
+// asks. It has to be told before its first use.
+[[maybe_unused]] const int kMemoryStatusOff = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+
 struct FreeText {
   void operator()(char* text) const { sqlite3_free(text); }
 };
@@ -25,15 +29,16 @@ using SqliteText = std::unique_ptr<char, FreeText>;
 void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-                   std::uint32_t traceLevel)
+                   std::uint32_t traceLevel, MissingFile missing)
     : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
   const std::string file = windows::NativePath(path);
   // SQLite takes an empty name for a database in memory.
   if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
   // Locks of SQLite's own would only repeat the order that the owner keeps.
-  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-  int result = sqlite3_open_v2(file.c_str(), &m_handle, kFlags, nullptr);
+  const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX |
+                    (missing == MissingFile::kCreate ? SQLITE_OPEN_CREATE : 0);
+  int result = sqlite3_open_v2(file.c_str(), &m_handle, flags, nullptr);
   // SQLite is content with reading, and would leave files beside this one that stay read-only.
   if (!result && sqlite3_db_readonly(m_handle, "main") == 1) result = SQLITE_READONLY;
   if (result) {
@@ -71,7 +76,22 @@ void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
       << "sqlite query processed: '" << SqliteText(sqlite3_expanded_sql(statement)).get() << "'";
 }
 
-void SqliteDb::Throw(int code) const { throw SqliteError(GetErrorMessage(), code); }
+// SQLite takes a file for no database whose head names a later format. When this concerns only the
+// writing, it says "read-only" instead, as for a missing right; but nothing will change that.
+void SqliteDb::Throw(int code, const char* message) const {
+  if ((code & 0xFF) == SQLITE_READONLY && HasLaterFormat()) code = SQLITE_NOTADB;
+  throw SqliteError(message ? message : GetErrorMessage(), code);
+}
+
+// Reads in SQLite's way: closing a file of one's own would end all its locks in this process.
+bool SqliteDb::HasLaterFormat() const {
+  constexpr sqlite3_int64 kWriteVersion = 18;
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  std::uint8_t version = 0;
+  return file && file->pMethods &&
+         file->pMethods->xRead(file, &version, 1, kWriteVersion) == SQLITE_OK && version > 2;
+}
 
 bool SqliteDb::IsInTransaction() const {
   if (!m_handle) throw std::logic_error("database already closed");
@@ -79,6 +99,34 @@ bool SqliteDb::IsInTransaction() const {
 }
 
 void SqliteDb::Interrupt() { sqlite3_interrupt(m_handle); }
+
+void SqliteDb::InterruptWhen(std::function<bool()> isOver) {
+  constexpr int kSteps = 10'000;  // less than a millisecond
+  m_isOver = std::move(isOver);
+  const auto ask = [](void* isOver) {
+    return static_cast<int>((*static_cast<std::function<bool()>*>(isOver))());
+  };
+  sqlite3_progress_handler(m_handle, m_isOver ? kSteps : 0, ask, &m_isOver);
+}
+
+void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
+  sqlite3_busy_timeout(m_handle, static_cast<int>(milliseconds));
+}
+
+void SqliteDb::Empty() {
+  try {
+    // SQLite has to know that the file has a write-ahead log: readers may stay then.
+    Prepare("select 1 from sqlite_master;");
+  } catch (const SqliteError&) {
+    // It is damaged at its head.
+  }
+  WaitForLocks(100);
+  sqlite3_db_config(m_handle, SQLITE_DBCONFIG_RESET_DATABASE, 1, nullptr);
+  // Without the setting a file with a damaged head would lose it.
+  Exec("PRAGMA auto_vacuum = INCREMENTAL; VACUUM;");
+  sqlite3_db_config(m_handle, SQLITE_DBCONFIG_RESET_DATABASE, 0, nullptr);
+  WaitForLocks(0);
+}
 
 const char* SqliteDb::GetErrorMessage() const {
   if (!m_handle) throw std::logic_error("database already closed");
@@ -90,7 +138,7 @@ void SqliteDb::Exec(const std::string& sql) {
   char* message = nullptr;
   const int result = sqlite3_exec(m_handle, sql.c_str(), nullptr, nullptr, &message);
   const SqliteText owner(message);
-  if (result != SQLITE_OK) throw SqliteError(message ? message : sqlite3_errstr(result), result);
+  if (result != SQLITE_OK) Throw(result, message ? message : sqlite3_errstr(result));
 }
 
 Statement SqliteDb::Prepare(const std::string& sql) {

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <memory>
 #include <optional>
@@ -51,12 +52,14 @@ using CompiledStatements = std::list<CompiledStatement>;
 
 class Statement;
 
+enum class MissingFile { kCreate, kRefuse };
+
 class SqliteDb {
  public:
-  // Opens the file for reading and writing, and creates it when it is missing. Nothing waits for
-  // another connection's lock: a busy file is an error like any other.
+  // Opens the file for reading and writing. A file that another connection has locked is an error
+  // like any other.
   SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-           std::uint32_t traceLevel = 700);
+           std::uint32_t traceLevel = 700, MissingFile missing = MissingFile::kCreate);
   ~SqliteDb();
   SqliteDb(const SqliteDb&) = delete;
   SqliteDb& operator=(const SqliteDb&) = delete;
@@ -74,6 +77,15 @@ class SqliteDb {
 
   // Any thread may call it, to end what the connection runs now: that throws code 9 (interrupt).
   void Interrupt();
+  // Ends what the connection runs in the same way, from now on, once `isOver` says so.
+  void InterruptWhen(std::function<bool()> isOver);
+
+  // Instead of failing at once.
+  void WaitForLocks(std::uint32_t milliseconds);
+
+  // Leaves an empty database, whatever the file holds, and waits a moment for others to let it go.
+  // Their connections stay good, other than those to a file that is deleted.
+  void Empty();
 
   // Statements have to be gone before.
   void Close();
@@ -83,11 +95,13 @@ class SqliteDb {
 
   void Keep(CompiledStatements& statement);
   void Trace(sqlite3_stmt* statement, std::string_view text) const;
-  [[noreturn]] void Throw(int code) const;
+  bool HasLaterFormat() const;
+  [[noreturn]] void Throw(int code, const char* message = nullptr) const;
 
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::uint32_t m_traceLevel;
+  std::function<bool()> m_isOver;
   // Wait for their next use. The last ones that were used stand first, so that comparing texts
   // finds them sooner than a hash would.
   CompiledStatements m_idle;

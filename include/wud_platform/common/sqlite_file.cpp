@@ -5,6 +5,18 @@
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
+namespace {
+
+// Only when the database itself is gone: without its log it may lack what was committed.
+qon::result_t DeleteDatabase(const std::u16string& path) {
+  const qon::result_t removed = qon::filesystem::DeleteFile(path);
+  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) return removed;
+  qon::filesystem::DeleteFile(path + u"-shm");
+  qon::filesystem::DeleteFile(path + u"-wal");
+  return qon::sOk;
+}
+
+}  // namespace
 
 bool IsDamage(const SqliteError& error) {
   switch (error.Code()) {
@@ -55,11 +67,13 @@ void DatabaseAges::Keep(SqliteDb& db) {
 }
 
 qon::result_t RemoveDatabase(const std::u16string& path) {
-  const qon::result_t removed = qon::filesystem::DeleteFile(path);
-  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) return removed;
-  qon::filesystem::DeleteFile(path + u"-shm");
-  qon::filesystem::DeleteFile(path + u"-wal");
-  return qon::sOk;
+  try {
+    SqliteDb(path, nullptr, 0, MissingFile::kRefuse).Empty();
+    return qon::sOk;
+  } catch (const SqliteError& error) {
+    if (error.PrimaryCode() == SQLITE_BUSY) return qon::eLocked;
+  }
+  return DeleteDatabase(path);
 }
 
 }  // namespace bl::sqlite_wrappers

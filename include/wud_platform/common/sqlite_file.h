@@ -33,8 +33,9 @@ class DatabaseAges {
   std::optional<AgeClock> m_clock;
 };
 
-// Removes the side files only when the database itself is gone: without its log it may lack what
-// was committed. A missing database is no failure.
+// Removes all that a damaged database holds. The file stays, as an empty one: whoever reads along
+// would delete the log of a new file together with that of a deleted one. "Locked" while others
+// keep it. A missing database is no failure.
 qon::result_t RemoveDatabase(const std::u16string& path);
 
 }  // namespace bl::sqlite_wrappers

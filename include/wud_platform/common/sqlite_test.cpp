@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <fstream>
+
 #include "platform/testing/drive_root.h"
 #include "platform/testing/tracer.h"
 #include "platform/windows/file.h"
+#include "platform/windows/path.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/common/table_schema.h"
 
@@ -71,6 +74,18 @@ TEST_F(SqliteTest, AFileThatIsNoDatabaseStaysAsItIs) {
     EXPECT_EQ(CodeOf([&] { notes.Prepare("select 1 from sqlite_master"); }), SQLITE_NOTADB);
   }
   EXPECT_EQ(windows::ReadWholeFile(u"C:\\notes.txt"), text);
+}
+
+// Without a right to write the same error comes from a sound file.
+TEST_F(SqliteTest, OnlyALaterFormatMakesAReadOnlyFileADamagedOne) {
+  db.Exec("create table a(v); pragma query_only=on;");
+  const auto write = [this] { db.Exec("insert into a values (1);"); };
+  EXPECT_EQ(CodeOf(write), SQLITE_READONLY);
+  std::fstream file(windows::NativePath(u"C:\\test.db"));
+  file.seekp(18);
+  file.put(3);
+  file.close();
+  EXPECT_EQ(CodeOf(write), SQLITE_NOTADB);
 }
 
 TEST_F(SqliteTest, AClosedConnectionRefusesEverything) {

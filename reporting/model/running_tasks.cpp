@@ -1,0 +1,40 @@
+#include "reporting/model/running_tasks.h"
+
+#include <string>
+
+namespace bl::reporting {
+namespace {
+
+struct SavedTable {
+  std::string name;
+  const char* condition;
+};
+// The first one is the parent of the others.
+const SavedTable kSavedTables[] = {
+    {"TaskEvent", "id in RunningTask"},
+    {"ODSTaskStatisticsEvent", "TaskEvent_id in RunningTask"},
+    {"UpdaterTaskStatisticsEvent", "TaskEvent_id in RunningTask"},
+    {"MireBackupTaskStatisticsEvent", "TaskEvent_id in RunningTask"},
+    {"CustomScanObjects",
+     "taskId in (select taskId from ODSTaskStatisticsEvent where TaskEvent_id in RunningTask)"},
+};
+
+}  // namespace
+
+void SaveRunningTasks(sqlite_wrappers::SqliteDb& db) {
+  db.Exec("create temp table RunningTask as " + std::string(kEventsOfRunningTasks) + ";");
+  for (const SavedTable& table : kSavedTables) {
+    db.Exec("create temp table Saved" + table.name + " as select * from " + table.name + " where " +
+            table.condition + ";");
+  }
+  db.Exec("drop table RunningTask;");
+}
+
+void RestoreRunningTasks(sqlite_wrappers::SqliteDb& db) {
+  for (const SavedTable& table : kSavedTables) {
+    db.Exec("insert into " + table.name + " select * from Saved" + table.name +
+            "; drop table Saved" + table.name + ";");
+  }
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,20 @@
+// A scan, an update or a backup has one row that follows it. It is made at the start and only
+// updated later on: whoever removes reports leaves the rows of what still runs, or the user never
+// reads of it.
+#pragma once
+
+#include "wud_platform/common/sqlite_db.h"
+
+namespace bl::reporting {
+
+// Their numbers in the base table, for "id in (…)".
+inline constexpr char kEventsOfRunningTasks[] =
+    "select TaskEvent_id from ODSTaskStatisticsEvent where taskState in (0,4,5) union all "
+    "select TaskEvent_id from UpdaterTaskStatisticsEvent where taskState in (0,4,5) union all "
+    "select TaskEvent_id from MireBackupTaskStatisticsEvent where taskState in (0,4,5)";
+
+// Around the removal of all tables, in one transaction with it.
+void SaveRunningTasks(sqlite_wrappers::SqliteDb& db);
+void RestoreRunningTasks(sqlite_wrappers::SqliteDb& db);
+
+}  // namespace bl::reporting

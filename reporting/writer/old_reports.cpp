@@ -1,0 +1,205 @@
+#include "reporting/writer/old_reports.h"
+
+#include <algorithm>
+
+#include "reporting/model/running_tasks.h"
+
+namespace bl::reporting {
+
+using sqlite_wrappers::EmptyLog;
+using sqlite_wrappers::Savepoint;
+using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::Statement;
+
+namespace {
+
+constexpr std::int64_t kPiece = 2'000;  // rows or pages, which take some 20 ms
+constexpr std::uint32_t kStatisticsDays = 32;
+
+std::int64_t ReadNumber(SqliteDb& db, const std::string& sql) {
+  return db.Prepare(sql).Step().GetInt64(0);
+}
+
+// Deleting an event makes SQLite look for its row in each of the tables that refer to events. Who
+// has deleted the row does without. Has no effect inside a transaction.
+class ForeignKeysOff {
+ public:
+  explicit ForeignKeysOff(SqliteDb& db) : m_db(db) { m_db.Exec("pragma foreign_keys=OFF;"); }
+  ~ForeignKeysOff() {
+    try {
+      m_db.Exec("pragma foreign_keys=ON;");
+    } catch (const std::exception&) {
+    }
+  }
+  ForeignKeysOff(const ForeignKeysOff&) = delete;
+
+ private:
+  SqliteDb& m_db;
+};
+
+// Counts the pages in use. The file of new rows grows by deleting, too, and a reader keeps it from
+// being emptied.
+std::int64_t CountRowsOverLimit(SqliteDb& db, std::uint64_t megabytes, std::uint64_t fileSize) {
+  constexpr std::uint64_t kBytesPerRow = 200;
+  constexpr std::uint64_t kFewestRows = 512;
+  constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
+  const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
+  if (fileSize <= limit) return 0;
+  EmptyLog(db);
+  const std::uint64_t size =
+      static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
+                                 ReadNumber(db, "PRAGMA freelist_count;")) *
+      ReadNumber(db, "PRAGMA page_size;");
+  return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
+}
+
+// Rows get their numbers one after the other, and the oldest go first. Counting them would read the
+// whole table.
+std::int64_t EstimateRows(SqliteDb& db, const TableModel& table) {
+  return ReadNumber(db, "select ifnull((select max(rowid) from " + table.Name() +
+                            ") - (select min(rowid) from " + table.Name() + ") + 1, 0);");
+}
+
+}  // namespace
+
+// Touches the database no more once it may not go on.
+class OldReports::Removal {
+ public:
+  Removal(const OldReports& reports, SqliteDb& db, const MayGoOn& mayGoOn)
+      : m_reports(reports), m_model(reports.m_model), m_db(db), m_mayGoOn(mayGoOn) {}
+
+  void RemoveBefore(qon::FileTime oldest) {
+    const auto time = static_cast<std::int64_t>(oldest);
+    Repeat([&] { return DeleteEvents("timestamp<? order by timestamp", time, kPiece); });
+    for (const auto& table : m_model.PlainTables()) RemoveBefore(*table, oldest);
+  }
+
+  void RemoveBefore(const TableModel& table, qon::FileTime oldest) {
+    if (table.TimeColumn().empty()) return;
+    Repeat([&] { return DeleteRows(table, table.TimeColumn() + "<?", oldest, kPiece); });
+  }
+
+  // Visits to sites and sessions of programs can take more room than the reports, and must not push
+  // these out.
+  void RemoveOldest(std::int64_t rows) {
+    while (m_goesOn && m_removed < rows) {
+      if (DeletePiece([&] { return DeleteFromLargest(std::min(rows - m_removed, kPiece)); }) == 0) {
+        return;
+      }
+    }
+  }
+
+  // The objects of a custom scan have no time of their own. They go with the report of the scan, or
+  // they would fill the file in the end.
+  void RemoveObjectsWithoutScan() {
+    if (!m_goesOn || m_removedEvents == 0) return;
+    m_db.Exec(
+        "delete from CustomScanObjects where taskId not in "
+        "(select taskId from ODSTaskStatisticsEvent);");
+  }
+
+  void FreePages() {
+    if (m_removed == 0) return;
+    std::int64_t before = 0;
+    for (std::int64_t left; m_goesOn && (left = ReadNumber(m_db, "PRAGMA freelist_count;")) > 0;) {
+      if (left == before) break;  // a file of a very old version keeps them
+      before = left;
+      m_db.Exec("PRAGMA incremental_vacuum(" + std::to_string(kPiece) + ");");
+      m_goesOn = m_mayGoOn();
+    }
+    if (m_goesOn) EmptyLog(m_db);
+  }
+
+ private:
+  template <class Delete>
+  std::int64_t DeletePiece(Delete deleteRows) {
+    const std::int64_t deleted = deleteRows();
+    m_removed += deleted;
+    if (deleted > 0) m_goesOn = m_mayGoOn();
+    return deleted;
+  }
+  template <class Delete>
+  void Repeat(Delete deleteRows) {
+    while (m_goesOn && DeletePiece(deleteRows) == kPiece) {
+    }
+  }
+
+  std::int64_t DeleteFromLargest(std::int64_t rows) {
+    const TableModel* largest = &m_model.BaseTable();
+    std::int64_t most = EstimateRows(m_db, *largest);
+    for (const auto& table : m_model.PlainTables()) {
+      if (table->TimeColumn().empty()) continue;
+      const std::int64_t count = EstimateRows(m_db, *table);
+      if (count > most) most = count, largest = table.get();
+    }
+    if (largest == &m_model.BaseTable()) return DeleteEvents("id>=? order by id", 0, rows);
+    return DeleteRows(*largest, "rowid>=? order by rowid", 0, rows);
+  }
+
+  // Each event has its row in the one table that it names. What still runs keeps its row, which is
+  // only updated later on.
+  std::int64_t DeleteEvents(const std::string& condition, std::int64_t value, std::int64_t most) {
+    std::vector<std::pair<std::int64_t, std::int64_t>> events;
+    {
+      Statement found = m_db.Prepare("select id,tableId from TaskEvent where id not in (" +
+                                     std::string(kEventsOfRunningTasks) + ") and " + condition +
+                                     " limit ?;");
+      found.Bind(value).Bind(most);
+      while (found.Step().HasRow()) events.emplace_back(found.GetInt64(0), found.GetInt64(1));
+    }
+    const ForeignKeysOff foreignKeysOff(m_db);
+    Savepoint changes(m_db);
+    for (const auto& [id, tableId] : events) {
+      const auto table = m_reports.m_eventTables.find(tableId);
+      if (table != m_reports.m_eventTables.end()) {
+        m_db.Prepare("delete from " + table->second + " where TaskEvent_id=?;").Bind(id).StepDone();
+      }
+      m_db.Prepare("delete from TaskEvent where id=?;").Bind(id).StepDone();
+    }
+    changes.Release();
+    m_removedEvents += events.size();
+    return events.size();
+  }
+
+  std::int64_t DeleteRows(const TableModel& table, const std::string& condition,
+                          std::uint64_t value, std::int64_t most) {
+    m_db.Prepare("delete from " + table.Name() + " where rowid in (select rowid from " +
+                 table.Name() + " where " + condition + " limit ?);")
+        .Bind(value)
+        .Bind(most)
+        .StepDone();
+    return m_db.GetChanges();
+  }
+
+  const OldReports& m_reports;
+  const ReportsDbModel& m_model;
+  SqliteDb& m_db;
+  const MayGoOn& m_mayGoOn;
+  bool m_goesOn = true;
+  std::int64_t m_removed = 0;
+  std::int64_t m_removedEvents = 0;
+};
+
+OldReports::OldReports(const ReportsDbModel& model) : m_model(model) {
+  for (const auto& table : model.EventTables()) {
+    m_eventTables.emplace(GetTableId(table->Name()), table->Name());
+  }
+}
+
+void OldReports::Remove(SqliteDb& db, const ReportsLimits& limits, std::uint64_t fileSize,
+                        sqlite_wrappers::DatabaseAges& ages, const MayGoOn& mayGoOn) const {
+  const std::uint32_t days = limits.days.value_or(~0u);
+  const qon::FileTime oldest = ages.DaysAgo(db, days);
+  const qon::FileTime oldestStatistics = ages.DaysAgo(db, std::min(days, kStatisticsDays));
+  const std::int64_t surplus =
+      limits.megabytes ? CountRowsOverLimit(db, *limits.megabytes, fileSize) : 0;
+
+  Removal removal(*this, db, mayGoOn);
+  if (limits.days) removal.RemoveBefore(oldest);
+  removal.RemoveOldest(surplus);
+  removal.RemoveObjectsWithoutScan();
+  removal.RemoveBefore(m_model.DailyStatisticsTable(), oldestStatistics);
+  removal.FreePages();
+}
+
+}  // namespace bl::reporting

@@ -1,0 +1,39 @@
+// Removes the reports that are beyond the limits, a piece at a time: new ones are written between
+// the pieces, and the stop of the product ends the work.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <unordered_map>
+
+#include "reporting/model/reports_db_model.h"
+#include "wud_platform/common/sqlite_file.h"
+
+namespace bl::reporting {
+
+struct ReportsLimits {
+  std::optional<std::uint32_t> megabytes;
+  std::optional<std::uint32_t> days;
+
+  bool operator==(const ReportsLimits&) const = default;
+};
+
+class OldReports {
+ public:
+  // Asked after each piece.
+  using MayGoOn = std::function<bool()>;
+
+  explicit OldReports(const ReportsDbModel& model);
+
+  // `fileSize` is that of the file with those beside it. Stands outside of transactions.
+  void Remove(sqlite_wrappers::SqliteDb& db, const ReportsLimits& limits, std::uint64_t fileSize,
+              sqlite_wrappers::DatabaseAges& ages, const MayGoOn& mayGoOn) const;
+
+ private:
+  class Removal;
+
+  const ReportsDbModel& m_model;
+  std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
+};
+
+}  // namespace bl::reporting
