@@ -67,6 +67,13 @@ tessel::HipsResource* FindResource(tessel::HipsResource& root, std::u16string_vi
   return found;
 }
 
+qon::anyptr_t MakeGuardedFiles(qon::ITracer* tracer, const std::u16string& folder) {
+  tessel::HipsFilePath files;
+  files.path = qon::filesystem::Join(folder, u"*");
+  QON_TRACE(tracer, 700) << "Apply HIPS protection for path [" << files.path << "]";
+  return qon::anyptr_t(files);
+}
+
 }  // namespace
 
 std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator) {
@@ -109,21 +116,21 @@ void ApplyHipsProtection(qon::ITracer* tracer, tessel::CHipsSettings& settings,
                            << " was not found. Found with skip terminal = false: " << 0;
     return;
   }
-  if (hips::FindResourceGroup(*group, kProfile)) {
+  if (tessel::HipsResource* const profile = hips::FindResourceGroup(*group, kProfile)) {
     QON_TRACE(tracer, 700) << "Resource " << kProfile << " already exists";
+    // Another edition of the product has another folder.
+    for (tessel::HipsResource& resource : profile->children) {
+      if (resource.name == kFiles) resource.data = MakeGuardedFiles(tracer, traceFolder);
+    }
     return;
   }
-  const std::u16string pattern = qon::filesystem::Join(traceFolder, u"*");
-  QON_TRACE(tracer, 700) << "Apply HIPS protection for path [" << pattern << "]";
   // Both nodes come in at once: a profile without its files would never get them.
   const std::uint32_t id = (hips::GetLargestId(settings.resources) + 1) | hips::kOwnNode;
-  tessel::HipsFilePath path;
-  path.path = pattern;
   const tessel::HipsResource files{.id = (id + 1) | hips::kOwnNode,
                                    .parentId = id,
                                    .flags = kResourceFlags,
                                    .name = std::u16string(kFiles),
-                                   .data = qon::anyptr_t(path)};
+                                   .data = MakeGuardedFiles(tracer, traceFolder)};
   qon::CheckResult(hips::GrowingTree(settings.resources)
                        .Append({.id = id,
                                 .parentId = group->id,

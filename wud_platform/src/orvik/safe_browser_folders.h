@@ -22,8 +22,8 @@ result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
 // Gives each user access to the folder that bears his SID. Failures are traced.
 void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder);
 
-// Adds the folder's files to the resources that are guarded, once. Without the group for them,
-// which comes with the product's rules, nothing changes.
+// Adds the folder's files to the resources that are guarded; those that are there already follow
+// the folder. Without the group for them, which comes with the product's rules, nothing changes.
 void ApplyHipsProtection(qon::ITracer* tracer, tessel::CHipsSettings& settings,
                          const std::u16string& traceFolder);
 

@@ -143,6 +143,11 @@ TEST_F(SafeBrowserProfilesControllerTest, HasTheFilesGuardedOnce) {
   EXPECT_EQ(profile.children[0].id, 0x4000000Bu);
   EXPECT_EQ(profile.children[0].data.As<tessel::HipsFilePath>()->path,
             std::u16string(kFolder) + u"\\*");
+  core.environment->Set(u"ProductType", u"other");
+  customize("Hips", wrapped);
+  ASSERT_EQ(profile.children.size(), 1u);
+  EXPECT_EQ(profile.children[0].data.As<tessel::HipsFilePath>()->path,
+            u"C:\\Trace\\SafeBrowser\\other\\*");
   tessel::cTaskSettings foreign;
   customize("Hips", foreign);
 }
