@@ -68,21 +68,29 @@ result_t PluginsSupportLogic::IsPluginMissing(std::uint32_t browsers) {
 result_t PluginsSupportLogic::InstallPlugin(std::uint32_t browsers) {
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
-    if (IsPluginMissing(browsers) != 1) return qon::sOk;
-    QON_TRACE(Tracer(), 700) << "Install plugin for " << BrowserName(browsers);
+    const std::uint32_t missing = browsers & ~GetPersistentValue<std::uint32_t>(m_installed);
+    if (missing == 0) return qon::sOk;
     const result_t queued = RunAsync(
         Environment().Core().get(),
-        [run = MakeTrackedHandler(&PluginsSupportLogic::RunSetup), browsers] { run(browsers); });
+        [run = MakeTrackedHandler(&PluginsSupportLogic::RunSetups), missing] { run(missing); });
     if (!qon::QON_SUCCEEDED(queued)) {
       return TraceFailedResult(Tracer(), kSource, 73, "rc", queued, "Cannot install plugin");
     }
-    SetPluginInstalled(browsers, true);
+    SetPluginInstalled(missing, true);
     return qon::sOk;
   });
 }
 
-void PluginsSupportLogic::RunSetup(std::uint32_t browsers) {
-  if (!StartSetupAndWait(browsers)) SetPluginInstalled(browsers, false);
+// The setup is told one browser at a time.
+void PluginsSupportLogic::RunSetups(std::uint32_t browsers) {
+  constexpr std::uint32_t kBrowsers[] = {~(kChromePlugin | kFirefoxPlugin), kChromePlugin,
+                                         kFirefoxPlugin};
+  for (const std::uint32_t one : kBrowsers) {
+    const std::uint32_t browser = browsers & one;
+    if (browser == 0) continue;
+    QON_TRACE(Tracer(), 700) << "Install plugin for " << BrowserName(browser);
+    if (IsStopping() || !StartSetupAndWait(browser)) SetPluginInstalled(browser, false);
+  }
 }
 
 bool PluginsSupportLogic::StartSetupAndWait(std::uint32_t browsers) const {

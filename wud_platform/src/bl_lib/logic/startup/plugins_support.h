@@ -23,7 +23,7 @@ class PluginsSupportLogic final
  private:
   void OnPostInstall(PostInstallReason);
   bool IsUpgrade() const;
-  void RunSetup(std::uint32_t browsers);
+  void RunSetups(std::uint32_t browsers);
   bool StartSetupAndWait(std::uint32_t browsers) const;
   void SetPluginInstalled(std::uint32_t browsers, bool installed);
 

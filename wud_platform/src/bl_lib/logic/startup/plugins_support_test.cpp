@@ -47,8 +47,10 @@ class PluginsSupportTest : public ::testing::Test {
   fake::Machine machine;
   TestCore core;
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
-  const qon::objptr_t<PluginsSupportLogic> plugins = MakeLogic<PluginsSupportLogic>(
-      core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
+  const qon::objptr_t<IPersistentStorage> storage =
+      MakeLogic<PersistentStorage>(core.Environment());
+  const qon::objptr_t<PluginsSupportLogic> plugins =
+      MakeLogic<PluginsSupportLogic>(core.Environment(), storage);
 };
 
 TEST_F(PluginsSupportTest, InstallsWhatIsMissingOnce) {
@@ -78,6 +80,19 @@ TEST_F(PluginsSupportTest, KnowsThatASetupDidNotStart) {
   EXPECT_EQ(plugins->InstallPlugin(1), qon::sOk);
   EXPECT_THAT(TakeChanges(), ElementsAre("1 installed", "1 missing"));
   EXPECT_EQ(plugins->IsPluginMissing(1), 1);
+  EXPECT_EQ(plugins->InstallPlugin(7), qon::sOk);
+  EXPECT_THAT(TakeChanges(), ElementsAre("1 installed", "1 missing"));
+  EXPECT_EQ(plugins->IsPluginMissing(6), 0) << "those that were there";
+}
+
+TEST_F(PluginsSupportTest, InstallsEachOfSeveralPlugIns) {
+  const auto installed = OpenPersistentValue<std::uint32_t>(storage, "", "PluginsInstalled", 0);
+  SetPersistentValue<std::uint32_t>(installed, kInternetExplorerPlugin);
+  drives.Write(u"C:\\Product\\plugins-setup.exe", "#!/bin/sh\necho \"$2\" >> run.txt\n");
+  EXPECT_EQ(plugins->InstallPlugin(7), qon::sOk);
+  EXPECT_THAT(TakeChanges(), ElementsAre("6 installed"));
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\Product\\run.txt"),
+            "--browser=chrome\n--browser=firefox\n");
 }
 
 struct MachineId final : qon::Object<IMachineIdService> {
