@@ -1,6 +1,7 @@
 #include "flush_msi_critical_settings.h"
 
-#include "platform/tessel/records/product_settings.h"
+#include <algorithm>
+
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -25,18 +26,42 @@ FlushMsiCriticalSettings::FlushMsiCriticalSettings(LogicEnvironment& environment
       m_isProtected(OpenFlag(storage, "EnablePswrdProtect")),
       m_askOnUninstall(OpenFlag(storage, "AskOnUninstall")),
       m_askOnExit(OpenFlag(storage, "AskWhenExitApp")),
-      m_askOnSave(OpenFlag(storage, "AskWhenSaveSetting")) {
+      m_askOnSave(OpenFlag(storage, "AskWhenSaveSetting")),
+      m_copy(MakeRetriedStep([this] { return Copy(); })) {
+  Connect(Signals().OnSettingsApplied, &FlushMsiCriticalSettings::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &FlushMsiCriticalSettings::OnSettingsChanged);
+  Connect(Signals().OnStartup, &FlushMsiCriticalSettings::OnStartup);
+}
+
+// Not copied yet: during an installation the installer may still need the former password.
+void FlushMsiCriticalSettings::OnSettingsApplied(qon::RecordRef settings) {
+  PersistentLockGuard lock(*m_password);
+  if (const auto* const applied = settings.As<tessel::cBLBaseSettings>()) m_settings = *applied;
 }
 
 void FlushMsiCriticalSettings::OnSettingsChanged(qon::RecordRef, qon::RecordRef newSettings) {
-  const auto* const settings = newSettings.As<tessel::cBLBaseSettings>();
-  if (!settings) return;
-  SetPersistentValue(m_isProtected, settings->EnablePswrdProtect != 0);
-  SetPersistentValue(m_askOnUninstall, settings->AskOnUninstall != 0);
-  SetPersistentValue(m_askOnExit, settings->AskWhenExitApp != 0);
-  SetPersistentValue(m_askOnSave, settings->AskWhenSaveSetting != 0);
-  SetPersistentValue(m_password, settings->m_PrtctPassword);
+  OnSettingsApplied(newSettings);
+  CopyNowOrLater();
+}
+
+// What the disk had no room for in a former run.
+void FlushMsiCriticalSettings::OnStartup(bool) { CopyNowOrLater(); }
+
+void FlushMsiCriticalSettings::CopyNowOrLater() {
+  if (!qon::QON_SUCCEEDED(Copy())) m_copy.TakeLater();
+}
+
+result_t FlushMsiCriticalSettings::Copy() {
+  PersistentLockGuard lock(*m_password);
+  if (!m_settings) return qon::sOk;
+  const result_t results[] = {
+      SetPersistentValue(m_isProtected, m_settings->EnablePswrdProtect != 0),
+      SetPersistentValue(m_askOnUninstall, m_settings->AskOnUninstall != 0),
+      SetPersistentValue(m_askOnExit, m_settings->AskWhenExitApp != 0),
+      SetPersistentValue(m_askOnSave, m_settings->AskWhenSaveSetting != 0),
+      SetPersistentValue(m_password, m_settings->m_PrtctPassword),
+  };
+  return *std::min_element(std::begin(results), std::end(results));
 }
 
 }  // namespace bl

@@ -2,6 +2,9 @@
 // before it removes the product.
 #pragma once
 
+#include <optional>
+
+#include "platform/tessel/records/product_settings.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -13,13 +16,19 @@ class FlushMsiCriticalSettings final : public Logic<> {
                            const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
+  void OnStartup(bool);
+  void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
+  void CopyNowOrLater();
+  result_t Copy();
 
   const qon::objptr_t<IPersistentValue> m_password;  // its salted hash
   const qon::objptr_t<IPersistentValue> m_isProtected;
   const qon::objptr_t<IPersistentValue> m_askOnUninstall;
   const qon::objptr_t<IPersistentValue> m_askOnExit;
   const qon::objptr_t<IPersistentValue> m_askOnSave;
+  std::optional<tessel::cBLBaseSettings> m_settings;  // guarded by the lock of the values
+  RetriedStep m_copy;
 };
 
 }  // namespace bl
