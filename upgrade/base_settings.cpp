@@ -17,6 +17,8 @@ void CopyBaseSettingsFields(tessel::cBLBaseSettings& target, const tessel::cBLBa
     target.text748 = running.text748;
   }
   if (mode != CopyMode::kReset) target.m_PrtctPassword = running.m_PrtctPassword;
+  // First steps that are due stay due, and those that are done stay done.
+  target.InitMode = running.InitMode;
   target.value692 = running.value692;
   target.text696 = running.text696;
   if (isGuiController) target.EnableSelfProtection = running.EnableSelfProtection;

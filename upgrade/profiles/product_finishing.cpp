@@ -89,8 +89,6 @@ qon::result_t FinishProductProfileSettings(cProfileTree& product, tessel::ITaskM
   const qon::result_t result = tasks.GetProfileInfo(tessel::profile::kProduct, running);
   if (result < 0) return result;
   CopyBaseSettingsFields(*settings, running, mode, IsGuiController());
-  // The first steps are due after this installation, not after that of the older version.
-  settings->InitMode = running.InitMode;
   MergeNumberedEntries(settings->m_NotificationSettings, running.m_NotificationSettings);
   return qon::sOk;
 }

@@ -8,6 +8,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
+#include "qon/tessel_result.h"
 #include "upgrade/base_settings.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
@@ -34,6 +35,12 @@ class DefaultSettingsReceiver final : public qon::Object<qon::IDefaultSettingsRe
   const qon::objptr_t<qon::ISettingsManager> m_manager;
   const qon::ClassId m_component;
 };
+
+// Not every edition has every component.
+bool IsNotInstalled(result_t result) {
+  return result == qon::eNotFound || result == qon::ISettingsManager::eSettingsNotFound ||
+         ts_qon::TesselErrorToQonResult(result) == qon::eNotFound;
+}
 
 void Require(result_t result, std::uint32_t line, const char16_t* failure) {
   if (!qon::QON_SUCCEEDED(result)) {
@@ -68,14 +75,20 @@ ResetSettings::ResetSettings(LogicEnvironment& environment,
 
 result_t ResetSettings::Reset(const std::u16string& userId) {
   QON_TRACE(Tracer(), 700) << "Reset settings";
-  Guard([&] { ResetProductSettings(); });
-  Guard([&] { ResetSecureBanking(userId); });
-  Guard([&] { SetDefaultSettings(kWebProtection); });
-  m_keyboard->ResetKeyboardSettings();
-  Guard([&] { SetDefaultSettings(kProxyProvider); });
-  Guard([&] { ActivatePlugins(); });
-  Guard([&] { ResetPreferences(userId); });
-  return qon::sOk;
+  const result_t results[] = {
+      Guard([&] { ResetProductSettings(); }),
+      Guard([&] { ResetSecureBanking(userId); }),
+      Guard([&] { SetDefaultSettings(kWebProtection); }),
+      m_keyboard->ResetKeyboardSettings(),
+      Guard([&] { SetDefaultSettings(kProxyProvider); }),
+      Guard([&] { ActivatePlugins(); }),
+      Guard([&] { ResetPreferences(userId); }),
+  };
+  const auto* const failure =
+      std::find_if(std::begin(results), std::end(results), [](result_t result) {
+        return !qon::QON_SUCCEEDED(result) && !IsNotInstalled(result);
+      });
+  return failure == std::end(results) ? qon::sOk : *failure;
 }
 
 void ResetSettings::ResetProductSettings() const {
@@ -96,14 +109,14 @@ void ResetSettings::ResetProductSettings() const {
   upgrade::CopyBaseSettingsFields(defaults, running, upgrade::CopyMode::kReset,
                                   /*isGuiController=*/false);
   // The password outlives whatever is stored, but not this.
-  if (const auto password = Environment().Core()->QueryService<IPasswordHandler>()) {
-    qon::CheckResult(password->DisablePasswordProtection(), kSource, 77);
-  }
+  const auto password = Environment().Core()->QueryService<IPasswordHandler>();
+  const result_t disabled = password ? password->DisablePasswordProtection() : qon::sOk;
   qon::RequireResult(
       Tracer(), kSource, 77,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
       "&cfgSpecial, 0, 0))",
       tasks->SetProfileInfo(tessel::profile::kProduct, defaults));
+  qon::CheckResult(disabled, kSource, 77);
 }
 
 // The other users keep what they have set.

@@ -1,5 +1,5 @@
 // Puts the product's settings, and those of one user, back to what they were at first. Each part is
-// reset whatever becomes of the others.
+// reset whatever becomes of the others; the first failure is the answer.
 #pragma once
 
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"

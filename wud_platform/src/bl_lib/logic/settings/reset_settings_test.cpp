@@ -7,7 +7,9 @@
 #include "platform/product/keyboard_settings.h"
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/task_services.h"
@@ -44,6 +46,7 @@ struct KeyboardTest : testing::Test {
     return text;
   }
 
+  fake::StoppedClock clock;
   fake::Machine machine;
   fake::DriveRoot drives;
   TestCore core;
@@ -51,28 +54,60 @@ struct KeyboardTest : testing::Test {
 };
 
 TEST_F(KeyboardTest, GetsItsFirstSettingsOnce) {
-  core.Get<fake::Settings>().Refuse(kKeyboards, qon::eAccessDenied);
-  core.Signals().OnStartup(true);
-  core.Get<fake::Settings>().Refuse(kKeyboards, 0);
-  EXPECT_EQ(Keyboards(), "-S--");
-  const qon::anyptr_t settings = core.Get<fake::Settings>().Get(kKeyboards);
-  core.Get<fake::Settings>().Set(kKeyboards, qon::anyptr_t(product::KeyboardFacadeSettings()));
-  core.Signals().OnStartup(true);
-  core.Get<fake::Settings>().Set(kKeyboards, settings);
   core.Signals().OnStartup(true);
   EXPECT_EQ(Keyboards(), "VSVS");
-
   keyboard = Restart();
   keyboard->SetDefaults(false, true);
   core.Signals().OnStartup(true);
   EXPECT_EQ(Keyboards(), "VSVS");
   core.Signals().OnPostMigrate();
-  EXPECT_EQ(Keyboards(), "VSVS");
-  core.Signals().OnStartup(true);
   EXPECT_EQ(Keyboards(), "-S-S");
   keyboard->SetDefaults(true, false);
   keyboard->ResetKeyboardSettings();
   EXPECT_EQ(Keyboards(), "V-V-");
+}
+
+TEST_F(KeyboardTest, TheUsersChoiceOutlivesFirstSettingsThatCameLate) {
+  auto& manager = core.Get<fake::Settings>();
+  const qon::anyptr_t settings = manager.Get(kKeyboards);
+  using Step = std::function<void()>;
+  const struct {
+    const char* what;
+    Step begin, end;
+  } kCases[] = {
+      {"the component comes late", [&] { manager.Set(kKeyboards, {}); },
+       [&] { manager.Set(kKeyboards, settings); }},
+      {"its keyboards come late",
+       [&] { manager.Set(kKeyboards, qon::anyptr_t(product::KeyboardFacadeSettings())); },
+       [&] { manager.Set(kKeyboards, settings); }},
+      {"it refuses", [&] { manager.Refuse(kKeyboards, qon::eAccessDenied); },
+       [&] { manager.Refuse(kKeyboards, 0); }},
+  };
+  for (const auto& [what, begin, end] : kCases) {
+    begin();
+    EXPECT_LT(keyboard->ResetKeyboardSettings(), 0) << what;
+    end();
+    clock.Advance(1000);
+    EXPECT_EQ(Keyboards(), "VSVS") << what;
+    manager.Set(kKeyboards, settings);
+    keyboard = Restart();
+    core.Signals().OnStartup(true);
+    EXPECT_EQ(Keyboards(), "-S--") << what;
+  }
+}
+
+TEST_F(KeyboardTest, TheUsersChoiceOutlivesAFullDisk) {
+  const qon::anyptr_t settings = core.Get<fake::Settings>().Get(kKeyboards);
+  {
+    const fake::FullDisk disk;
+    core.Signals().OnStartup(true);
+  }
+  EXPECT_EQ(Keyboards(), "VSVS");
+  core.Get<fake::Settings>().Set(kKeyboards, settings);
+  clock.Advance(1000);
+  keyboard = Restart();
+  core.Signals().OnStartup(true);
+  EXPECT_EQ(Keyboards(), "-S--");
 }
 
 struct FakePreferences final
@@ -102,6 +137,7 @@ TEST_F(ResetSettingsTest, ForgetsThePasswordButNotWhatOutlivesAReset) {
   settings.EnablePswrdProtect = 1;
   settings.BackupDays = 5;
   settings.text748 = u"kept";
+  settings.InitMode = tessel::BL_INITMODE_INIT;
   core.tasks.SetProfileInfo("Product", settings);
   EXPECT_EQ(reset->Reset(u"A"), qon::sOk);
   EXPECT_EQ(core.tasks.GetProfileInfo("Product", settings), 0);
@@ -109,6 +145,7 @@ TEST_F(ResetSettingsTest, ForgetsThePasswordButNotWhatOutlivesAReset) {
   EXPECT_EQ(settings.EnablePswrdProtect, 0u);
   EXPECT_EQ(settings.BackupDays, 30u);
   EXPECT_EQ(settings.text748, u"kept");
+  EXPECT_EQ(settings.InitMode, tessel::BL_INITMODE_INIT) << "first steps stay due";
   EXPECT_EQ(preferences->user, "A");
 }
 
@@ -129,14 +166,16 @@ TEST_F(ResetSettingsTest, OtherUsersKeepTheirSecureBanking) {
   EXPECT_EQ(banking.users.back().value1, 8u);
 }
 
-TEST_F(ResetSettingsTest, OneFailureDoesNotKeepTheRest) {
+TEST_F(ResetSettingsTest, OneFailureDoesNotKeepTheRestButIsTold) {
   core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
   core.Remove<qon::ISettingsManager>();
   core.calls->Take();
-  EXPECT_EQ(reset->Reset(u"A"), qon::sOk);
+  EXPECT_EQ(reset->Reset(u"A"), qon::eAccessDenied);
   EXPECT_THAT(core.tracer->Text(), HasSubstr("GetProfileInfo(\"Product\", &cfgOrig)"));
   EXPECT_THAT(::testing::PrintToString(core.calls->Take()), HasSubstr("PluginActivator"));
   EXPECT_EQ(preferences->resets, 1);
+  core.tasks.SetResult("GetProfileInfo Product", 0);
+  EXPECT_EQ(reset->Reset(u"A"), qon::eNoInterface) << "other settings could not be stored";
 }
 
 }  // namespace

@@ -1,15 +1,11 @@
 #include "virtual_and_secured_keyboard.h"
 
 #include "platform/product/keyboard_settings.h"
+#include "platform/qon/settings_manager.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
-namespace {
-
-constexpr const char16_t* kService = u"plugins.virtual_keyboard_facade";
-
-}  // namespace
 
 const LogicConstructor kConstructor =
     Constructs<VirtualAndSecuredKeyboard, IPersistentStorage>(0x263C3E56);
@@ -17,12 +13,8 @@ const LogicConstructor kConstructor =
 VirtualAndSecuredKeyboard::VirtualAndSecuredKeyboard(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "vk&sk"),
-      m_areDefaultsWritten(OpenPersistentValue<bool>(storage, "", "VkSkDefault", false)) {
-  const result_t result = qon::GetInterface(GetServiceLocator(), m_settingsManager);
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Can't get IServiceManager, err = " << qon::Hex(result);
-    return;
-  }
+      m_areDefaultsWritten(OpenPersistentValue<bool>(storage, "", kAreKeyboardsSet, false)),
+      m_applyDefaults(MakeRetriedStep([this] { return ApplyDefaults(); })) {
   Connect(Signals().OnStartup, &VirtualAndSecuredKeyboard::OnStartup);
   Connect(Signals().OnPostMigrate, &VirtualAndSecuredKeyboard::OnPostMigrate);
 }
@@ -34,54 +26,61 @@ result_t VirtualAndSecuredKeyboard::SetDefaults(bool virtualKeyboard, bool secur
 }
 
 result_t VirtualAndSecuredKeyboard::ResetKeyboardSettings() {
-  return Guard([&] {
-    QON_TRACE(Tracer(), 700) << "reset virtual and secure keyboard settings";
-    SetPersistentValue(m_areDefaultsWritten, false);
-    ApplyDefaults();
-  });
+  QON_TRACE(Tracer(), 700) << "reset virtual and secure keyboard settings";
+  return ApplyDefaultsAnew();
 }
 
-void VirtualAndSecuredKeyboard::OnStartup(bool) { ApplyDefaults(); }
+void VirtualAndSecuredKeyboard::OnStartup(bool) { m_applyDefaults.Take(); }
 
-void VirtualAndSecuredKeyboard::OnPostMigrate() { SetPersistentValue(m_areDefaultsWritten, false); }
+// At once: at the next start the user may have chosen.
+void VirtualAndSecuredKeyboard::OnPostMigrate() { ApplyDefaultsAnew(); }
 
-void VirtualAndSecuredKeyboard::ApplyDefaults() {
-  if (GetPersistentValue<bool>(m_areDefaultsWritten)) return;
-  if (WriteSettings(m_virtualKeyboard, m_securedKeyboard)) {
-    SetPersistentValue(m_areDefaultsWritten, true);
+result_t VirtualAndSecuredKeyboard::ApplyDefaultsAnew() {
+  SetPersistentValue(m_areDefaultsWritten, false);
+  return m_applyDefaults.Take();
+}
+
+result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
+  if (!GetPersistentValue<bool>(m_areDefaultsWritten)) {
+    const result_t result = WriteSettings(m_virtualKeyboard, m_securedKeyboard);
+    if (!qon::QON_SUCCEEDED(result)) return result;
   }
+  return SetPersistentValue(m_areDefaultsWritten, true);
 }
 
-bool VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard, bool securedKeyboard) const {
-  if (!m_settingsManager) {
-    QON_TRACE(Tracer(), 300) << "Can't get service manager";
-    return false;
+result_t VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard,
+                                                  bool securedKeyboard) const {
+  qon::objptr_t<qon::ISettingsManager> manager;
+  result_t result = qon::GetInterface(GetServiceLocator(), manager);
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Can't get IServiceManager, err = " << qon::Hex(result);
+    return result;
   }
   qon::anyptr_t held;
-  result_t result = m_settingsManager->GetServiceSettings(kService, held);
+  result = manager->GetServiceSettings(kKeyboardService, held);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Can't get service settings virtual_keyboard, err = "
                              << qon::Hex(result);
-    return false;
+    return result;
   }
   const qon::anyptr_t settings = qon::RecordRef(held).Copy();
   auto* const facade = settings.As<product::KeyboardFacadeSettings>();
   if (!facade || facade->keyboards.empty()) {
     QON_TRACE(Tracer(), 300) << "Can't get service settings virtual_keyboard";
-    return false;
+    return qon::eNotFound;
   }
   for (product::KeyboardSettings& keyboard : facade->keyboards) {
     keyboard.isVirtualKeyboardOn = virtualKeyboard;
     keyboard.isSecuredKeyboardOn = securedKeyboard;
   }
-  result = m_settingsManager->SetServiceSettings(kService, settings);
+  result = manager->SetServiceSettings(kKeyboardService, settings);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Can't update VK/SK settings, err = " << qon::Hex(result);
-    return false;
+    return result;
   }
   QON_TRACE(Tracer(), 700) << "virtual keyboard is " << (virtualKeyboard ? 1 : 0)
                            << ", secure keyboard is " << (securedKeyboard ? 1 : 0);
-  return true;
+  return qon::sOk;
 }
 
 }  // namespace bl

@@ -1,10 +1,9 @@
-// Gives the keyboards that guard what is typed their first settings: once, after a migration of the
-// product again, and when somebody resets them.
+// Gives the keyboards that guard what is typed their first settings: once, unless an upgrade has
+// brought the user's, after a migration of the product again, and when somebody resets them.
 #pragma once
 
 #include <atomic>
 
-#include "platform/qon/settings_manager.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
 #include "wud_platform/bl/logic_base.h"
@@ -21,14 +20,15 @@ class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard>
 
  private:
   void OnStartup(bool);
-  void ApplyDefaults();
   void OnPostMigrate();
-  bool WriteSettings(bool virtualKeyboard, bool securedKeyboard) const;
+  result_t ApplyDefaultsAnew();
+  result_t ApplyDefaults();
+  result_t WriteSettings(bool virtualKeyboard, bool securedKeyboard) const;
 
-  qon::objptr_t<qon::ISettingsManager> m_settingsManager;
   std::atomic<bool> m_virtualKeyboard{true};
   std::atomic<bool> m_securedKeyboard{true};
   const qon::objptr_t<IPersistentValue> m_areDefaultsWritten;
+  RetriedStep m_applyDefaults;  // its component may come later than the product
 };
 
 }  // namespace bl
