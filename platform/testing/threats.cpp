@@ -41,7 +41,7 @@ void Threats::Describe(product::ThreatDescription description) {
 result_t Threats::GetInfo(std::uint32_t, product::ThreatStatistics& statistics) {
   std::scoped_lock lock(m_lock);
   statistics = m_statistics;
-  return qon::sOk;
+  return m_result;
 }
 
 result_t Threats::GetThreatsByFilter(product::ThreatFilter, Ids& ids) {
@@ -95,14 +95,14 @@ result_t Threats::ProcessThreatsWithContextAsync(const Ids& ids, bl::IPropertyBa
 
 result_t Threats::SetSettings(const product::ThreatStorageSettings& settings) {
   std::scoped_lock lock(m_lock);
-  m_settings = settings;
-  return qon::sOk;
+  if (m_result == qon::sOk) m_settings = settings;
+  return m_result;
 }
 
 result_t Threats::GetSettings(product::ThreatStorageSettings& settings) {
   std::scoped_lock lock(m_lock);
   settings = m_settings;
-  return qon::sOk;
+  return m_result;
 }
 
 }  // namespace fake

@@ -8,6 +8,7 @@
 // What the module makes it do stands in the log; it changes no threat.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -27,6 +28,9 @@ class Threats final : public qon::Object<product::IThreatStatistics, product::IT
 
   explicit Threats(std::shared_ptr<CallLog> calls);
   ~Threats() override;
+
+  // What it answers to all that concerns its statistics and its store, until it is sOk again.
+  void Refuse(result_t result) { m_result = result; }
 
   void SetStatistics(const product::ThreatStatistics& statistics);
   void SetTaskStatistics(std::uint32_t taskId, const TaskStatistics& statistics);
@@ -59,10 +63,11 @@ class Threats final : public qon::Object<product::IThreatStatistics, product::IT
   template <class... Arguments>
   result_t Log(const char* call, const Arguments&... arguments) {
     m_calls->Add(call, arguments...);
-    return qon::sOk;
+    return m_result;
   }
 
   const std::shared_ptr<CallLog> m_calls;
+  std::atomic<result_t> m_result{qon::sOk};
   std::mutex m_lock;
   product::ThreatStatistics m_statistics;
   std::map<std::uint32_t, TaskStatistics> m_taskStatistics;

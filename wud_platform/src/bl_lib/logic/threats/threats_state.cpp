@@ -44,51 +44,48 @@ void ThreatsState::OnStartup(bool) {
     QON_TRACE(Tracer(), 300)
         << "Failed to get antimwalware::IThreatsOperations. AM facade is not loaded";
   }
-  UpdateItems(NotifyIfNew);
+  Update();
 }
 
 result_t ThreatsState::OnThreatsChanged(const std::vector<product::ThreatChange>&) {
   QON_TRACE(Tracer(), 700) << "OnThreatsChanged called";
-  return Guard([this] {
-    std::unique_lock lock(Lock());
-    const auto mode = m_runningScans == 0 ? NotifyIfNew : NotifyNone;
-    lock.unlock();
-    UpdateItems(mode);
-  });
+  Update();
+  return qon::sOk;
 }
 
 void ThreatsState::OnTaskStateChanged(const tessel::cProfileBase& task) {
   if (IsStopping() || !IsOrdinaryProfile(task) || task.type != tessel::task_type::kOds) return;
   switch (task.state) {
     case tessel::kTaskStarting:
-      return OnScanStarted();
+    case tessel::kTaskRunning:
+      return OnScanRuns(task.m_nRuntimeId);
+    case tessel::kTaskPaused:
     case tessel::kTaskStopped:
     case tessel::kTaskCompleted:
     case tessel::kTaskFailed:
-      return OnScanFinished();
+      return OnScanRests(task.m_nRuntimeId);
   }
 }
 
-void ThreatsState::OnScanStarted() {
+void ThreatsState::OnScanRuns(std::uint32_t taskId) {
   {
     std::scoped_lock lock(Lock());
-    if (++m_runningScans != 1) return;
+    if (!m_runningScans.insert(taskId).second || m_runningScans.size() != 1) return;
   }
   product::ThreatStatistics statistics;
   if (!qon::QON_SUCCEEDED(ReadStatistics(statistics))) return;
   std::scoped_lock lock(Lock());
-  m_beforeScans = statistics;
+  if (!m_isScanResultDue) m_beforeScans = statistics;
 }
 
-void ThreatsState::OnScanFinished() {
-  product::ThreatStatistics before;
+void ThreatsState::OnScanRests(std::uint32_t taskId) {
   {
     std::scoped_lock lock(Lock());
     // The end of a scan whose start was not seen does not count.
-    if (m_runningScans == 0 || --m_runningScans != 0) return;
-    before = m_beforeScans;
+    if (m_runningScans.erase(taskId) == 0 || !m_runningScans.empty()) return;
+    m_isScanResultDue = true;
   }
-  UpdateItems(NotifyAlways, &before);
+  Update();
 }
 
 result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) const {
@@ -102,14 +99,37 @@ result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) con
                                 source->GetInfo(0, statistics), "Failed to get threats::StatInfo");
 }
 
-void ThreatsState::UpdateItems(ItemNotificationMode mode, const product::ThreatStatistics* before) {
+void ThreatsState::Update() {
+  if (!qon::QON_SUCCEEDED(Guard([this] { return UpdateItems(); }))) m_retry.TakeLater();
+}
+
+result_t ThreatsState::UpdateItems() {
+  std::unique_lock lock(Lock());
+  if (!m_runningScans.empty()) {
+    lock.unlock();
+    return UpdateItems(NotifyNone, nullptr);
+  }
+  const bool tellsScanResult = std::exchange(m_isScanResultDue, false);
+  const product::ThreatStatistics before = m_beforeScans;
+  lock.unlock();
+  if (!tellsScanResult) return UpdateItems(NotifyIfNew, nullptr);
+  const result_t result = Guard([&] { return UpdateItems(NotifyAlways, &before); });
+  lock.lock();
+  if (!qon::QON_SUCCEEDED(result)) m_isScanResultDue = true;
+  return result;
+}
+
+result_t ThreatsState::UpdateItems(ItemNotificationMode mode,
+                                   const product::ThreatStatistics* before) {
   for (bool isShown = false; !isShown;) {
     const std::uint64_t turn = ++m_lastTurn;
     product::ThreatStatistics statistics;
-    if (!qon::QON_SUCCEEDED(ReadStatistics(statistics))) return;
-    if (before && statistics == *before) return;
-    isShown = SetItems(statistics, mode, turn);
+    const result_t result = ReadStatistics(statistics);
+    if (!qon::QON_SUCCEEDED(result)) return result;
+    const bool isAsBefore = before && statistics == *before;
+    isShown = SetItems(statistics, isAsBefore ? NotifyIfNew : mode, turn);
   }
+  return qon::sOk;
 }
 
 bool ThreatsState::SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/threats.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/testing/listening_core.h"
@@ -22,8 +23,9 @@ class ThreatsStateTest : public ::testing::Test {
     core.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
                                          std::vector<product::ThreatChange>());
   }
-  void ReportScan(std::uint32_t state, const char16_t* type = u"ods") {
+  void ReportScan(std::uint32_t state, std::uint32_t id = 1, const char16_t* type = u"ods") {
     tessel::cProfileBase task;
+    task.m_nRuntimeId = id;
     task.name = u"Scan_My_Computer";
     task.type = type;
     task.state = state;
@@ -35,6 +37,7 @@ class ThreatsStateTest : public ::testing::Test {
     return items;
   }
 
+  fake::StoppedClock clock;
   ListeningCore core;
   const qon::objptr_t<ProductStatesProvider> states =
       MakeLogic<ProductStatesProvider>(core.Environment());
@@ -66,10 +69,11 @@ TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
   const ThreatStatistics one = {.untreated = 1, .untreatedMalware = 1};
   const ThreatStatistics two = {.untreated = 2, .untreatedMalware = 2};
   ReportScan(tessel::kTaskStarting);
-  ReportScan(tessel::kTaskStarting);
+  ReportScan(tessel::kTaskStarting, 2);
+  ReportScan(tessel::kTaskRunning);
   Report(one);
   EXPECT_THAT(core.Take(), ElementsAre("PRODUCT_STATE_CHANGED", " -> ThreatsMalwareUntreated"));
-  ReportScan(tessel::kTaskCompleted);
+  ReportScan(tessel::kTaskCompleted, 2);
   EXPECT_THAT(core.Take(), IsEmpty());
   ReportScan(tessel::kTaskStopped);
   EXPECT_EQ(core.Take(), told);
@@ -86,8 +90,26 @@ TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
   EXPECT_EQ(core.Take(), told);
 }
 
+TEST_F(ThreatsStateTest, TellsOfThreatsWhileAScanIsPaused) {
+  ReportScan(tessel::kTaskStarting);
+  Report({.untreated = 1, .untreatedRiskware = 1});
+  core.Take();
+  ReportScan(tessel::kTaskPausing);
+  ReportScan(tessel::kTaskPaused);
+  EXPECT_THAT(core.Take(), ElementsAre("notifications", "report ThreatsRiskwareUntreated"));
+  Report({.untreated = 2, .untreatedMalware = 1, .untreatedRiskware = 1});
+  EXPECT_THAT(core.Take(), testing::Contains("report ThreatsMalwareUntreated"));
+
+  ReportScan(tessel::kTaskResuming);
+  ReportScan(tessel::kTaskRunning);
+  Report({.untreated = 2, .untreatedSuspicious = 2});
+  EXPECT_THAT(core.Take(), testing::Not(testing::Contains("report ThreatsSuspiciousUntreated")));
+  ReportScan(tessel::kTaskStopped);
+  EXPECT_THAT(core.Take(), testing::Contains("report ThreatsSuspiciousUntreated"));
+}
+
 TEST_F(ThreatsStateTest, LooksAtScansOfThreatsOnlyAndNotWhileTheProductStops) {
-  ReportScan(tessel::kTaskStarting, u"updater");
+  ReportScan(tessel::kTaskStarting, 1, u"updater");
   core.lifeCycle->isStopping = true;
   ReportScan(tessel::kTaskStarting);
   Report({.untreated = 1});
@@ -134,6 +156,29 @@ struct SlowStatistics final : qon::Object<product::IThreatStatistics> {
   ThreatStatistics current;
   std::function<void()> onAsked;
 };
+
+TEST_F(ThreatsStateTest, AsksABusyEngineAgain) {
+  auto& engine = core.Get<fake::Threats>();
+  const auto becomeIdle = [&] {
+    engine.Refuse(qon::sOk);
+    clock.Advance(1000);
+  };
+  Report({.untreated = 1, .untreatedMalware = 1});
+  engine.Refuse(qon::eNotReady);
+  Report({});
+  EXPECT_THAT(Items(), ElementsAre("ThreatsMalwareUntreated"));
+  becomeIdle();
+  EXPECT_THAT(Items(), IsEmpty());
+
+  // What a scan has left is told as soon as it is known.
+  ReportScan(tessel::kTaskStarting);
+  Report({.untreated = 2, .untreatedMalware = 2});
+  engine.Refuse(qon::eNotReady);
+  ReportScan(tessel::kTaskCompleted);
+  core.Take();
+  becomeIdle();
+  EXPECT_THAT(core.Take(), ElementsAre("notifications", "report ThreatsMalwareUntreated"));
+}
 
 TEST_F(ThreatsStateTest, DoesNotGoBackToStatisticsThatAreOutOfDate) {
   const auto statistics = qon::MakeObject<SlowStatistics>();
