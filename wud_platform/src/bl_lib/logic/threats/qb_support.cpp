@@ -1,5 +1,7 @@
 #include "qb_support.h"
 
+#include "qon/filesystem.h"
+#include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -24,41 +26,90 @@ struct StoragePeriods {
   std::uint32_t backup;
 };
 
+template <class T>
+qon::objptr_t<IPersistentValue> OpenKept(const LogicEnvironment& environment, const char* name) {
+  const auto core = environment.Core();
+  const auto storage = core ? core->QueryService<IPersistentStorage>() : nullptr;
+  return storage ? OpenPersistentValue<T>(storage, "", name, T()) : nullptr;
+}
+
+template <class T>
+T Read(const qon::objptr_t<IPersistentValue>& kept) {
+  return kept ? GetPersistentValue<T>(kept) : T();
+}
+
+template <class T>
+void Write(const qon::objptr_t<IPersistentValue>& kept, T value) {
+  if (kept) SetPersistentValue(kept, value);
+}
+
 }  // namespace
 
-QbSupport::QbSupport(LogicEnvironment& environment) : Logic(environment, "QbSupport") {
+QbSupport::QbSupport(LogicEnvironment& environment)
+    : Logic(environment, "QbSupport"),
+      m_isSynchronizationDue(OpenKept<bool>(environment, "IsSynchronizationWithQBDue")),
+      m_settingsTakenOver(OpenKept<std::uint64_t>(environment, "SettingsTakenOver")),
+      m_time(OpenKept<std::uint64_t>(environment, "QBTime")),
+      m_ages(Read<std::uint64_t>(m_time)) {
   Connect(Signals().OnStartup, &QbSupport::OnStartupDone);
   Connect(Signals().OnPostInstall, &QbSupport::OnPostInstall);
   Connect(Signals().OnStartupDelayed, &QbSupport::OnDelayedStartup);
   Connect(Signals().OnScheduledEvent, &QbSupport::OnScheduleFired);
   Connect(Signals().OnSettingsChanged, &QbSupport::OnSettingsChanged);
+  Connect(Signals().OnStop, &QbSupport::OnStop);
 }
 
 void QbSupport::OnStartupDone(bool) {
   Environment().GetScheduler()->SetSimpleSchedule(kCleanupSchedule, kCleanupPeriod, kCleanupPeriod,
                                                   0, "Cleanup", false);
+  if (Read<bool>(m_isSynchronizationDue)) m_synchronize.Take();
 }
 
 void QbSupport::OnPostInstall(PostInstallReason) {
-  const result_t synchronized = SynchronizeThreatsWithQB();
+  Write(m_isSynchronizationDue, true);
+  const result_t synchronized = m_synchronize.Take();
   if (!qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Failed to sync threats with QB, res: " << qon::Hex(synchronized);
   }
 }
 
-void QbSupport::OnDelayedStartup() {
-  if (qon::QON_SUCCEEDED(UpdateStorageSettings())) CleanUpQuarantine();
-}
+void QbSupport::OnDelayedStartup() { m_cleanUp.Take(); }
 
 void QbSupport::OnScheduleFired(std::uint32_t id) {
-  if (id == kCleanupSchedule) CleanUpQuarantine();
+  if (id == kCleanupSchedule) m_cleanUp.Take();
 }
+
+// What is too old goes for good: by the limits that the user wants, and by the right time.
+result_t QbSupport::CleanUp() {
+  const result_t updated = UpdateStorageSettings();
+  if (!qon::QON_SUCCEEDED(updated)) return updated;
+  const bool isClockAhead = IsClockAhead();
+  return isClockAhead || AreOldSettingsDue() ? qon::eNotReady : CleanUpQuarantine();
+}
+
+// Until the settings of the former version are taken over, the present ones are not the user's.
+bool QbSupport::AreOldSettingsDue() const {
+  const std::u16string path =
+      qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
+  windows::FileData file;
+  return windows::GetFileData(path, file) &&
+         file.lastWriteTime != Read<std::uint64_t>(m_settingsTakenOver);
+}
+
+bool QbSupport::IsClockAhead() {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const bool isAhead = m_ages.Now() < now;
+  KeepTime();
+  return isAhead;
+}
+
+void QbSupport::KeepTime() { Write(m_time, m_ages.Reached()); }
 
 void QbSupport::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   const auto* before = old.As<tessel::cBLBaseSettings>();
   const auto* after = now.As<tessel::cBLBaseSettings>();
   if (before && after && StoragePeriods(*before) == StoragePeriods(*after)) return;
-  UpdateStorageSettings();
+  m_updateSettings.Take();
 }
 
 result_t QbSupport::Checked(std::uint32_t line, const char* expression, result_t result) const {
@@ -89,6 +140,7 @@ result_t QbSupport::SynchronizeThreatsWithQB() {
               operations->SynchronizeThreatsWithQB());
   if (qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Threats are successfully synchronized with QB.";
+    Write(m_isSynchronizationDue, false);
   }
   return synchronized;
 }

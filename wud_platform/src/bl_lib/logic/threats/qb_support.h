@@ -4,7 +4,9 @@
 
 #include "platform/product/threats.h"
 #include "platform/tessel/records/product_settings.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/common/age_clock.h"
 
 namespace bl {
 
@@ -18,13 +20,28 @@ class QbSupport final : public Logic<> {
   void OnDelayedStartup();
   void OnScheduleFired(std::uint32_t id);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
+  void OnStop() { KeepTime(); }
 
+  result_t CleanUp();
+  bool AreOldSettingsDue() const;
+  bool IsClockAhead();
+  void KeepTime();
   result_t CleanUpQuarantine();
   result_t SynchronizeThreatsWithQB();
   result_t UpdateStorageSettings();
   result_t GetThreatsOperations(std::uint32_t line,
                                 qon::objptr_t<product::IThreatsOperations>& operations);
   result_t Checked(std::uint32_t line, const char* expression, result_t result) const;
+
+  // These outlast a restart; they are empty without a storage.
+  const qon::objptr_t<IPersistentValue> m_isSynchronizationDue;
+  const qon::objptr_t<IPersistentValue> m_settingsTakenOver;  // the time of the file with old ones
+  const qon::objptr_t<IPersistentValue> m_time;
+
+  AgeClock m_ages;
+  RetriedStep m_synchronize = MakeRetriedStep([this] { return SynchronizeThreatsWithQB(); });
+  RetriedStep m_updateSettings = MakeRetriedStep([this] { return UpdateStorageSettings(); });
+  RetriedStep m_cleanUp = MakeRetriedStep([this] { return CleanUp(); });
 };
 
 }  // namespace bl

@@ -3,15 +3,20 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
 #include "platform/testing/threats.h"
+#include "platform/windows/file.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 
 namespace bl {
 namespace {
 
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 struct QbSupportTest : ::testing::Test {
   std::pair<std::uint32_t, std::uint32_t> StoredPeriods() {
@@ -20,11 +25,18 @@ struct QbSupportTest : ::testing::Test {
     return {settings.quarantinePeriod, settings.backupPeriod};
   }
 
+  void Restart() {
+    support = nullptr;
+    support = MakeLogic<QbSupport>(core.Environment());
+  }
+
   fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<FakeScheduler> scheduler =
       core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
-  const qon::objptr_t<QbSupport> support = MakeLogic<QbSupport>(core.Environment());
+  const qon::objptr_t<IPersistentStorage> storage =
+      core.Provide<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment()));
+  qon::objptr_t<QbSupport> support = MakeLogic<QbSupport>(core.Environment());
 };
 
 TEST_F(QbSupportTest, CleansTheQuarantineAtTheStartAndEverySixHours) {
@@ -43,6 +55,64 @@ TEST_F(QbSupportTest, CleansTheQuarantineAtTheStartAndEverySixHours) {
   core.Remove<product::IThreatsOperations>();
   core.Signals().OnStartupDelayed();
   EXPECT_THAT(core.calls->Take(), IsEmpty());
+}
+
+TEST_F(QbSupportTest, ListsWhatAFormerVersionHadInQuarantineHoweverLate) {
+  auto& component = core.Get<fake::Threats>();
+  component.Refuse(qon::eNotReady);
+  core.Signals().OnPostInstall(PostInstallReason::kUpgrade);
+  core.calls->Take();
+  clock.Advance(1000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("SynchronizeThreatsWithQB"));
+  const auto restart = [this] {
+    Restart();
+    core.Signals().OnStartup(false);
+    clock.Advance(1000);
+    return core.calls->Take();
+  };
+  component.Refuse(qon::sOk);
+  EXPECT_THAT(restart(), Contains("SynchronizeThreatsWithQB"));
+  EXPECT_THAT(restart(), Not(Contains("SynchronizeThreatsWithQB")));
+}
+
+TEST_F(QbSupportTest, DeletesNothingByLimitsThatAreNotTheUsers) {
+  auto& component = core.Get<fake::Threats>();
+  component.Refuse(qon::eNotReady);
+  core.Signals().OnStartupDelayed();
+  core.Signals().OnScheduledEvent(0x78A9D0E7);
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  component.Refuse(qon::sOk);
+  clock.Advance(10'000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
+  EXPECT_EQ(StoredPeriods(), std::pair(30u, 30u));
+
+  // Those of the former version are still to be taken over.
+  fake::DriveRoot drives;
+  core.environment->Set(u"ProductRoot", u"C:\\Product");
+  drives.Write(u"C:\\Product\\install.cfg", "");
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  windows::FileData file;
+  ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
+  SetPersistentValue(OpenPersistentValue<std::uint64_t>(storage, "", "SettingsTakenOver", 0),
+                     file.lastWriteTime);
+  clock.Advance(10'000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
+}
+
+TEST_F(QbSupportTest, DeletesNothingWhileTheClockIsAhead) {
+  constexpr std::uint64_t kDay = 864'000'000'000;
+  const auto now = qon::GetCurrentUtcTime();
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
+  clock.SetTime(now + 400 * kDay);
+  core.Signals().OnScheduledEvent(0x78A9D0E7);
+  Restart();
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  clock.SetTime(now + kDay);
+  clock.Advance(2 * 60 * 60 * 1000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
 }
 
 TEST_F(QbSupportTest, FollowsTheProductsSettings) {
