@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 
@@ -16,6 +17,7 @@ struct Msi {
   std::uint32_t uiLevel = 5;
   std::uint32_t uiError = 0;
   std::uint32_t applyError = 0;
+  std::function<void()> whileApplying;
 };
 
 }  // namespace fake

@@ -73,6 +73,8 @@ std::uint32_t MsiSetInternalUI(std::uint32_t level) {
 
 std::uint32_t MsiApplyPatch(std::u16string_view package, std::u16string_view commandLine) {
   RecordCall("MsiApplyPatch", std::u16string(package) + u' ' + std::u16string(commandLine));
+  const auto whileApplying = LockedMachine()->Part<fake::Msi>().whileApplying;
+  if (whileApplying) whileApplying();
   return LockedMachine()->Part<fake::Msi>().applyError;
 }
 

@@ -16,6 +16,8 @@ namespace windows {
 
 inline constexpr std::uint32_t ERROR_UNKNOWN_PRODUCT = 1605;
 inline constexpr std::uint32_t ERROR_INSTALL_PACKAGE_OPEN_FAILED = 1619;
+inline constexpr std::uint32_t ERROR_SUCCESS_REBOOT_INITIATED = 1641;
+inline constexpr std::uint32_t ERROR_SUCCESS_REBOOT_REQUIRED = 3010;
 inline constexpr std::uint32_t ERROR_BAD_QUERY_SYNTAX = 1615;
 
 inline constexpr std::uint32_t PID_REVNUMBER = 9;

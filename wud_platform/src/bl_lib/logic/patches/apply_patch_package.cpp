@@ -21,15 +21,20 @@ qon::result_t MapMsiError(std::uint32_t error) {
 
 std::uint32_t GetLastMsiError() { return g_lastMsiError; }
 
-qon::result_t ApplyPatchPackage(const std::u16string& package, const std::u16string& commandLine) {
+qon::result_t ApplyPatchPackage(const std::u16string& package, const std::u16string& commandLine,
+                                bool& needsRestart) {
   const std::uint32_t previous = windows::MsiSetInternalUI(windows::INSTALLUILEVEL_NONE);
   if (previous == 0) {
     QON_TRACE(ModuleTracer(), 300) << "Failed to change UILevel";
     return qon::eUnspecified;
   }
-  const qon::result_t result = MapMsiError(windows::MsiApplyPatch(package, commandLine));
+  const std::uint32_t error =
+      windows::MsiApplyPatch(package, commandLine + u" REBOOT=ReallySuppress");
   windows::MsiSetInternalUI(previous);
-  return result;
+  const qon::result_t result = MapMsiError(error);
+  needsRestart = error == windows::ERROR_SUCCESS_REBOOT_REQUIRED ||
+                 error == windows::ERROR_SUCCESS_REBOOT_INITIATED;
+  return needsRestart ? qon::sOk : result;
 }
 
 }  // namespace bl

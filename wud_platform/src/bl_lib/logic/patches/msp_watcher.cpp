@@ -16,14 +16,20 @@
 #include "qon/system.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/reboot_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\patches\\msp_watcher";
 constexpr std::size_t kCodeLength = 38;  // "{…}"
+// What an answer without a verdict leaves.
+constexpr std::uint32_t kNotVerified = 0x800B0100;
+constexpr std::uint32_t kFrequentAttempts = 3;
+constexpr std::uint64_t kDay = 864'000'000'000;
 
 // Missing digits are 0.
 std::vector<long> ParseSequence(const std::u16string& text) {
@@ -85,7 +91,10 @@ const LogicConstructor kConstructor = Constructs<MspWatcher, IPersistentStorage>
 MspWatcher::MspWatcher(LogicEnvironment& environment,
                        const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "MspWatcher"),
-      m_excludePatches(OpenPersistentValue<std::u16string>(storage, "", "ExcludePatches", u"")) {
+      m_excludePatches(OpenPersistentValue<std::u16string>(storage, "", "ExcludePatches", u"")),
+      m_triedPatch(OpenPersistentValue<std::u16string>(storage, "", "TriedPatch", u"")),
+      m_attempts(OpenPersistentValue<std::uint32_t>(storage, "", "TriedPatchAttempts", 0)),
+      m_lastAttempt(OpenPersistentValue<std::uint64_t>(storage, "", "TriedPatchTime", 0)) {
   Connect(Signals().OnStartupDelayed, &MspWatcher::TriggerPatchJob);
   Connect(Signals().OnTaskStateChanged, &MspWatcher::OnTaskStateChanged);
   Connect(Signals().OnStop, &MspWatcher::OnGoingToStop);
@@ -99,8 +108,11 @@ void MspWatcher::OnTaskStateChanged(const tessel::cProfileBase& task) {
 void MspWatcher::TriggerPatchJob() {
   if (m_isQueued.exchange(true)) return;
   FireAsync([this] {
-    Guard([this] { return InstallPendingPatches(); });
-    m_isQueued = false;
+    const result_t result = Guard([this] {
+      Packages packages = FindPendingPatches();
+      packages.empty() ? EndJob() : Install(std::move(packages));
+    });
+    if (!qon::QON_SUCCEEDED(result)) EndJob();
   });
 }
 
@@ -108,29 +120,78 @@ void MspWatcher::CheckStopping() const {
   if (m_isStopping) throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
 }
 
-result_t MspWatcher::InstallPendingPatches() {
+MspWatcher::Packages MspWatcher::FindPendingPatches() {
   Packages packages = FindPatchPackages();
   if (packages.empty()) {
     QON_TRACE(Tracer(), 700) << "No msp files found";
-    return qon::sOk;
+    return packages;
   }
   CheckStopping();
   ApplyExclusions(packages);
   DropUpToLast(packages, [](const PatchPackageRecord& p) { return !p.LocalPackage.empty(); });
   if (!packages.empty()) DropUntrusted(packages);
-  if (packages.empty()) {
-    QON_TRACE(Tracer(), 700) << "No pending patches found";
-    return qon::sOk;
-  }
+  if (packages.empty()) QON_TRACE(Tracer(), 700) << "No pending patches found";
+  return packages;
+}
+
+void MspWatcher::Install(Packages packages) {
+  const auto threads = qon::GetInterface<qon::IThreadPoolFactory>(GetServiceLocator());
+  qon::objptr_t<qon::IFrameworkThreadPool> thread;
+  qon::CheckResult(threads->Create({.workers = 1}, nullptr, thread.Ref()), kSource, 0);
+  // The task keeps its thread, and with it the module in memory.
+  const auto task = MakeTask([thread, packages = std::move(packages),
+                              begin = MakeTrackedHandler(&MspWatcher::BeginInstallation),
+                              end = MakeTrackedHandler(&MspWatcher::EndInstallation),
+                              endJob = MakeTrackedHandler(&MspWatcher::EndJob)] {
+    for (const PatchPackageRecord& package : packages) {
+      bool needsRestart = false;
+      if (!begin(package)) break;
+      const result_t result =
+          ApplyPatchPackage(package.PackagePath, u"EXTERNAL_UI=1", needsRestart);
+      if (!end(result, needsRestart)) break;
+    }
+    endJob();
+  });
+  qon::CheckResult(thread->Submit(task.Get(), 0), kSource, 0);
+}
+
+// Counts as a failure until it has succeeded: the installer may end this process.
+bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
   CheckStopping();
-  for (const PatchPackageRecord& package : packages) {
-    QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
-    const result_t result = ApplyPatchPackage(package.PackagePath, u"EXTERNAL_UI=1");
-    QON_TRACE(Tracer(), 700) << "Installation result: " << qon::Hex(result)
-                             << "(msi:" << qon::Hex(GetLastMsiError()) << ")";
-    if (result < 0) return result;
+  if (GetPersistentValue<std::u16string>(m_triedPatch) != package.PatchCode) {
+    SetPersistentValue(m_attempts, std::uint32_t{0});
+    SetPersistentValue(m_triedPatch, package.PatchCode);
   }
-  return qon::sOk;
+  const auto attempts = GetPersistentValue<std::uint32_t>(m_attempts);
+  const std::uint64_t now = qon::GetCurrentUtcTime();
+  // After a time that is still to come, if the clock was ahead, the difference is huge.
+  const std::uint64_t pause = now - GetPersistentValue<std::uint64_t>(m_lastAttempt);
+  if (attempts >= kFrequentAttempts && pause < kDay) {
+    QON_TRACE(Tracer(), 600) << "Patch " << package.PatchCode << " has failed " << attempts
+                             << " times, and is not tried again today";
+    return false;
+  }
+  SetPersistentValue(m_lastAttempt, now);
+  SetPersistentValue(m_attempts, attempts + 1);
+  QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
+  return true;
+}
+
+bool MspWatcher::EndInstallation(result_t result, bool needsRestart) {
+  QON_TRACE(Tracer(), 700) << "Installation result: " << qon::Hex(result)
+                           << "(msi:" << qon::Hex(GetLastMsiError()) << ")";
+  if (!qon::QON_SUCCEEDED(result)) return false;
+  SetPersistentValue(m_attempts, std::uint32_t{0});
+  if (needsRestart && !qon::QON_SUCCEEDED(AskForOsRestart())) {
+    RetryUntilDone([this] { return AskForOsRestart(); });
+  }
+  return true;
+}
+
+result_t MspWatcher::AskForOsRestart() const {
+  const auto core = Environment().Core();
+  const auto restarts = core ? core->QueryService<IRebootManager>() : nullptr;
+  return restarts ? restarts->SetOsRebootTime(qon::GetCurrentUtcTime()) : qon::eNotFound;
 }
 
 MspWatcher::Packages MspWatcher::FindPatchPackages() {
@@ -216,7 +277,7 @@ bool MspWatcher::VerifyPackageSignature(tessel::ICryptoHelper& crypto,
                                         const std::u16string& path) const {
   tessel::FileSignatureCheckRequest request;
   request.target.path = path;
-  tessel::FileSignatureCheckResult checked;
+  tessel::FileSignatureCheckResult checked{.trust = kNotVerified};
   const result_t result = crypto.CheckFileSignature(request, checked);
   if (result < 0) {
     QON_TRACE(Tracer(), 300) << "Error " << qon::Hex(result) << " verifing signature of package "

@@ -1,5 +1,6 @@
 // Installs the patches of the product that an update has put beside its programs: those that come
-// after the last installed one, in their order, and only with a good signature.
+// after the last installed one, in their order, and only with a good signature. One that fails
+// holds up those behind it; it is tried again, after some failures once a day.
 #pragma once
 
 #include <atomic>
@@ -37,7 +38,7 @@ class MspWatcher final : public Logic<> {
   void OnGoingToStop() { m_isStopping = true; }
   void TriggerPatchJob();
 
-  result_t InstallPendingPatches();
+  Packages FindPendingPatches();
   Packages FindPatchPackages();
   PatchPackageRecord ReadPatchPackage(const std::u16string& path);
   std::u16string GetProductCode();
@@ -46,7 +47,19 @@ class MspWatcher final : public Logic<> {
   bool VerifyPackageSignature(tessel::ICryptoHelper& crypto, const std::u16string& path) const;
   void CheckStopping() const;
 
+  // The installer stops the service for some patches, and the stop waits for the module's workers:
+  // the patches have a thread of their own, which may outlive this component.
+  void Install(Packages packages);
+  bool BeginInstallation(const PatchPackageRecord& package);
+  bool EndInstallation(result_t result, bool needsRestart);
+  void EndJob() { m_isQueued = false; }
+  result_t AskForOsRestart() const;
+
   const qon::objptr_t<IPersistentValue> m_excludePatches;
+  // The patch that was tried last; attempts in a row that have not succeeded.
+  const qon::objptr_t<IPersistentValue> m_triedPatch;
+  const qon::objptr_t<IPersistentValue> m_attempts;
+  const qon::objptr_t<IPersistentValue> m_lastAttempt;
   std::u16string m_productCode;  // belongs to the job
   std::atomic<bool> m_isQueued{false};
   std::atomic<bool> m_isStopping{false};

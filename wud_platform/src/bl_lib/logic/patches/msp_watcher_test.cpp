@@ -2,14 +2,19 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "platform/tessel/crypto_helper.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_names.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/msi.h"
 #include "qon/utf.h"
+#include "wud_platform/bl/interfaces/reboot_manager.h"
+#include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -21,10 +26,17 @@ using ::testing::HasSubstr;
 struct Crypto final : tessel::ICryptoHelper {
   qon::result_t CheckFileSignature(const tessel::FileSignatureCheckRequest& request,
                                    tessel::FileSignatureCheckResult& result) override {
+    if (!hasVerdict) return qon::sFalse;
     result.trust = request.target.path == untrusted ? 0x800B0100 : 0;
     return qon::sOk;
   }
+  bool hasVerdict = true;
   std::u16string untrusted;
+};
+
+struct Restarts final : qon::Object<IRebootManager> {
+  qon::result_t SetOsRebootTime(std::uint64_t) override { return ++requests, qon::sOk; }
+  std::atomic<int> requests{0};
 };
 
 std::u16string CodeOf(char16_t name) {
@@ -63,6 +75,9 @@ class MspWatcherThreads : public ::testing::Test {
   std::string Install() {
     machine.calls->Take();
     core.Signals().OnStartupDelayed();
+    return TakeInstalled();
+  }
+  std::string TakeInstalled() {
     core.WaitForTasks();
     std::string names;
     for (const std::string& call : machine.calls->Take()) {
@@ -111,6 +126,8 @@ TEST_F(MspWatcherThreads, InstallsNothingWithoutASignature) {
     crypto.untrusted = PathOf(c.untrusted);
     EXPECT_EQ(Install(), c.installed);
   }
+  crypto.hasVerdict = false;
+  EXPECT_EQ(Install(), "");
 }
 
 TEST_F(MspWatcherThreads, OnePackageThatCannotBeReadEndsTheRun) {
@@ -124,28 +141,74 @@ TEST_F(MspWatcherThreads, OnePackageThatCannotBeReadEndsTheRun) {
   EXPECT_EQ(Install(), "");
 }
 
-TEST_F(MspWatcherThreads, AFailureLeavesTheRestForLater) {
+TEST_F(MspWatcherThreads, AFailureLeavesTheRestForLaterAndIsTriedDailyInTheEnd) {
+  constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
+  fake::StoppedClock clock;
   AddPatch(u'a', "1");
   AddPatch(u'b', "2");
   machine->Part<fake::Msi>().applyError = 1603;
-  EXPECT_EQ(Install(), "a");
+  for (const char* installed : {"a", "a", "a", "", ""}) EXPECT_EQ(Install(), installed);
+  clock.Advance(kDay);
+  for (const char* installed : {"a", ""}) EXPECT_EQ(Install(), installed);
+  clock.SetTime(fake::StoppedClock::kDefaultTime);  // it was ahead
+  for (const char* installed : {"a", ""}) EXPECT_EQ(Install(), installed);
+
+  machine->Part<fake::Msi>().installed[CodeOf(u'a')] = u"C:\\Windows\\Installer\\a.msp";
+  EXPECT_EQ(Install(), "b");
+  machine->Part<fake::Msi>().applyError = 0;
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(Install(), "b");
+}
+
+TEST_F(MspWatcherThreads, AsksForTheRestartThatAPatchNeeds) {
+  const auto restarts = core.Provide<IRebootManager>(qon::MakeObject<Restarts>());
+  AddPatch(u'a', "1");
+  AddPatch(u'b', "2");
+  machine.calls->Take();
+  EXPECT_EQ(Install(), "ab");
+  EXPECT_EQ(restarts->requests, 0);
+  for (const std::uint32_t answer : {3010, 1641}) {
+    machine->Part<fake::Msi>().applyError = answer;
+    restarts->requests = 0;
+    EXPECT_EQ(Install(), "ab");
+    EXPECT_EQ(restarts->requests, 2);
+  }
+  core.Signals().OnStartupDelayed();
+  core.WaitForTasks();
+  EXPECT_THAT(
+      machine.calls->Take(),
+      ::testing::Contains("MsiApplyPatch C:\\Product\\a.msp EXTERNAL_UI=1 REBOOT=ReallySuppress"));
+}
+
+// The installer stops the service, and goes on when it has stopped.
+TEST_F(MspWatcherThreads, TheStopDoesNotWaitForTheInstaller) {
+  AddPatch(u'a', "1");
+  AddPatch(u'b', "2");
+  std::latch isApplying(1), hasStopped(1);
+  machine->Part<fake::Msi>().whileApplying = [&] {
+    isApplying.count_down();
+    hasStopped.wait();
+  };
+  core.Signals().OnStartupDelayed();
+  isApplying.wait();
+  core.Signals().OnStop();
+  qon::query_interface_cast<IStoppable>(core.Core()->GetService<IThreadPool>())->Stop();
+  hasStopped.count_down();
+  EXPECT_EQ(TakeInstalled(), "a");
 }
 
 TEST_F(MspWatcherThreads, LooksAgainAfterEachUpdateUntilTheProductStops) {
   AddPatch(u'a', "1");
-  machine.calls->Take();
   tessel::cProfileBase task;
   task.name = tessel::profile::kUpdater;
-  const auto countAfter = [&](std::uint32_t state) {
+  const auto installedAfter = [&](std::uint32_t state) {
     task.state = static_cast<decltype(task.state)>(state);
     core.Signals().OnTaskStateChanged(task);
-    core.WaitForTasks();
-    return machine.calls->Take().size();
+    return TakeInstalled();
   };
-  EXPECT_EQ(countAfter(0x40), 0u);
-  EXPECT_EQ(countAfter(tessel::kTaskCompleted), 1u);
+  EXPECT_EQ(installedAfter(0x40), "");
+  EXPECT_EQ(installedAfter(tessel::kTaskCompleted), "a");
   core.Signals().OnStop();
-  EXPECT_EQ(countAfter(tessel::kTaskCompleted), 0u);
+  EXPECT_EQ(installedAfter(tessel::kTaskCompleted), "");
 }
 
 }  // namespace
