@@ -75,7 +75,9 @@ AlertLogic::AlertLogic(LogicEnvironment& environment)
 
 void AlertLogic::ApplyInteractiveMode(qon::RecordRef settings) {
   const auto* own = settings.As<cBLBaseSettings>();
-  if (m_hips && own) m_hips->SetInteractiveMode(own->m_bInteractive != 0);
+  if (!m_hips || !own) return;
+  m_isInteractive = own->m_bInteractive != 0;
+  m_tellInteractiveMode.Take();
 }
 
 void AlertLogic::OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) {

@@ -2,6 +2,7 @@
 // and prepares those that are shown: their sound and the session that they go to.
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -29,6 +30,7 @@ class AlertLogic final : public Logic<IAlertDecider> {
 
  private:
   void ApplyInteractiveMode(qon::RecordRef settings);
+  result_t TellInteractiveMode() { return m_hips->SetInteractiveMode(m_isInteractive); }
   void OnSettingsChanged(qon::RecordRef before, qon::RecordRef now);
   bool SetAutomaticAnswer(std::uint32_t actionId, qon::RecordRef alert);
   void CustomizeAlert(qon::RecordRef alert, std::uint32_t actionId, std::uint64_t* routing,
@@ -46,6 +48,8 @@ class AlertLogic final : public Logic<IAlertDecider> {
   bool PlaysSound(std::uint32_t dangerLevel) const;
 
   const qon::objptr_t<product::IHipsServiceStateController> m_hips;  // may be missing
+  std::atomic<bool> m_isInteractive{false};
+  RetriedStep m_tellInteractiveMode = MakeRetriedStep([this] { return TellInteractiveMode(); });
   AlertRouting m_routing;
 };
 

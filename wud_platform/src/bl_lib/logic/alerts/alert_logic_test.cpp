@@ -5,6 +5,7 @@
 
 #include "platform/product/safe_browsers.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -131,6 +132,34 @@ TEST_F(AlertLogicTest, AnswersInTheUsersPlace) {
   EXPECT_TRUE(core.Signals().AutomaticAnswer(1, traffic));
   EXPECT_EQ(traffic.m_nResult, 1u);
   EXPECT_FALSE(core.Signals().AutomaticAnswer(1, cUserAccountListRequest()));
+}
+
+struct Hips final : qon::Object<product::IHipsServiceStateController> {
+  result_t SetInteractiveMode(bool on) override {
+    if (result == qon::sOk) isInteractive = on;
+    return result;
+  }
+  result_t result = qon::sOk;
+  bool isInteractive = false;
+};
+
+TEST(AlertLogicAlone, TellsTheProgramControlWhetherTheUserIsAsked) {
+  fake::StoppedClock clock;
+  TestCore core;
+  const auto hips = qon::MakeObject<Hips>();
+  core.Remove<product::IHipsServiceStateController>();
+  core.Register<product::IHipsServiceStateController>(hips);
+  const auto logic = MakeLogic<AlertLogic>(core.Environment());
+  cProductSettings before, now;
+  before.m_bInteractive = 0;
+  now.m_bInteractive = 1;
+  hips->result = qon::eNotReady;
+  core.Signals().OnSettingsChanged(before, now);
+  hips->result = qon::sOk;
+  clock.Advance(1000);
+  EXPECT_TRUE(hips->isInteractive);
+  core.Signals().OnSettingsChanged(now, before);
+  EXPECT_FALSE(hips->isInteractive);
 }
 
 TEST_F(AlertLogicTest, ShowsChangesOfBrowsersThatAreThere) {

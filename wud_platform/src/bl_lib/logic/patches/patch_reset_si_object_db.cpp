@@ -14,16 +14,17 @@ PatchResetSIObjectDB::PatchResetSIObjectDB(LogicEnvironment& environment,
   // Fixes with other names leave the format of the database alone.
   constexpr std::u16string_view kChangesFormat = u"aAbBcCdDeEfF";
   if (hotfix->GetProductHotfix().find_first_not_of(kChangesFormat) != std::u16string::npos) return;
-  Reset();
+  RetryUntilDone([this] { return Reset(); });
 }
 
-void PatchResetSIObjectDB::Reset() const {
+result_t PatchResetSIObjectDB::Reset() const {
   QON_TRACE(Tracer(), 700) << "Resetting system_interceptos::ObjectDb";
   try {
     const auto database = qon::GetInterface<product::IInterceptorsObjectDb>(GetServiceLocator());
     qon::CheckResult(database->Reset(), "logic\\patches\\reset_si_object_db", 29);
+    return qon::sOk;
   } catch (...) {
-    qon::ManageException(Tracer(), 300, "Failed to reset system_interceptors::ObjectDb: ");
+    return qon::ManageException(Tracer(), 300, "Failed to reset system_interceptors::ObjectDb: ");
   }
 }
 

@@ -13,7 +13,7 @@ class PatchResetSIObjectDB final : public Logic<> {
   PatchResetSIObjectDB(LogicEnvironment& environment, const qon::objptr_t<IProductHotfix>& hotfix);
 
  private:
-  void Reset() const;
+  result_t Reset() const;
 };
 
 }  // namespace bl

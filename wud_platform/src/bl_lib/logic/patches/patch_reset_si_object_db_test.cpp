@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/product/system_interceptors.h"
+#include "platform/testing/clock.h"
 #include "qon/utf.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
@@ -16,7 +17,8 @@ struct Hotfix final : qon::Object<IProductHotfix> {
   bool isLatest = false;
 };
 struct Database final : qon::Object<product::IInterceptorsObjectDb> {
-  qon::result_t Reset() override { return ++resets, qon::eAccessDenied; }
+  qon::result_t Reset() override { return ++resets, result; }
+  qon::result_t result = qon::eAccessDenied;
   int resets = 0;
 };
 
@@ -39,6 +41,18 @@ TEST(PatchResetSIObjectDBTest, ResetsAfterFixesThatChangeTheService) {
     const bool isTraced = host.tracer->Text().find("300 ") != std::string::npos;
     EXPECT_EQ(isTraced, c.resets == 1) << "a reset that fails does not end the start";
   }
+}
+
+TEST(PatchResetSIObjectDBTest, ResetsAgainUntilItSucceeds) {
+  fake::StoppedClock clock;
+  TestEnvironment host;
+  const auto database = qon::MakeObject<Database>();
+  host.Register<product::IInterceptorsObjectDb>(database);
+  const qon::objptr_t<IProductHotfix> hotfix = qon::MakeObject<Hotfix>();
+  const auto component = MakeLogic<PatchResetSIObjectDB>(host.Environment(), hotfix);
+  database->result = qon::sOk;
+  clock.Advance(100'000);
+  EXPECT_EQ(database->resets, 2);
 }
 
 }  // namespace

@@ -217,29 +217,34 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
          profile.state == kTaskRunning;
 }
 
-void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question,
-                                            bool isSpecialAlert) const {
+void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert) {
   QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
+  const std::uint64_t threatId = question.m_qwThreatId;
+  const product::ExclusionRule rule = MakeExclusionRule(question, isSpecialAlert);
+  RetryUntilDone([this, threatId, rule] { return Exclude(threatId, rule); });
+}
+
+result_t AskThreatDisinfectAction::Exclude(std::uint64_t threatId,
+                                           const product::ExclusionRule& rule) const {
   qon::objptr_t<product::IThreatsOperations> operations;
   const result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 816, "qon::GetInterface(GetServiceLocator(), threatOperations.Ref())",
       qon::GetInterface(GetServiceLocator(), operations));
-  if (!qon::QON_SUCCEEDED(found)) return;
-  if (question.m_qwThreatId != 0) {
-    const result_t result = operations->ExcludeThreat(question.m_qwThreatId);
+  if (!qon::QON_SUCCEEDED(found)) return found;
+  if (threatId != 0) {
+    const result_t result = operations->ExcludeThreat(threatId);
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 300) << "Failed to exclude threat, res = " << qon::Hex(result);
     }
   }
-  const product::ExclusionRule rule = MakeExclusionRule(question, isSpecialAlert);
   if (rule.objectMask.empty() && rule.threatMask.empty()) {
     // It would exclude everything.
     QON_TRACE(Tracer(), 300) << "Nothing to exclude: neither the object nor the threat has a name";
-    return;
+    return qon::sOk;
   }
-  qon::TraceFailedResult(Tracer(), kSource, 874,
-                         "threatOperations->AddExclusionRule(exclusionRule)",
-                         operations->AddExclusionRule(rule));
+  return qon::TraceFailedResult(Tracer(), kSource, 874,
+                                "threatOperations->AddExclusionRule(exclusionRule)",
+                                operations->AddExclusionRule(rule));
 }
 
 result_t AskThreatDisinfectAction::DecideTaskAlert(AlertDecision& decision, const cProfileBase&,

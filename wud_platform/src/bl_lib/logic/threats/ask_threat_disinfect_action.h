@@ -59,7 +59,8 @@ class AskThreatDisinfectAction final
   result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
   // Nothing for a task whose objects cannot be excluded.
   std::optional<bool> IsSpecialAlert(const std::u16string& taskType) const;
-  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert) const;
+  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert);
+  result_t Exclude(std::uint64_t threatId, const product::ExclusionRule& rule) const;
 
   AlertRouting m_routing;
   // Each user is offered advanced disinfection by one question at a time: whoever waits for its

@@ -7,9 +7,11 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/threat_context.h"
+#include "platform/testing/threats.h"
 #include "threat_actions.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/threat_processing_context.h"
@@ -231,6 +233,18 @@ TEST_F(AskThreatDisinfectActionTest, ExcludesWhatTheUserNames) {
   context->verdict.threatName.clear();
   Ask(kAddToExclusions, kAddToExclusions);
   EXPECT_THAT(Exclusions(), IsEmpty());
+}
+
+TEST_F(AskThreatDisinfectActionTest, ExcludesAsSoonAsTheComponentIsNotBusy) {
+  fake::StoppedClock clock;
+  auto& threats = core.Get<fake::Threats>();
+  chosen = ask_action::kAddToExclusions;
+  threats.Refuse(qon::eNotReady);
+  Ask(kAddToExclusions, kAddToExclusions);
+  threats.Refuse(qon::sOk);
+  Exclusions();
+  clock.Advance(10'000);
+  EXPECT_THAT(Exclusions(), ElementsAre("AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d "));
 }
 
 TEST_F(AskThreatDisinfectActionTest, CallsVulnerabilitiesByTheirName) {
