@@ -24,7 +24,9 @@ class TaskQuestions final : tessel::Object, tessel::ILegacyBlService {
     if (!profile) return tessel::kNotHandled;
     if (reason == tessel::kPreprocessStartTask) return m_core.Signals().OnTaskStart(*profile, info);
     if (reason != tessel::kPreprocessScheduledEvent) return tessel::kNotHandled;
-    return m_core.Signals().OnScheduledTaskStart(*profile, info) ? qon::sOk : qon::eCancelled;
+    const bool isAllowed = m_core.Signals().OnScheduledTaskStart(*profile, info);
+    m_core.Signals().OnScheduledTaskStartDone(*profile, info, isAllowed);
+    return isAllowed ? qon::sOk : qon::eCancelled;
   }
 
   TestCore& m_core;

@@ -40,7 +40,9 @@ ResourceSavingTaskManager::ResourceSavingTaskManager(LogicEnvironment& environme
     : Logic(environment, "RSTM") {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
+  Connect(Signals().OnScheduledTaskStartDone, &ResourceSavingTaskManager::OnScheduledTaskStartDone);
   Connect(Signals().OnTaskStateChanged, &ResourceSavingTaskManager::OnTaskStateChanged);
+  Connect(Signals().OnProfileModified, &ResourceSavingTaskManager::OnProfileModified);
   Connect(Signals().OnStartupDelayed, &ResourceSavingTaskManager::OnStartupDelayed);
 }
 
@@ -201,11 +203,23 @@ result_t ResourceSavingTaskManager::KeepEarlyRun(const tessel::cProfileBase& tas
 result_t ResourceSavingTaskManager::StartScheduled(const std::string& taskName) {
   return Guard([&] {
     std::scoped_lock lock(m_decisions);
-    m_scheduledRestarts.insert(taskName);
-    const result_t started = RequestState(taskName, tessel::TaskRequest::kStart);
-    m_scheduledRestarts.erase(taskName);
-    return ts_qon::TesselErrorToQonResult(started);
+    return ts_qon::TesselErrorToQonResult(RequestScheduledStart(taskName));
   });
+}
+
+// Nobody asks about a task that goes on after a pause: its mark is set here.
+result_t ResourceSavingTaskManager::RequestScheduledStart(const std::string& name,
+                                                          std::uint32_t timeout) {
+  {
+    std::scoped_lock lock(m_decisions);
+    m_scheduledRestarts.insert(name);
+    m_scheduledRuns.insert(name);
+  }
+  const result_t started = RequestState(name, tessel::TaskRequest::kStart, timeout);
+  std::scoped_lock lock(m_decisions);
+  m_scheduledRestarts.erase(name);
+  if (!qon::QON_SUCCEEDED(started)) m_scheduledRuns.erase(name);
+  return started;
 }
 
 void ResourceSavingTaskManager::OnStartupDelayed() {
@@ -293,6 +307,28 @@ bool ResourceSavingTaskManager::OnScheduledTaskStart(const tessel::cProfileBase&
   return false;
 }
 
+// The same holds for a paused task whose time has come again.
+void ResourceSavingTaskManager::OnScheduledTaskStartDone(const tessel::cProfileBase& profile,
+                                                         qon::RecordRef, bool isAllowed) {
+  if (!isAllowed || profile.state != tessel::kTaskPaused) return;
+  std::scoped_lock lock(m_decisions);
+  m_scheduledRuns.insert(qon::ToUtf8(profile.name));
+}
+
+// Who ends a schedule wants none of its runs any more, also none that was stopped or put off.
+void ResourceSavingTaskManager::OnProfileModified(const tessel::cProfileBase& profile) {
+  if (profile.m_cfg.schedule.mode != tessel::ScheduleMode::kManual) return;
+  const Task task = TaskOf(profile);
+  std::scoped_lock lock(m_decisions);
+  m_earlyRuns.erase(task);
+  const auto start = m_pendingStarts.find(task);
+  if (start != m_pendingStarts.end() && start->second) m_pendingStarts.erase(start);
+  const auto run = m_runs.find(task);
+  if (run != m_runs.end() && run->second.isScheduled && run->second.isStoppedHere) {
+    m_runs.erase(run);
+  }
+}
+
 void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& profile) {
   if (IsStopping()) return;
   const Task task = TaskOf(profile);
@@ -301,6 +337,8 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   if (isScheduled && IsTaskOver(profile.state)) {
     m_scheduledRuns.erase(task.name);
     QON_TRACE(Tracer(), 700) << "Scheduled task has finished: " << task.name;
+  } else if (profile.state == tessel::kTaskPaused) {
+    m_scheduledRuns.erase(task.name);  // who goes on with it by hand wants it now
   }
   if (IsRunning(profile.state)) {
     m_runs[task] = {.isScheduled = isScheduled};
@@ -402,14 +440,10 @@ bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
 }
 
 void ResourceSavingTaskManager::RunPendingStart(const std::string& name, bool isScheduled) {
+  constexpr std::uint32_t kNoTimeout = ~std::uint32_t{0};
   QON_TRACE(Tracer(), 700) << "Restarting task " << name;
-  if (isScheduled) {
-    std::scoped_lock lock(m_decisions);
-    m_scheduledRestarts.insert(name);
-  }
-  RequestState(name, tessel::TaskRequest::kStart, ~std::uint32_t{0});
-  std::scoped_lock lock(m_decisions);
-  m_scheduledRestarts.erase(name);
+  isScheduled ? RequestScheduledStart(name, kNoTimeout)
+              : RequestState(name, tessel::TaskRequest::kStart, kNoTimeout);
 }
 
 result_t ResourceSavingTaskManager::RequestState(const std::string& name,

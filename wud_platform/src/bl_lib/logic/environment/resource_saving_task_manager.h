@@ -63,6 +63,9 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
 
   result_t OnTaskStart(const tessel::cProfileBase& profile, qon::RecordRef parameters);
   bool OnScheduledTaskStart(const tessel::cProfileBase& profile, qon::RecordRef schedule);
+  void OnScheduledTaskStartDone(const tessel::cProfileBase& profile, qon::RecordRef schedule,
+                                bool isAllowed);
+  void OnProfileModified(const tessel::cProfileBase& profile);
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
   void OnStartupDelayed();
 
@@ -85,6 +88,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void TryPendingStart(const Task& task);
   bool MayRunBySchedule(const std::string& name, tessel::cTaskSchedule schedule);
   void RunPendingStart(const std::string& name, bool isScheduled);
+  result_t RequestScheduledStart(const std::string& name, std::uint32_t timeout = 0);
   result_t RequestState(const std::string& name, tessel::TaskRequest request,
                         std::uint32_t timeout = 0);
 

@@ -149,6 +149,49 @@ TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsOnce) {
   EXPECT_THAT(Take(), ElementsAre("Stop Scan_Startup"));
 }
 
+TEST_F(ResourceSavingTaskManagerTest, AnEndedScheduleTakesItsWaitingRunsWithIt) {
+  manager->SetModeTaskTypes(kBusy, {{"ods", TaskLaunch::kBoth}}, qon::eCancelled);
+  RunBySchedule("Scan_My_Computer");
+  core.tasks.StartTask("Scan_Objects");
+  manager->EnableMode(kBusy);
+  RunBySchedule("Scan_Startup", true);
+  RunBySchedule("Scan_Rootkits", true);
+  const auto setMode = [this](const char* task, tessel::ScheduleMode mode) {
+    core.tasks.SetProfileInfo(task, tessel::cTaskSchedule{.mode = mode});
+    core.Signals().OnProfileModified(core.tasks.Profile(task));
+  };
+  for (const char* task : {"Scan_My_Computer", "Scan_Objects", "Scan_Startup"}) {
+    setMode(task, tessel::ScheduleMode::kManual);
+  }
+  setMode("Scan_Rootkits", tessel::ScheduleMode::kTimetable);
+  Take();
+  manager->DisableMode(kBusy);
+  EXPECT_THAT(Take(), ::testing::UnorderedElementsAre("Start Scan_Objects", "Start Scan_Rootkits"));
+}
+
+TEST_F(ResourceSavingTaskManagerTest, WhoGoesOnAfterAPauseDecidesWhoseRunItIs) {
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
+  const struct {
+    const char* name;
+    std::function<void()> goOn;
+    bool isUsers;
+  } cases[] = {
+      {"the user", [&] { core.tasks.StartTask("Scan_My_Computer"); }, true},
+      {"a component", [&] { manager->StartScheduled("Scan_My_Computer"); }, false},
+      {"the schedule", [&] { RunBySchedule("Scan_My_Computer"); }, false},
+  };
+  for (const auto& c : cases) {
+    RunBySchedule("Scan_My_Computer");
+    core.tasks.SetProfileState("Scan_My_Computer", tessel::TaskRequest::kPause);
+    c.goOn();
+    manager->EnableMode(kPower);
+    EXPECT_EQ(IsRunning("Scan_My_Computer"), c.isUsers) << c.name;
+    core.tasks.StopTask("Scan_My_Computer");
+    manager->DisableMode(kPower);
+    core.tasks.StopTask("Scan_My_Computer");
+  }
+}
+
 TEST_F(ResourceSavingTaskManagerTest, AStoppedTaskThatIsAskedForAgainStartsOnce) {
   manager->SetModeTaskTypes(kBusy, {{"ods", TaskLaunch::kBoth}}, qon::eCancelled);
   core.tasks.StartTask("Scan_Objects");
