@@ -393,10 +393,11 @@ void MachineLife::TakeFirstSteps() {
   product.WaitForTasks();
 }
 
-// A scan asks the user what to do with it, and he has it deleted.
+// A scan asks the user what to do with it, and he has it deleted. To all else he says no.
 void MachineLife::FindWorm() {
   product.tasks.SetAnswerOfSession(1, [](qon::RecordRef question) {
-    question.As<tessel::cAskObjectAction>()->m_nResultAction = tessel::ask_action::kDelete;
+    auto* const threat = question.As<tessel::cAskObjectAction>();
+    if (threat) threat->m_nResultAction = tessel::ask_action::kDelete;
     return 1;
   });
   product.tasks.StartTask("Scan_My_Computer");

@@ -23,7 +23,8 @@ using tessel::ScheduleMode;
 constexpr char kSource[] = "logic\\auto_update";
 constexpr char kSection[] = "AutoUpdate";
 constexpr std::uint32_t kUnknownTime = 0xFFFFFFFF;
-constexpr std::uint32_t kDefaultStartDelay = 15;  // minutes
+constexpr std::uint32_t kDefaultStartDelay = 15;       // minutes
+constexpr std::uint32_t kLongestPeriod = 7 * 24 * 60;  // minutes, whoever asks for more
 // A bit of the schedule without a meaning of its own. The task manager takes a schedule for a new
 // one only when something in it differs.
 constexpr std::uint32_t kChangeMark = 4;
@@ -43,9 +44,8 @@ std::uint32_t ToLocalTime(std::uint32_t time) {
       qon::datetime::ToLocalSystemTime(ToFileTime(time, 0))));
 }
 
-// Times wrap around as the schedule's own do.
-bool IsEarlier(std::uint32_t a, std::uint32_t b) {
-  return static_cast<std::int32_t>(a) < static_cast<std::int32_t>(b);
+std::uint32_t ReadPeriod(const qon::objptr_t<IPersistentValue>& minutes) {
+  return std::min(GetPersistentValue<std::uint32_t>(minutes), kLongestPeriod);
 }
 
 result_t ReadSchedule(const LogicEnvironment& environment, cTaskSchedule& schedule) {
@@ -71,7 +71,9 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
       m_basesInfo(std::move(basesInfo)),
       m_failPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "FailPeriod", 20)),
       m_successPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "SuccessPeriod", 120)),
-      m_firstStartTime(Now() + 60 * GetStartDelay()) {
+      m_firstStartTime(Now() + 60 * GetStartDelay()),
+      m_renewal(MakeRetriedStep([this] { return RenewSchedule(); })),
+      m_stateRefresh(MakeRetriedStep([this] { return RefreshAutoUpdateState(); })) {
   Connect(Signals().OnStartupDelayed, &AutoUpdate::OnStartupDelayed);
   Connect(Signals().OnUpdaterTaskFinished, &AutoUpdate::OnLastUpdateTimeChanged);
   Connect(Signals().OnCustomizeSettings, &AutoUpdate::OnCustomizeSettings);
@@ -79,6 +81,7 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
   Connect(Signals().OnProfileModified, &AutoUpdate::OnProfileModified);
   Connect(Signals().OnTaskChanged, &AutoUpdate::OnProfileSettingsChanged);
   Connect(Signals().OnTaskPreprocessed, &AutoUpdate::OnTaskPreprocessed);
+  Connect(Signals().OnScheduledTaskStartDone, &AutoUpdate::OnScheduledTaskStartDone);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent, &AutoUpdate::OnPowerEvent);
   SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
                    &AutoUpdate::OnSystemTimeChanged);
@@ -98,7 +101,7 @@ void AutoUpdate::OnStartupDelayed() {
                            SubscribeEvents<product::IUpdateProcessEventsSource>(this),
                            "Can't subscribe to updater::IUpdateProcessEventsSubscription");
   }
-  RefreshAutoUpdateState();
+  m_stateRefresh.Take();
   OnLastUpdateTimeChanged();
 }
 
@@ -129,7 +132,7 @@ result_t AutoUpdate::OnBasesInfoChanged(const product::BasesInfo&, product::Base
 void AutoUpdate::OnProfileModified(const tessel::cProfileBase& profile) {
   if (profile.name != tessel::profile::kUpdater) return;
   QON_TRACE(Tracer(), 700) << "Updater profile modified";
-  RefreshAutoUpdateState();
+  m_stateRefresh.Take();
 }
 
 void AutoUpdate::OnProfileSettingsChanged(const tessel::cProfileBase& profile) {
@@ -159,35 +162,57 @@ void AutoUpdate::OnSystemTimeChanged() {
   RescheduleAutoUpdate();
 }
 
-// The schedule holds a single run: without a new one, a refused update would be the last. Not from
-// inside of the start, which the task manager has yet to give up.
 void AutoUpdate::OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef,
                                     result_t result) {
-  if (task.name != tessel::profile::kUpdater || qon::QON_SUCCEEDED(result)) return;
+  if (!qon::QON_SUCCEEDED(result)) OnStartRefused(task);
+}
+
+void AutoUpdate::OnScheduledTaskStartDone(const tessel::cProfileBase& task, qon::RecordRef,
+                                          bool isAllowed) {
+  if (!isAllowed) OnStartRefused(task);
+}
+
+// The schedule holds a single run: without a new one, a refused update would be the last. Not from
+// inside of the start, which the task manager has yet to give up.
+void AutoUpdate::OnStartRefused(const tessel::cProfileBase& task) {
+  if (task.name != tessel::profile::kUpdater) return;
   m_refusalTime = Now();
   FireAsync([this] { RescheduleAutoUpdate(); });
 }
 
-bool AutoUpdate::RescheduleAutoUpdate() {
-  if (!m_isStarted) return false;
+void AutoUpdate::RescheduleAutoUpdate() {
+  if (m_isStarted) m_renewal.Take();
+}
+
+result_t AutoUpdate::RenewSchedule() {
   if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
     QON_TRACE(Tracer(), 700) << "Rescheduling was postponed because updater running";
-    return false;
+    return qon::sFalse;
   }
   QON_TRACE(Tracer(), 700) << "RescheduleAutoUpdate";
   cTaskSchedule schedule;
   result_t result = ReadSchedule(Environment(), schedule);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to query updater schedule, err = " << qon::Hex(result);
-    return false;
+    return result;
   }
+  if (!MayRenew(schedule)) return qon::sFalse;
   schedule.flags ^= kChangeMark;
-  result = Environment().GetTM()->SetProfileInfo(tessel::profile::kUpdater, schedule);
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  result =
+      tasks ? tasks->SetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to set updater schedule, err = " << qon::Hex(result);
-    return false;
   }
-  return true;
+  return result;
+}
+
+// A timetable of the user's own begins anew whenever it is stored: "every two hours" would never
+// come on a machine on which something happens each hour.
+bool AutoUpdate::MayRenew(const cTaskSchedule& schedule) const {
+  if (schedule.mode == ScheduleMode::kAutomatic) return true;
+  const std::optional<bool> needsInternet = IsInternetNeeded();
+  return needsInternet && *needsInternet != bool(schedule.needsInternet);
 }
 
 void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef settings,
@@ -201,15 +226,14 @@ void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef set
 }
 
 void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
-  schedule.needsInternet = IsInternetNeeded();
+  schedule.needsInternet = IsInternetNeeded().value_or(false);
   QON_TRACE(Tracer(), 700) << "Is need internet " << schedule.needsInternet;
   if (schedule.mode != ScheduleMode::kAutomatic) return;
   const std::optional<std::uint32_t> refusal = m_refusalTime;
   const std::uint32_t now = Now();
   AutoUpdateTime next = GetNextAutoUpdateTime();
-  if (refusal && !IsEarlier(now, *refusal)) {  // else the clock was set back
-    const std::uint32_t retry = *refusal + 60 * GetPersistentValue<std::uint32_t>(m_failPeriod);
-    if (IsEarlier(next.time, retry)) next.time = retry;
+  if (refusal && *refusal <= now) {  // else the clock was set back
+    next.time = std::max(next.time, *refusal + 60 * ReadPeriod(m_failPeriod));
   }
   schedule.type = tessel::ScheduleType::kOnce;
   schedule.runMissed = 1;
@@ -221,7 +245,7 @@ void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
   QON_TRACE(Tracer(), 700) << "Schedule first start run time = " << TimeText{next.time};
 }
 
-bool AutoUpdate::IsInternetNeeded() const {
+std::optional<bool> AutoUpdate::IsInternetNeeded() const {
   product::OnDemandTaskConfig config;
   const result_t result = Guard([&] {
     const auto tasks = qon::GetInterface<product::IOnDemandTaskManager>(GetServiceLocator());
@@ -230,7 +254,7 @@ bool AutoUpdate::IsInternetNeeded() const {
                                   "OnDemandTaskManager::GetTaskConfig() failed");
   });
   const auto* settings = config.settings.As<tessel::cUpdaterTaskSettings>();
-  if (!qon::QON_SUCCEEDED(result) || !settings) return false;
+  if (!qon::QON_SUCCEEDED(result) || !settings) return std::nullopt;
   bool isAnyEnabled = false;
   for (const tessel::cUpdateSource& source : settings->sources) {
     if (!source.enabled) continue;
@@ -247,8 +271,8 @@ std::uint32_t AutoUpdate::GetStartDelay() const {
 }
 
 std::uint32_t AutoUpdate::GetAutoUpdatePeriod() const {
-  const auto fail = GetPersistentValue<std::uint32_t>(m_failPeriod);
-  const auto success = GetPersistentValue<std::uint32_t>(m_successPeriod);
+  const std::uint32_t fail = ReadPeriod(m_failPeriod);
+  const std::uint32_t success = ReadPeriod(m_successPeriod);
   const bool isFailed = m_updateState->IsLastUpdateFailed();
   const bool isIdle = m_idleDetector && m_idleDetector->IsSystemIdle();
   const std::uint32_t period = isFailed ? fail * 60 : isIdle ? success * 60 / 2 : success * 60;
@@ -263,9 +287,7 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   const std::uint32_t delay = GetStartDelay();
   const std::uint32_t now = Now();
   // The clock may have been set back since the start.
-  const std::uint32_t latestFirst = now + delay * 60;
-  const std::uint32_t first =
-      IsEarlier(latestFirst, m_firstStartTime) ? latestFirst : m_firstStartTime;
+  const std::uint32_t first = std::min(now + delay * 60, m_firstStartTime);
   if (!last) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is not detected";
     return {first, delay};
@@ -277,7 +299,7 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
     if (ShouldUpdateReducedBases()) return {now, 0};
     return {first, startDelay};
   }
-  if (IsEarlier(now, *last)) {
+  if (now < *last) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: use current time instead of last update "
                                 "time (lastUpdateTime > currentTime)";
     return {now, startDelay};
@@ -286,16 +308,12 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   // The network needs a while after the machine has woken up. Not from now on: whatever asks for
   // the time meanwhile would put the update off again.
   const std::uint32_t awakeSince = m_awakeSince;
-  if (awakeSince != 0 && IsEarlier(next, now)) {
-    next = (IsEarlier(now, awakeSince) ? now : awakeSince) + delay * 60;
-  }
+  if (awakeSince != 0 && next < now) next = std::min(now, awakeSince) + delay * 60;
   QON_TRACE(Tracer(), 700) << "NextAutoUpdateTime: " << TimeText{next};
   return {next, startDelay};
 }
 
-bool AutoUpdate::IsAutoUpdateTimeReached() const {
-  return !IsEarlier(Now(), GetNextAutoUpdateTime().time);
-}
+bool AutoUpdate::IsAutoUpdateTimeReached() const { return GetNextAutoUpdateTime().time <= Now(); }
 
 bool AutoUpdate::ShouldUpdateReducedBases() const {
   const char* outcome = "should update reduced bases";
@@ -351,10 +369,11 @@ result_t AutoUpdate::IsIdleUpdateNeeded() {
   });
 }
 
-void AutoUpdate::RefreshAutoUpdateState() {
+result_t AutoUpdate::RefreshAutoUpdateState() {
   QON_TRACE(Tracer(), 700) << "Refreshing auto-update state";
   cTaskSchedule schedule;
-  if (qon::QON_SUCCEEDED(ReadSchedule(Environment(), schedule))) {
+  const result_t result = ReadSchedule(Environment(), schedule);
+  if (qon::QON_SUCCEEDED(result)) {
     ProductStateWriterGuard writer(m_productStates.Get());
     schedule.mode == ScheduleMode::kManual
         ? writer->AddItem(state_item::kUpdateNotAuto, NotifyIfNew)
@@ -363,11 +382,12 @@ void AutoUpdate::RefreshAutoUpdateState() {
     QON_TRACE(Tracer(), 300) << "Can't get profile info for updater task";
   }
   m_isStateRefreshed = true;
+  return result;
 }
 
 result_t AutoUpdate::IsUpdateAuto(bool& isAuto) {
   return Guard([&] {
-    if (!m_isStateRefreshed) RefreshAutoUpdateState();
+    if (!m_isStateRefreshed) m_stateRefresh.Take();
     bool isNotAuto = false;
     m_productStates->IsItemPresent(state_item::kUpdateNotAuto, isNotAuto);
     isAuto = !isNotAuto;
@@ -375,12 +395,12 @@ result_t AutoUpdate::IsUpdateAuto(bool& isAuto) {
 }
 
 result_t AutoUpdate::GetSuccessPeriod(std::uint32_t& minutes) {
-  minutes = GetPersistentValue<std::uint32_t>(m_successPeriod);
+  minutes = ReadPeriod(m_successPeriod);
   return qon::sOk;
 }
 
 result_t AutoUpdate::GetFailPeriod(std::uint32_t& minutes) {
-  minutes = GetPersistentValue<std::uint32_t>(m_failPeriod);
+  minutes = ReadPeriod(m_failPeriod);
   return qon::sOk;
 }
 
@@ -395,8 +415,9 @@ result_t AutoUpdate::NotifyUpdateAutoPeroid(std::uint32_t successMinutes,
     QON_TRACE(Tracer(), 700) << "NotifyUpdateAutoPeroid successPeriod: " << successMinutes
                              << " failurePeriod: " << failMinutes;
     if (successMinutes == 0 || failMinutes == 0) return;
-    const result_t success = SetPersistentValue(m_successPeriod, successMinutes);
-    const result_t fail = SetPersistentValue(m_failPeriod, failMinutes);
+    const result_t success =
+        SetPersistentValue(m_successPeriod, std::min(successMinutes, kLongestPeriod));
+    const result_t fail = SetPersistentValue(m_failPeriod, std::min(failMinutes, kLongestPeriod));
     if (success == qon::sOk || fail == qon::sOk) RescheduleAutoUpdate();
   });
 }

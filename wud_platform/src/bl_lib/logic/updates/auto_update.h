@@ -60,12 +60,17 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   void OnSystemTimeChanged();
   void OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef parameters,
                           result_t result);
+  void OnScheduledTaskStartDone(const tessel::cProfileBase& task, qon::RecordRef schedule,
+                                bool isAllowed);
+  void OnStartRefused(const tessel::cProfileBase& task);
 
   // Lets the task manager ask for the time again.
-  bool RescheduleAutoUpdate();
+  void RescheduleAutoUpdate();
+  result_t RenewSchedule();
+  bool MayRenew(const tessel::cTaskSchedule& schedule) const;
   void CustomizeUpdaterSchedule(tessel::cTaskSchedule& schedule) const;
-  bool IsInternetNeeded() const;
-  void RefreshAutoUpdateState();
+  std::optional<bool> IsInternetNeeded() const;  // nothing when nobody can tell
+  result_t RefreshAutoUpdateState();
   // "False" for yes.
   result_t IsScheduleNotAuto() const;
 
@@ -93,6 +98,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   // When the task manager last refused to start the updater.
   std::atomic<std::optional<std::uint32_t>> m_refusalTime;
   std::atomic<bool> m_handlesReducedBases{false};
+  RetriedStep m_renewal;
+  RetriedStep m_stateRefresh;
 };
 
 }  // namespace bl

@@ -111,8 +111,27 @@ TEST_F(AutoUpdateTest, FollowsFromTheLastUpdate) {
   SetLastUpdate(kNow);
   EXPECT_EQ(NextUpdate(), 50 * kMinute);
 
-  SetLastUpdate(kNow + 600 * kSecond);  // the clock was set back
-  EXPECT_EQ(NextUpdate(), 0);
+  for (const std::uint64_t years : {1, 30}) {  // the clock was set back
+    SetLastUpdate(kNow + years * 365 * 24 * 3600 * kSecond);
+    EXPECT_EQ(NextUpdate(), 0) << years;
+  }
+}
+
+// Their seconds would overflow, and updates follow each other without a pause.
+TEST_F(AutoUpdateTest, WaitsNoLongerThanAWeekWhateverItIsTold) {
+  core.Signals().OnStartupDelayed();
+  SetLastUpdate(kNow);
+  update->NotifyUpdateAutoPeroid(71'582'789, 71'582'789);
+  EXPECT_EQ(NextUpdate(), 7 * 24 * 60 * kMinute);
+  for (const char* name : {"SuccessPeriod", "FailPeriod"}) {  // as they were stored before
+    const auto stored = OpenPersistentValue<std::uint32_t>(storage, "AutoUpdate", name, 0);
+    EXPECT_EQ(GetPersistentValue<std::uint32_t>(stored), 7u * 24 * 60) << name;
+    SetPersistentValue(stored, ~std::uint32_t{0});
+  }
+  for (const bool isFailed : {false, true}) {
+    SetLastUpdate(kNow, isFailed);
+    EXPECT_EQ(NextUpdate(), 7 * 24 * 60 * kMinute);
+  }
 }
 
 TEST_F(AutoUpdateTest, WaitsForNoClockThatWasAhead) {
@@ -140,17 +159,56 @@ TEST_F(AutoUpdateTest, TriesAgainWhatWasRefused) {
   IsRescheduled();
   tessel::cProfileBase updater;
   updater.name = u"Updater";
-  const auto answerStart = [&](result_t answer) {
-    core.Signals().OnTaskPreprocessed(updater, {}, answer);
+  const auto isRescheduledAfter = [&](bool isAllowed, bool isScheduled) {
+    isScheduled
+        ? core.Signals().OnScheduledTaskStartDone(updater, {}, isAllowed)
+        : core.Signals().OnTaskPreprocessed(updater, {}, isAllowed ? qon::sOk : qon::eCancelled);
     core.WaitForTasks();
     return IsRescheduled();
   };
-  EXPECT_FALSE(answerStart(qon::sOk));
-  EXPECT_TRUE(answerStart(qon::eCancelled));
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextUpdate(), 20 * kMinute);  // whoever asks first
-  SetLastUpdate(kNow);
-  answerStart(qon::eCancelled);
+  for (const bool isScheduled : {false, true}) {
+    EXPECT_FALSE(isRescheduledAfter(true, isScheduled));
+    EXPECT_TRUE(isRescheduledAfter(false, isScheduled));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(NextUpdate(), 20 * kMinute);  // whoever asks first
+    clock.Advance(20 * 60'000);
+    EXPECT_EQ(NextUpdate(), 0);
+  }
+  SetLastUpdate(qon::GetCurrentUtcTime());
+  isRescheduledAfter(false, true);
   EXPECT_EQ(NextUpdate(), 120 * kMinute);
+}
+
+// The schedule holds a single run: the one that is not stored would be the last.
+TEST_F(AutoUpdateTest, PlansTheNextUpdateHoweverBusyTheTaskManagerIs) {
+  core.Signals().OnStartupDelayed();
+  for (const char* call : {"GetProfileInfo Updater", "SetProfileInfo Updater"}) {
+    core.tasks.SetResult(call, qon::eNotReady);
+    SetLastUpdate(qon::GetCurrentUtcTime());
+    core.tasks.SetResult(call, 0);
+    IsRescheduled();
+    clock.Advance(1000);
+    core.WaitForTasks();
+    EXPECT_TRUE(IsRescheduled()) << call;
+  }
+}
+
+TEST_F(AutoUpdateTest, LeavesTheUsersTimetableAlone) {
+  core.Signals().OnStartupDelayed();
+  const auto isRescheduledWith = [this](std::uint32_t sourceKind) {
+    tessel::cUpdaterTaskSettings settings;
+    settings.sources = {{.kind = sourceKind}};
+    core.tasks.SetProfileInfo("Updater", settings);
+    IsRescheduled();
+    core.Signals().OnIdleTasksStart(true);
+    return IsRescheduled();
+  };
+  constexpr std::uint32_t kFolder = 1, kServers = 2;
+  isRescheduledWith(kServers);
+  core.tasks.SetProfileInfo(
+      "Updater",
+      tessel::cTaskSchedule{.mode = ScheduleMode::kTimetable, .hours = 2, .needsInternet = 1});
+  EXPECT_FALSE(isRescheduledWith(kServers));
+  EXPECT_TRUE(isRescheduledWith(kFolder));
 }
 
 TEST_F(AutoUpdateTest, HearsOfEachUpdateOnceHoweverOftenTheStartIsTold) {
