@@ -18,11 +18,12 @@ namespace {
 constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
 constexpr result_t kPaidConnection = qon::Code(0xA1910009);
 constexpr std::uint64_t kOldDays = 2;
+constexpr result_t kAnswered = 1, kNoUserInterface = 2;
 constexpr std::uint32_t kYes = 1;
 
 // Milliseconds.
 constexpr std::uint32_t kStopTimeout = 5000;
-constexpr std::uint64_t kPauseAfterNo = 24 * 3'600'000;
+constexpr std::uint64_t kQuestionInterval = 24 * 3'600'000;
 
 bool IsWindows8OrLater() {
   qon::OsVersion version;
@@ -50,7 +51,11 @@ CostAwareNetworking::CostAwareNetworking(LogicEnvironment& environment,
                                          qon::objptr_t<IUpdaterControl> updater)
     : Logic(environment, "cost_aware"),
       m_taskManager(std::move(taskManager)),
-      m_updater(std::move(updater)) {
+      m_updater(std::move(updater)),
+      m_nextReading(MakeRetriedStep([this] {
+        PushUpdate(/*forceNotify=*/false);
+        return qon::eNotReady;  // until one has succeeded
+      })) {
   if (!IsWindows8OrLater()) return;
   Connect(Signals().OnStartupDelayed, &CostAwareNetworking::OnStartupDelayed);
   Connect(Signals().OnStop, &CostAwareNetworking::OnStop);
@@ -74,7 +79,6 @@ void CostAwareNetworking::OnStartupDelayed() {
   m_pipeline = CreatePipeline();
   m_isWatching = true;
   PushUpdate(/*forceNotify=*/false);
-  if (m_isNotifyForced) PushUpdate(/*forceNotify=*/true);
   std::scoped_lock lock(Lock());
   m_statusEvents.emplace(MakeTrackedHandler(&CostAwareNetworking::OnNetworkStatusChanged));
 }
@@ -105,29 +109,29 @@ void CostAwareNetworking::OnSettingsApplied(qon::RecordRef settings) {
 }
 
 void CostAwareNetworking::PushUpdate(bool forceNotify) {
-  if (!m_isWatching) {
-    if (forceNotify) m_isNotifyForced = true;
-    return;
-  }
+  if (forceNotify) m_isNotifyForced = true;
+  if (!m_isWatching) return;
   QON_TRACE(Tracer(), 700) << "Network status update task was pushed, forceNotify = "
                            << forceNotify;
-  const auto update = [this, tracked = GetTrackingPtr(), forceNotify] {
+  const auto update = [this, tracked = GetTrackingPtr()] {
     const auto alive = tracked.lock();
-    if (alive && m_isWatching) UpdateNetworkState(forceNotify);
+    if (alive && m_isWatching) UpdateNetworkState();
   };
   m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
 }
 
-// A failure leaves all as it was until the network changes again.
-void CostAwareNetworking::UpdateNetworkState(bool forceNotify) {
+// A failure leaves all as it was for the moment: the network may stay as it is for weeks.
+void CostAwareNetworking::UpdateNetworkState() {
   QON_TRACE(Tracer(), 700) << "UpdateNetworkState started";
   windows::ConnectionCost cost;
   const std::int32_t result = windows::GetInternetConnectionCost(cost);
   if (result < 0) {
     QON_TRACE(Tracer(), 300) << "GetConnectionCost failed: " << qon::Hex(result)
                              << "; GetLastError: " << windows::GetLastError();
+    if (!m_nextReading.IsAwaited()) m_nextReading.TakeLater();
     return;
   }
+  m_nextReading.Cancel();
   if (cost.roaming) QON_TRACE(Tracer(), 700) << "Roaming: " << *cost.roaming;
   if (cost.overDataLimit) QON_TRACE(Tracer(), 700) << "OverDataLimit: " << *cost.overDataLimit;
   if (cost.approachingDataLimit) {
@@ -136,7 +140,8 @@ void CostAwareNetworking::UpdateNetworkState(bool forceNotify) {
   const bool wasPaid = IsPaidConnectionCost(m_costType.exchange(cost.type));
   const bool isPaid = IsPaidConnectionCost(cost.type);
   QON_TRACE(Tracer(), 700) << "Connection cost type: " << cost.type << ", is paid = " << isPaid;
-  if (isPaid != wasPaid || forceNotify) NotifyPaidConnection(isPaid && m_limitsTraffic);
+  const bool isForced = m_isNotifyForced.exchange(false);
+  if (isPaid != wasPaid || isForced) NotifyPaidConnection(isPaid && m_limitsTraffic);
 }
 
 void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
@@ -147,11 +152,10 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
 // Told again and again of the same update, which may have been held back when the databases were
 // still new.
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
-  if (tessel::task_type::kUpdater != taskType || windows::GetTickCount64() < m_nextQuestion ||
-      !ShouldAskAboutUpdate()) {
-    return;
-  }
-  if (!m_isAsking.exchange(true)) FireAsync([this] { AskUserAboutPaidUpdate(); });
+  const bool isRefused = IsQuestionResting() && !m_hasUserAgreed;
+  if (tessel::task_type::kUpdater != taskType || isRefused || !ShouldAskAboutUpdate()) return;
+  if (m_isAsking.exchange(true)) return;
+  m_questions.Add(MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate));
 }
 
 // Not when the update could not run anyway.
@@ -184,19 +188,27 @@ void CostAwareNetworking::AskUserAboutPaidUpdate() {
   m_isAsking = false;
 }
 
+bool CostAwareNetworking::IsQuestionResting() const {
+  return windows::GetTickCount64() < m_nextQuestion;
+}
+
+// What he says holds until the next question. When nobody was there, he has yet to be asked.
 bool CostAwareNetworking::DoesUserAgree() {
+  if (IsQuestionResting()) return m_hasUserAgreed;
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet";
   tessel::cGuiQuestion question;
   question.m_sTaskType = tessel::task_type::kUpdater;
   question.m_sTaskName = tessel::profile::kUpdater;
   question.action = 1;
   tessel::ITaskManager* tasks = Environment().GetTM();
-  const bool isAnswered =
-      tasks && tasks->AskAction(0, tessel::kAskUseMeteredConnection, question) == 1;
-  const bool agrees = isAnswered && question.answer == kYes;
-  if (isAnswered && !agrees) m_nextQuestion = windows::GetTickCount64() + kPauseAfterNo;
-  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
-  return agrees;
+  const result_t result = tasks ? tasks->AskAction(0, tessel::kAskUseMeteredConnection, question)
+                                : qon::eNotInitialized;
+  m_hasUserAgreed = result == kAnswered && question.answer == kYes;
+  const bool wasNobodyThere = !qon::QON_SUCCEEDED(result) || result == kNoUserInterface;
+  if (!wasNobodyThere) m_nextQuestion = windows::GetTickCount64() + kQuestionInterval;
+  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: "
+                           << m_hasUserAgreed.load();
+  return m_hasUserAgreed;
 }
 
 }  // namespace bl

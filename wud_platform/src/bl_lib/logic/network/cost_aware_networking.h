@@ -10,6 +10,7 @@
 #include "wud_platform/bl/interfaces/updater_control.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -33,25 +34,29 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   // Readings are taken one after another, in a thread of their own: Windows may need its time. They
   // hold the component, as the stop does not wait for ever.
   void PushUpdate(bool forceNotify);
-  void UpdateNetworkState(bool forceNotify);
+  void UpdateNetworkState();
   void NotifyPaidConnection(bool isPaid);
 
   bool ShouldAskAboutUpdate();
   bool IsAvBasesTooOld() const;
   void AskUserAboutPaidUpdate();
+  bool IsQuestionResting() const;
   bool DoesUserAgree();
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   const qon::objptr_t<IUpdaterControl> m_updater;
   std::atomic<bool> m_isWatching{false};
-  std::atomic<bool> m_isNotifyForced{false};  // by settings that came before the first reading
+  std::atomic<bool> m_isNotifyForced{false};  // by settings that came since the last reading
   std::atomic<bool> m_limitsTraffic{true};
+  OutsideCalls m_questions;  // the user may take longer than the product has to stop
   std::atomic<bool> m_isAsking{false};
   std::atomic<std::uint64_t> m_nextQuestion{0};  // not before, in ticks of the machine
+  std::atomic<bool> m_hasUserAgreed{false};
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
   std::optional<windows::NetworkStatusEvents> m_statusEvents;  // guarded by the component's lock
   qon::objptr_t<ILogicPipeline> m_pipeline;  // there once the connection is watched
+  RetriedStep m_nextReading;                 // awaited after one that has failed
 };
 
 }  // namespace bl

@@ -20,7 +20,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using windows::NetworkCostType;
-constexpr std::uint64_t kDay = 24 * 3600 * 10'000'000ull;
+constexpr std::uint64_t kMillisecond = 10'000, kDay = 24 * 3'600'000 * kMillisecond;
 
 struct TaskManager final : qon::Object<IResourceSavingTaskManager> {
   qon::result_t EnableMode(const std::string&) override { return Note("hold back"); }
@@ -51,7 +51,7 @@ class CostAwareNetworkingTest : public ::testing::Test {
     core.tasks.SetAnswer(tessel::kAskUseMeteredConnection, [this](qon::RecordRef question) {
       ++questions;
       question.As<tessel::cGuiQuestion>()->answer = userAgrees;
-      return 1;
+      return answer;
     });
   }
 
@@ -81,6 +81,7 @@ class CostAwareNetworkingTest : public ::testing::Test {
   fake::Machine machine;
   TestCore core;
   bool userAgrees = true;
+  qon::result_t answer = 1;
   int questions = 0;
   const qon::objptr_t<TaskManager> taskManager = qon::MakeObject<TaskManager>();
   const qon::objptr_t<Updater> updater = qon::MakeObject<Updater>();
@@ -155,8 +156,10 @@ TEST_F(CostAwareNetworkingTest, AsksBeforeItUpdatesOldDatabases) {
   core.Get<fake::Bases>().Set({});
   userAgrees = false;
   questions = 0;
+  clock.Advance(kDay / kMillisecond);
   EXPECT_EQ(CountUpdates(), 0);
   EXPECT_EQ(questions, 1);
+  clock.Advance(kDay / kMillisecond);
 
   taskManager->manualModes = {"ConnectedStandby"};
   EXPECT_EQ(CountUpdates(), 0);
@@ -164,6 +167,49 @@ TEST_F(CostAwareNetworkingTest, AsksBeforeItUpdatesOldDatabases) {
   SetCost(NetworkCostType::kUnrestricted);
   EXPECT_EQ(CountUpdates(), 0);
   EXPECT_EQ(questions, 1);
+}
+
+TEST_F(CostAwareNetworkingTest, AsksOnceADayWhateverTheUserSays) {
+  core.Get<fake::Bases>().Set({});
+  Start(NetworkCostType::kFixed);
+  const struct {
+    const char* name;
+    qon::result_t answer;
+    bool agrees;
+    int questions, updates;  // of three tries within a day
+  } days[] = {
+      {"yes", 1, true, 1, 3},
+      {"no", 1, false, 1, 0},
+      {"left open", 0, true, 1, 0},
+      {"no user interface", 2, true, 3, 0},
+      {"gone", qon::eTimeout, true, 3, 0},
+  };
+  for (const auto& day : days) {
+    answer = day.answer;
+    userAgrees = day.agrees;
+    questions = 0;
+    int updates = CountUpdates();
+    for (int i = 0; i < 2; ++i) {
+      clock.Advance(kDay / kMillisecond / 2 - 1);
+      updates += CountUpdates();
+    }
+    EXPECT_EQ(questions, day.questions) << day.name;
+    EXPECT_EQ(updates, day.updates) << day.name;
+    clock.Advance(2);
+  }
+}
+
+// The network may not change again for weeks.
+TEST_F(CostAwareNetworkingTest, ReadsACostAgainThatCouldNotBeHad) {
+  Start(NetworkCostType::kFixed);
+  Take();
+  SetCost(NetworkCostType::kFixed, -1);
+  SetLimitsTraffic(false);
+  EXPECT_THAT(Take(), IsEmpty());
+  machine->Part<fake::Network>().error = 0;
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_THAT(Take(), ElementsAre("release"));
 }
 
 }  // namespace
