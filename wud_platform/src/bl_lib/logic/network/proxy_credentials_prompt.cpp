@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* kSource = "logic\\proxy_settings_provider";
 constexpr std::uint32_t kFirstPause = 3'000, kLongestPause = 30'000;  // milliseconds
-constexpr int kAnnoyingAnswers = 3;
+constexpr int kAnnoyingRepetitions = 2;
 
 qon::objptr_t<IAskProxyCredentials> FindQuestioner(qon::IObject* session, qon::ITracer* tracer,
                                                    result_t& result) {
@@ -22,6 +22,13 @@ qon::objptr_t<IAskProxyCredentials> FindQuestioner(qon::IObject* session, qon::I
   qon::TraceFailedResult(tracer, kSource, 0, "provider.QueryInterface(service.Ref())", result,
                          "QueryInterface for iid: 0x0b170e1d failed");
   return qon::QON_SUCCEEDED(result) ? questioner : nullptr;
+}
+
+// 0 for empty ones.
+std::uint32_t Checksum(const ProxyCredentials& credentials) {
+  const std::string text = qon::ToUtf8(credentials.userName + credentials.password);
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+  return ~qon::Crc32Update(bytes, ~0u);
 }
 
 // The answer comes from another process: it is copied into a record of this one.
@@ -82,8 +89,8 @@ ProxyCredentialsPrompt::ProxyCredentialsPrompt(LogicEnvironment& environment, qo
                                                qon::objptr_t<IAskActionService> askActionService)
     : m_product(environment), m_tracer(tracer), m_askActionService(std::move(askActionService)) {}
 
-result_t ProxyCredentialsPrompt::Ask(ProxyCredentials& credentials) {
-  if (m_isAnnoying) {
+result_t ProxyCredentialsPrompt::Ask(const ProxyServer& server, ProxyCredentials& credentials) {
+  if (IsAnnoyedBy(server)) {
     QON_TRACE(m_tracer, 700) << "Proxy credentials request is canceled as annoying";
     return qon::eCancelled;
   }
@@ -187,13 +194,31 @@ result_t ProxyCredentialsPrompt::ResetTimeout() {
   return qon::sOk;
 }
 
-void ProxyCredentialsPrompt::CountPromptedCredentials(const ProxyCredentials& credentials) {
-  const std::string text = qon::ToUtf8(credentials.userName + credentials.password);
-  const std::span bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
-  const std::uint32_t checksum = ~qon::Crc32Update(bytes, ~0u);
-  if (checksum == 0) return;
-  std::scoped_lock lock(m_promptLock);
-  if (++m_answers[checksum] == kAnnoyingAnswers) m_isAnnoying = true;
+void ProxyCredentialsPrompt::CountPromptedCredentials(
+    const ProxyServer& server, const ProxyCredentials& answer,
+    const ProxyDispatcherQueue::Entries& requests) {
+  std::scoped_lock lock(m_answersLock);
+  WrongAnswers& wrong = WrongAnswersTo(server);
+  for (const auto& entry : requests) wrong.refused.insert(Checksum(entry.request.credentials));
+  const std::uint32_t given = Checksum(answer);
+  if (given == 0 || !wrong.refused.contains(given)) return;
+  if (++wrong.repetitions[given] == kAnnoyingRepetitions) wrong.areAnnoying = true;
+}
+
+void ProxyCredentialsPrompt::ForgetAnswers() {
+  std::scoped_lock lock(m_answersLock);
+  m_wrongAnswers = {};
+}
+
+ProxyCredentialsPrompt::WrongAnswers& ProxyCredentialsPrompt::WrongAnswersTo(
+    const ProxyServer& server) {
+  if (m_wrongAnswers.server != server) m_wrongAnswers = {.server = server};
+  return m_wrongAnswers;
+}
+
+bool ProxyCredentialsPrompt::IsAnnoyedBy(const ProxyServer& server) {
+  std::scoped_lock lock(m_answersLock);
+  return WrongAnswersTo(server).areAnnoying;
 }
 
 }  // namespace bl

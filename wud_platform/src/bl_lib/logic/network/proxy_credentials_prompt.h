@@ -1,15 +1,17 @@
 // Asks the user for the credentials of a proxy, and takes care not to be a nuisance: who cancels a
-// question is left in peace for a while, longer each time, and who gives the same answer for the
-// third time is never asked again.
+// question is left in peace for a while, longer each time, and who gives a proxy for the third time
+// what it has refused is not asked again until another proxy comes.
 #pragma once
 
 #include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "platform/qon/proxy.h"
 #include "platform/qon/tracer.h"
+#include "proxy_dispatcher_queue.h"
 #include "wud_platform/bl/interfaces/ask_action_service.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/logic_accessories.h"
@@ -26,6 +28,13 @@ result_t CryptPassword(qon::IServiceLocator* locator, qon::ITracer* tracer, Cryp
 // For traces, which hold no names and no passwords.
 const char* DescribeSecret(const std::u16string& text);
 
+// To whom credentials belong.
+struct ProxyServer {
+  std::u16string address;
+  std::uint16_t port = 0;
+  friend auto operator<=>(const ProxyServer&, const ProxyServer&) = default;
+};
+
 class ProxyCredentialsPrompt {
  public:
   // Both must live as long.
@@ -34,11 +43,15 @@ class ProxyCredentialsPrompt {
 
   // Waits for the user, who finds what is given here in the question. The answer's password is
   // encrypted.
-  result_t Ask(ProxyCredentials& credentials);
+  result_t Ask(const ProxyServer& server, ProxyCredentials& credentials);
   // "False" while a question is open. Never waits: callers hold locks that the question may need.
   result_t ResetTimeout();
-  // What the user has answered, with the password as it is.
-  void CountPromptedCredentials(const ProxyCredentials& credentials);
+  // What the user has answered, with the password as it is, and the requests that waited for it:
+  // they name what the server has refused.
+  void CountPromptedCredentials(const ProxyServer& server, const ProxyCredentials& answer,
+                                const ProxyDispatcherQueue::Entries& requests);
+  // The user has chosen another proxy.
+  void ForgetAnswers();
 
   // Ends the open question as if it were cancelled.
   void TakeQuestionBack();
@@ -58,6 +71,17 @@ class ProxyCredentialsPrompt {
     std::uint32_t m_length = 0;
   };
 
+  // What one server was given in vain. Credentials are known by their checksums.
+  struct WrongAnswers {
+    ProxyServer server;
+    std::set<std::uint32_t> refused;
+    std::map<std::uint32_t, int> repetitions;
+    bool areAnnoying = false;
+  };
+
+  // With the answers' lock held.
+  WrongAnswers& WrongAnswersTo(const ProxyServer& server);
+  bool IsAnnoyedBy(const ProxyServer& server);
   bool MayAsk() const;
   result_t AskProxyCredentials(ProxyCredentials& credentials);
   result_t WaitForAnswer(IAskActionFuture& question, ProxyCredentials& credentials);
@@ -67,11 +91,12 @@ class ProxyCredentialsPrompt {
   qon::ITracer* const m_tracer;
   const qon::objptr_t<IAskActionService> m_askActionService;
   std::atomic<bool> m_isStopping{false};
-  std::atomic<bool> m_isAnnoying{false};
 
-  std::recursive_mutex m_promptLock;  // held while the user is asked; guards the next two
+  std::recursive_mutex m_promptLock;  // held while the user is asked; guards the next
   Pause m_pause;
-  std::map<std::uint32_t, int> m_answers;  // how often each was given, by its checksum
+
+  std::mutex m_answersLock;  // guards the next
+  WrongAnswers m_wrongAnswers;
 
   std::mutex m_questionLock;  // guards the next
   qon::objptr_t<IAskActionFuture> m_question;

@@ -22,7 +22,7 @@ result_t ProxySettingsProvider::RequestProxyCredentials(std::uint32_t, Proxy& pr
     {
       std::scoped_lock lock(m_queueLock);
       if (m_prompt.IsStopping()) return qon::eCancelled;
-      if (const auto known = FindOtherCredentials(proxy.credentials)) {
+      if (const auto known = FindOtherCredentials(proxy)) {
         proxy.credentials.userName = known->userName;
         proxy.credentials.password = known->password;
         return qon::sOk;
@@ -47,22 +47,23 @@ result_t ProxySettingsProvider::RequestProxyCredentialsAsync(
     if (!callback) return qon::eInvalidArgument;
     std::scoped_lock lock(m_queueLock);
     if (m_prompt.IsStopping()) return qon::eCancelled;
-    const auto known = FindOtherCredentials(proxy.credentials);
+    const auto known = FindOtherCredentials(proxy);
     if (!known) return WaitForUser(proxy, callback, canceler);
-    const auto id = m_proxyDispatcherQueue->PutInQueue(proxy, callback, canceler);
-    FireAsync([this, id, known] { m_proxyDispatcherQueue->CompleteSuccess(id, *known); });
+    const auto id = m_answeredRequests->PutInQueue(proxy, callback, canceler);
+    FireAsync([this, id, known] { m_answeredRequests->CompleteSuccess(id, *known); });
     return qon::sOk;
   });
 }
 
-// Credentials that the proxy has not refused yet. While the user is asked there are none: his
-// answer counts.
-std::optional<ProxyCredentials> ProxySettingsProvider::FindOtherCredentials(
-    const ProxyCredentials& refused) {
-  if (!m_isThreadIdle) return {};
-  const ProxyCredentials known = GetActiveProxy().credentials;
+// Credentials that the proxy has not refused yet. While the user is asked for it there are none:
+// his answer counts.
+std::optional<ProxyCredentials> ProxySettingsProvider::FindOtherCredentials(const Proxy& request) {
+  const ProxyServer server = ServerOf(request);
+  if (m_askedServer == server) return {};
+  const ProxyCredentials known = GetCredentials(server);
   QON_TRACE(Tracer(), 700) << "Settings user name " << DescribeSecret(known.userName)
                            << ", settings password " << DescribeSecret(known.password);
+  const ProxyCredentials& refused = request.credentials;
   const bool wasRefused = known.userName == refused.userName && known.password == refused.password;
   if (known.userName.empty() || wasRefused) return {};
   QON_TRACE(Tracer(), 700) << "Proxy credentials have been already provided";
@@ -72,53 +73,68 @@ std::optional<ProxyCredentials> ProxySettingsProvider::FindOtherCredentials(
 result_t ProxySettingsProvider::WaitForUser(const Proxy& request,
                                             qon::IProxyCredentialsCallback* callback,
                                             qon::IProxyRequestCanceler** canceler) {
-  const result_t result = m_isThreadIdle ? LaunchTaskOnPromptAuthenticationThread() : qon::sOk;
+  const result_t result =
+      m_askedServer ? qon::sOk : LaunchTaskOnPromptAuthenticationThread(ServerOf(request));
   if (qon::QON_SUCCEEDED(result)) m_proxyDispatcherQueue->PutInQueue(request, callback, canceler);
   return result;
 }
 
 // The thread cannot answer anybody before the caller leaves the queue's lock. It holds the
 // component until it is done.
-result_t ProxySettingsProvider::LaunchTaskOnPromptAuthenticationThread() {
+result_t ProxySettingsProvider::LaunchTaskOnPromptAuthenticationThread(const ProxyServer& server) {
   QON_TRACE(Tracer(), 700) << "Launch authentication thread";
   if (!m_threadLauncher) return qon::eNotFound;
   const result_t result = m_threadLauncher->RunAsync(this, 0);
-  m_isThreadIdle = !qon::QON_SUCCEEDED(result);
-  if (!m_isThreadIdle) return qon::sOk;
-  QON_TRACE(Tracer(), 700) << "Failed to launch thread, res: " << qon::ResultText{result};
-  return qon::eCancelled;
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 700) << "Failed to launch thread, res: " << qon::ResultText{result};
+    return qon::eCancelled;
+  }
+  m_askedServer = server;
+  return qon::sOk;
 }
 
-// Those who wait are taken out in the same step in which the thread counts as idle: whoever asks
-// later, even from a callback, finds the new credentials or begins another question.
 result_t ProxySettingsProvider::Run() {
+  std::optional<ProxyServer> server = GetAskedServer();
+  while (server) server = AnswerAllWhoWaitFor(*server);
+  return qon::sOk;
+}
+
+std::optional<ProxyServer> ProxySettingsProvider::GetAskedServer() {
+  std::scoped_lock lock(m_queueLock);
+  return m_askedServer;
+}
+
+// Those who wait are taken out in the same step in which the question is over: whoever asks later,
+// even from a callback, finds the new credentials or begins another question.
+std::optional<ProxyServer> ProxySettingsProvider::AnswerAllWhoWaitFor(const ProxyServer& server) {
   ProxyCredentials credentials;
   const result_t result = Guard([&] {
-    const result_t prompted = Guard([&] { return PromptProxyCredentials(credentials); });
+    const result_t prompted = Guard([&] { return PromptProxyCredentials(server, credentials); });
     QON_TRACE(Tracer(), 700) << "Notify proxy auth, err = " << qon::ResultText{prompted};
-    if (prompted != qon::sOk) return prompted;
-    const result_t decrypted = Crypt(CryptMode::kDecrypt, credentials.password);
-    if (qon::QON_SUCCEEDED(decrypted)) m_prompt.CountPromptedCredentials(credentials);
-    return decrypted;
+    return prompted == qon::sOk ? Crypt(CryptMode::kDecrypt, credentials.password) : prompted;
   });
   ProxyDispatcherQueue::Entries waiting;
+  std::optional<ProxyServer> nextServer;
   {
     std::scoped_lock lock(m_queueLock);
-    waiting = m_proxyDispatcherQueue->TakeAll();
-    m_isThreadIdle = true;
+    waiting = m_proxyDispatcherQueue->Take(
+        [&](const auto& entry) { return ServerOf(entry.request) == server; });
+    if (const auto next = m_proxyDispatcherQueue->FindFirst()) nextServer = ServerOf(*next);
+    m_askedServer = nextServer;
   }
   if (result == qon::sOk) {
+    m_prompt.CountPromptedCredentials(server, credentials, waiting);
     m_proxyDispatcherQueue->CompleteSuccess(waiting, credentials);
   } else {
     m_proxyDispatcherQueue->CompleteError(waiting, result);
   }
-  return qon::sOk;
+  return nextServer;
 }
 
-result_t ProxySettingsProvider::PromptProxyCredentials(ProxyCredentials& credentials) {
+result_t ProxySettingsProvider::PromptProxyCredentials(const ProxyServer& server,
+                                                       ProxyCredentials& credentials) {
   if (!IsProxyUsed()) return qon::sFalse;
-  const std::u16string server = GetActiveProxy().address;
-  const result_t result = m_prompt.Ask(credentials);
+  const result_t result = m_prompt.Ask(server, credentials);
   if (result != qon::sOk) return result;
   StoreCredentials(server, credentials);
   QON_TRACE(Tracer(), 700) << "Proxy credentials are provided, user name "

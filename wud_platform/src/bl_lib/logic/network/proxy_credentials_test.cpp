@@ -40,6 +40,8 @@ struct Callback final : qon::Object<qon::IProxyCredentialsCallback> {
   std::promise<Outcome> ended;  // throws when it is set twice
 };
 
+const ProxyServer kServer{u"proxy", 3128}, kNamesNone;
+
 class ProxyCredentialsThreads : public ::testing::Test, protected ProxyTestHost {
  protected:
   // Whoever asks the user still uses what is below.
@@ -48,16 +50,19 @@ class ProxyCredentialsThreads : public ::testing::Test, protected ProxyTestHost 
     core.WaitForTasks();
   }
 
-  Outcome Request(std::u16string refusedPassword = u"") {
-    Proxy proxy{.credentials = {refusedPassword.empty() ? u"" : u"user", refusedPassword}};
+  Outcome Request(std::u16string refusedPassword = u"", ProxyServer server = kServer) {
+    Proxy proxy{server.address,
+                server.port,
+                {.userName = refusedPassword.empty() ? u"" : u"user", .password = refusedPassword}};
     const result_t result = provider->RequestCredentials(proxy);
     core.WaitForTasks();
     return {result, result == qon::sOk ? proxy.credentials.password : u""};
   }
   qon::objptr_t<Callback> RequestAsync(
       qon::objptr_t<Callback> callback = qon::MakeObject<Callback>(),
-      qon::IProxyRequestCanceler** canceler = nullptr) {
-    EXPECT_EQ(provider->RequestProxyCredentialsAsync(0, {}, callback.Get(), canceler), qon::sOk);
+      qon::IProxyRequestCanceler** canceler = nullptr, ProxyServer server = kServer) {
+    const Proxy proxy{server.address, server.port};
+    EXPECT_EQ(provider->RequestProxyCredentialsAsync(0, proxy, callback.Get(), canceler), qon::sOk);
     return callback;
   }
   static Outcome Wait(const qon::objptr_t<Callback>& callback) {
@@ -111,17 +116,52 @@ TEST_F(ProxyCredentialsThreads, TheSettingsAnswerUntilTheProxyRefusesThem) {
   EXPECT_EQ(user->questions, 1);
 }
 
-TEST_F(ProxyCredentialsThreads, AnAnswerIsForTheServerThatWasThere) {
+// In a foreign network anybody may ask for a password.
+TEST_F(ProxyCredentialsThreads, AnAnswerIsForTheServerThatHasAsked) {
+  const ProxyServer other{u"foreign", 3128}, otherPort{u"proxy", 8080};
   HoldQuestion();
-  auto first = std::async(std::launch::async, [this] { return Request(); });
+  const auto first = RequestAsync();
   asked.acquire();
-  const ProxySettings settings{.host = u"other"};
-  provider->SetProxySettings(&settings);
+  const auto waiting = RequestAsync(qon::MakeObject<Callback>(), nullptr, other);
   answers.release();
-  EXPECT_EQ(first.get(), (Outcome{qon::sOk, u"secret"}));
+  EXPECT_EQ(Wait(first), (Outcome{qon::sOk, u"secret"}));
+  asked.acquire();
+  EXPECT_EQ(Wait(RequestAsync()), (Outcome{qon::sOk, u"secret"}));
   answers.release();
-  Request();
+  EXPECT_EQ(Wait(waiting), (Outcome{qon::sOk, u"secret"}));
   EXPECT_EQ(user->questions, 2);
+
+  for (const ProxyServer& server : {kServer, other, otherPort}) {
+    user->Give(u"user", EncryptedPassword(u"new"));
+    EXPECT_EQ(Request(u"", server).password, server == otherPort ? u"new" : u"secret");
+  }
+}
+
+TEST_F(ProxyCredentialsThreads, TheSettingsOfOneProxyAnswerNoOther) {
+  const ProxySettings settings{.useIEProxySettings = false,
+                               .host = kServer.address,
+                               .port = kServer.port,
+                               .userName = u"user",
+                               .password = EncryptedPassword(u"stored"),
+                               .useAuthentication = true};
+  provider->SetProxySettings(&settings);
+  EXPECT_EQ(Request(), (Outcome{qon::sOk, u"stored"}));
+  EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"stored"}));
+  EXPECT_EQ(Request(u"", {u"foreign", 3128}), (Outcome{qon::eCancelled}));
+  EXPECT_EQ(user->questions, 1);
+}
+
+// Whoever names no server may mean any that the system names.
+TEST_F(ProxyCredentialsThreads, AnAnswerForNobodyInParticularIsNotKept) {
+  const ProxySettings settings{
+      .userName = u"user", .password = EncryptedPassword(u"stored"), .useAuthentication = true};
+  provider->SetProxySettings(&settings);
+  user->Give(u"user", EncryptedPassword(u"secret"));
+  for (int i = 1; i <= 5; ++i) {
+    EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"secret"}));
+    EXPECT_EQ(user->questions, i);
+  }
+  EXPECT_EQ(Request(), (Outcome{qon::sOk, u"stored"}));
 }
 
 TEST_F(ProxyCredentialsThreads, CancelledQuestionsComeBackAfterLongerAndLongerPauses) {
@@ -145,7 +185,7 @@ TEST_F(ProxyCredentialsThreads, CancelledQuestionsComeBackAfterLongerAndLongerPa
   EXPECT_TRUE(isAskedAfter(0));
 }
 
-TEST_F(ProxyCredentialsThreads, WhoGivesTheSameAnswerThreeTimesIsLeftAlone) {
+TEST_F(ProxyCredentialsThreads, WhoGivesTheSameWrongAnswerThreeTimesIsLeftAlone) {
   std::u16string last;
   for (const char16_t* password : {u"a", u"b", u"c", u"a", u"b", u"a"}) {
     user->Give(u"user", EncryptedPassword(password));
@@ -157,6 +197,20 @@ TEST_F(ProxyCredentialsThreads, WhoGivesTheSameAnswerThreeTimesIsLeftAlone) {
   EXPECT_EQ(Request(last), (Outcome{qon::eCancelled}));
   EXPECT_EQ(user->questions, questions);
   EXPECT_TRUE(IsTraced("Proxy credentials request is canceled as annoying"));
+
+  EXPECT_EQ(Request(u"", {u"another", 80}), (Outcome{qon::sOk, last}));
+  EXPECT_EQ(Request(last), (Outcome{qon::sOk, last}));
+}
+
+TEST_F(ProxyCredentialsThreads, WhoChangesBetweenTwoProxiesIsAskedEachTime) {
+  user->Give(u"user", EncryptedPassword(u"secret"));
+  for (int day = 1; day <= 10; ++day) {
+    const ProxySettings settings{.useIEProxySettings = false,
+                                 .host = day % 2 ? u"office" : u"home"};
+    provider->SetProxySettings(&settings);
+    EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"secret"}));
+    EXPECT_EQ(user->questions, day);
+  }
 }
 
 TEST_F(ProxyCredentialsThreads, FailuresReachWhoeverAsksAndKeepNobodyFromAskingAgain) {
@@ -191,7 +245,7 @@ TEST_F(ProxyCredentialsThreads, CallbacksMayAskAgain) {
   user->Give(u"user", EncryptedPassword(u"secret"));
   const auto second = qon::MakeObject<Callback>();
   const auto first = qon::MakeObject<Callback>([&](const Outcome&) {
-    const Proxy refused{.credentials = {u"user", u"secret"}};
+    const Proxy refused{kServer.address, kServer.port, {u"user", u"secret"}};
     provider->RequestProxyCredentialsAsync(0, refused, second.Get(), nullptr);
   });
   RequestAsync(first);

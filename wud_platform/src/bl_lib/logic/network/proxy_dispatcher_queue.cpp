@@ -25,6 +25,10 @@ class ProxyRequestCanceler final : public qon::Object<qon::IProxyRequestCanceler
   const ProxyDispatcherQueue::EntryId m_id;
 };
 
+auto HasId(ProxyDispatcherQueue::EntryId id) {
+  return [id](const ProxyDispatcherQueue::Entry& entry) { return entry.id == id; };
+}
+
 constexpr const char* kErrorCallbackFailed =
     "Exception is thrown in complete error callback, index=";
 
@@ -60,19 +64,25 @@ ProxyDispatcherQueue::Entries ProxyDispatcherQueue::TakeAll() {
   return std::exchange(m_entries, {});
 }
 
-ProxyDispatcherQueue::Entries ProxyDispatcherQueue::Take(EntryId id) {
+ProxyDispatcherQueue::Entries ProxyDispatcherQueue::Take(
+    const std::function<bool(const Entry&)>& isMeant) {
   std::scoped_lock lock(m_lock);
-  const auto found = std::find_if(m_entries.begin(), m_entries.end(),
-                                  [id](const Entry& entry) { return entry.id == id; });
-  if (found == m_entries.end()) return {};
-  Entries taken{std::move(*found)};
-  m_entries.erase(found);
+  const auto meant =
+      std::stable_partition(m_entries.begin(), m_entries.end(), std::not_fn(isMeant));
+  Entries taken(std::make_move_iterator(meant), std::make_move_iterator(m_entries.end()));
+  m_entries.erase(meant, m_entries.end());
   return taken;
+}
+
+std::optional<qon::Proxy> ProxyDispatcherQueue::FindFirst() {
+  std::scoped_lock lock(m_lock);
+  if (m_entries.empty()) return {};
+  return m_entries.front().request;
 }
 
 void ProxyDispatcherQueue::CompleteSuccess(EntryId id, const qon::ProxyCredentials& credentials) {
   QON_TRACE(m_tracer, 700) << "ProxyDispatcherQueue Complete success for callback: " << Hex(id);
-  CallBack(Take(id),
+  CallBack(Take(HasId(id)),
            "Exception is thrown in complete success callback, index=", Succeed(credentials));
 }
 
@@ -86,7 +96,7 @@ void ProxyDispatcherQueue::CompleteSuccess(const Entries& entries,
 void ProxyDispatcherQueue::CompleteError(EntryId id, qon::result_t code) {
   QON_TRACE(m_tracer, 700) << "ProxyDispatcherQueue Complete error for callback: " << Hex(id)
                            << ", code = " << Hex(code);
-  CallBack(Take(id), kErrorCallbackFailed,
+  CallBack(Take(HasId(id)), kErrorCallbackFailed,
            [&](const Entry& entry) { entry.callback->Error(code); });
 }
 

@@ -1,9 +1,11 @@
-// The requests for proxy credentials that wait for one answer. Each is completed once. Callbacks
-// are called without a lock, so that they may ask again at once.
+// The requests for proxy credentials that wait for an answer. Each is completed once. Callbacks are
+// called without a lock, so that they may ask again at once.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "platform/qon/proxy.h"
@@ -28,6 +30,9 @@ class ProxyDispatcherQueue : public std::enable_shared_from_this<ProxyDispatcher
   EntryId PutInQueue(const qon::Proxy& request, qon::IProxyCredentialsCallback* callback,
                      qon::IProxyRequestCanceler** canceler = nullptr);
   Entries TakeAll();
+  Entries Take(const std::function<bool(const Entry&)>& isMeant);
+  // The request that has waited longest.
+  std::optional<qon::Proxy> FindFirst();
 
   // What was completed or taken before is not there any more; that is no failure.
   void CompleteSuccess(EntryId id, const qon::ProxyCredentials& credentials);
@@ -36,7 +41,6 @@ class ProxyDispatcherQueue : public std::enable_shared_from_this<ProxyDispatcher
   void CompleteError(const Entries& entries, qon::result_t code);
 
  private:
-  Entries Take(EntryId id);
   template <class Call>
   void CallBack(const Entries& entries, const char* failure, Call call);
 

@@ -23,6 +23,15 @@ qon::ProxyMode GetMode(const ProxySettings& settings) {
   return settings.useIEProxySettings ? qon::ProxyMode::kSystem : qon::ProxyMode::kManual;
 }
 
+bool IsSameProxy(const ProxySettings& a, const ProxySettings& b) {
+  return GetMode(a) == GetMode(b) && a.host == b.host && a.port == b.port;
+}
+
+bool HasSameCredentials(const ProxySettings& a, const ProxySettings& b) {
+  return a.useAuthentication == b.useAuthentication && a.userName == b.userName &&
+         a.password == b.password;
+}
+
 qon::objptr_t<IThreadPool> FindThreadLauncher(const std::shared_ptr<BlCore>& core) {
   return core ? core->QueryService<IThreadPool>() : nullptr;
 }
@@ -40,7 +49,8 @@ ProxySettingsProvider::ProxySettingsProvider(LogicEnvironment& environment,
       m_needAdjustUseDirectConnection(
           OpenPersistentValue<bool>(storage, "", "NeedAdjustUseDirectConnection", false)),
       m_threadLauncher(FindThreadLauncher(environment.Core())),
-      m_proxyDispatcherQueue(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())) {
+      m_proxyDispatcherQueue(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())),
+      m_answeredRequests(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())) {
   Connect(Signals().AlertCustomization, &ProxySettingsProvider::OnAlertCustomization);
   Connect(Signals().OnAnnounceStop, &ProxySettingsProvider::OnAnnounceStop);
   Connect(Signals().AutomaticAnswer, &ProxySettingsProvider::AnswersAction);
@@ -52,22 +62,22 @@ ProxySettingsProvider::ProxySettingsProvider(LogicEnvironment& environment,
 }
 
 // An answer from the settings may still be on its way to a request.
-ProxySettingsProvider::~ProxySettingsProvider() {
-  m_proxyDispatcherQueue->CompleteError(m_proxyDispatcherQueue->TakeAll(), qon::eCancelled);
-}
+ProxySettingsProvider::~ProxySettingsProvider() { CancelAllRequests(); }
 
 // From here on every request is refused, so that nobody waits for a user whom nobody asks. An open
 // question is taken back while the user interfaces can still be found.
 void ProxySettingsProvider::OnAnnounceStop() {
   m_prompt.Stop();
   if (m_sessionEvents != -1) UnsubscribeEvents(m_sessionEvents);
-  ProxyDispatcherQueue::Entries waiting;
-  {
-    std::scoped_lock lock(m_queueLock);
-    QON_TRACE(Tracer(), 700) << "Going to stop: cancel auth queue";
-    waiting = m_proxyDispatcherQueue->TakeAll();
+  { std::scoped_lock barrier(m_queueLock); }  // nobody joins the queue after it
+  QON_TRACE(Tracer(), 700) << "Going to stop: cancel auth queue";
+  CancelAllRequests();
+}
+
+void ProxySettingsProvider::CancelAllRequests() {
+  for (const auto& queue : {m_proxyDispatcherQueue, m_answeredRequests}) {
+    queue->CompleteError(queue->TakeAll(), qon::eCancelled);
   }
-  m_proxyDispatcherQueue->CompleteError(waiting, qon::eCancelled);
 }
 
 bool ProxySettingsProvider::AnswersAction(std::uint32_t action, qon::RecordRef) {
@@ -115,13 +125,16 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
                              << DescribeSecret(settings.host) << ", bypass local addresses: "
                              << YesNo(settings.bypassLocalAddresses);
     // What the user has entered for one server is no other server's business.
-    const bool isOtherServer =
-        !m_activeProxy.address.empty() && m_activeProxy.address != settings.host;
-    if (isOtherServer) m_activeProxy.credentials = {};
+    if (!IsSameProxy(settings, m_settings)) {
+      m_activeProxy.credentials = {};
+      m_prompt.ForgetAnswers();
+    }
     m_activeProxy.address = settings.host;
     m_activeProxy.port = static_cast<std::uint16_t>(settings.port);
     m_activeProxy.kind = kConfiguredProxy;
     if (settings.useAuthentication) {
+      // His latest word counts.
+      if (!HasSameCredentials(settings, m_settings)) m_answers.clear();
       m_activeProxy.credentials.userName = settings.userName;
       m_activeProxy.credentials.password = settings.password;
     }
@@ -187,11 +200,52 @@ Proxy ProxySettingsProvider::GetActiveProxy() {
   return proxy;
 }
 
-// The user may have chosen another server while he was asked.
-void ProxySettingsProvider::StoreCredentials(const std::u16string& server,
+bool ProxySettingsProvider::IsNamedBySettings(const ProxyServer& server) const {
+  return GetMode(m_settings) == qon::ProxyMode::kManual && !server.address.empty() &&
+         server == ProxyServer{m_activeProxy.address, m_activeProxy.port};
+}
+
+ProxyServer ProxySettingsProvider::ServerOf(const Proxy& request) {
+  if (!request.address.empty()) return {request.address, request.port};
+  std::scoped_lock lock(m_settingsLock);
+  if (GetMode(m_settings) != qon::ProxyMode::kManual) return {};
+  return {m_activeProxy.address, m_activeProxy.port};
+}
+
+// In the settings the user may also have entered what the system's proxies want, whichever they
+// are.
+ProxyCredentials ProxySettingsProvider::GetCredentials(const ProxyServer& server) {
+  {
+    std::scoped_lock lock(m_settingsLock);
+    if (!IsNamedBySettings(server)) {
+      if (const auto answer = FindAnswer(server)) return *answer;
+      const bool isSystems = GetMode(m_settings) == qon::ProxyMode::kSystem;
+      if (!isSystems || server.address.empty()) return {};
+    }
+  }
+  return GetActiveProxy().credentials;
+}
+
+// One whose password cannot be read any more is dropped.
+std::optional<ProxyCredentials> ProxySettingsProvider::FindAnswer(const ProxyServer& server) {
+  const auto answer = m_answers.find(server);
+  if (answer == m_answers.end()) return {};
+  ProxyCredentials credentials = answer->second;
+  if (qon::QON_SUCCEEDED(Crypt(CryptMode::kDecrypt, credentials.password))) return credentials;
+  m_answers.erase(answer);
+  return {};
+}
+
+// The user may have chosen another server while he was asked. Nobody knows whose an answer is for
+// which no server was named.
+void ProxySettingsProvider::StoreCredentials(const ProxyServer& server,
                                              const ProxyCredentials& credentials) {
   std::scoped_lock lock(m_settingsLock);
-  if (m_activeProxy.address == server) m_activeProxy.credentials = credentials;
+  if (IsNamedBySettings(server)) {
+    m_activeProxy.credentials = credentials;
+  } else if (!server.address.empty()) {
+    m_answers[server] = credentials;
+  }
 }
 
 bool ProxySettingsProvider::IsProxyUsed() {

@@ -1,11 +1,10 @@
 // Owns the product's proxy: the settings that the user makes, the active proxy that follows from
 // them, and its credentials. When a proxy refuses those, the user is asked, in one question for all
-// who need them.
+// who need them. No other proxy gets what he answers.
 #pragma once
 
 #include "platform/qon/accounts.h"
 #include "proxy_credentials_prompt.h"
-#include "proxy_dispatcher_queue.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/settings_upgrade.h"
 #include "wud_platform/bl/logic_base.h"
@@ -40,13 +39,14 @@ class ProxySettingsProvider final
                                         qon::IProxyCredentialsCallback* callback,
                                         qon::IProxyRequestCanceler** canceler) override;
   result_t ResetPromptTimeout() override;
-  // The authentication thread: asks the user and answers all who wait.
+  // The authentication thread: asks the user for one proxy after the other, until nobody waits.
   result_t Run() override;
 
   result_t OnSessionChange(qon::SessionChange change) override;
 
  private:
   void OnAnnounceStop();
+  void CancelAllRequests();
   void OnInvalidateDetectorCache();
   bool AnswersAction(std::uint32_t action, qon::RecordRef info);
   void OnAlertCustomization(qon::RecordRef info, std::uint32_t action, std::uint64_t* userInterface,
@@ -61,14 +61,24 @@ class ProxySettingsProvider final
   result_t Crypt(CryptMode mode, std::u16string& password);
   bool DecryptOrReset(Proxy& proxy);
   Proxy GetActiveProxy();
-  void StoreCredentials(const std::u16string& server, const ProxyCredentials& credentials);
+  // With the settings' lock held.
+  bool IsNamedBySettings(const ProxyServer& server) const;
+  std::optional<ProxyCredentials> FindAnswer(const ProxyServer& server);
+  // A request that names no server, as the setup program's, means the one of the settings. It means
+  // an unknown one when these name none either.
+  ProxyServer ServerOf(const Proxy& request);
+  ProxyCredentials GetCredentials(const ProxyServer& server);
+  void StoreCredentials(const ProxyServer& server, const ProxyCredentials& credentials);
   qon::objptr_t<qon::IProxyDetector> GetProxyDetector();
 
-  std::optional<ProxyCredentials> FindOtherCredentials(const ProxyCredentials& refused);
+  std::optional<ProxyCredentials> FindOtherCredentials(const Proxy& request);
   result_t WaitForUser(const Proxy& request, qon::IProxyCredentialsCallback* callback,
                        qon::IProxyRequestCanceler** canceler);
-  result_t LaunchTaskOnPromptAuthenticationThread();
-  result_t PromptProxyCredentials(ProxyCredentials& credentials);
+  result_t LaunchTaskOnPromptAuthenticationThread(const ProxyServer& server);
+  std::optional<ProxyServer> GetAskedServer();
+  // Answers the server for which somebody else waits, if there is one.
+  std::optional<ProxyServer> AnswerAllWhoWaitFor(const ProxyServer& server);
+  result_t PromptProxyCredentials(const ProxyServer& server, ProxyCredentials& credentials);
 
   ProxyCredentialsPrompt m_prompt;
   const qon::objptr_t<IPersistentValue> m_needAdjustUseDirectConnection;
@@ -79,6 +89,8 @@ class ProxySettingsProvider final
   std::recursive_mutex m_settingsLock;
   ProxySettings m_settings;
   Proxy m_activeProxy;  // with the password encrypted
+  // What the user has answered for other proxies than that of the settings; encrypted, too.
+  std::map<ProxyServer, ProxyCredentials> m_answers;
 
   std::mutex m_detectorLock;
   qon::objptr_t<qon::IProxyDetector> m_detector;
@@ -86,8 +98,9 @@ class ProxySettingsProvider final
   // Makes one step of the decision whether a request joins those that wait or begins a question.
   // The settings' lock may be taken under it.
   std::mutex m_queueLock;
-  bool m_isThreadIdle = true;
+  std::optional<ProxyServer> m_askedServer;  // for which the user is asked; the thread runs then
   const std::shared_ptr<ProxyDispatcherQueue> m_proxyDispatcherQueue;
+  const std::shared_ptr<ProxyDispatcherQueue> m_answeredRequests;  // they will hear at once
 };
 
 }  // namespace bl

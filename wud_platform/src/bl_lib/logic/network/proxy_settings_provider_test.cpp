@@ -112,14 +112,22 @@ TEST_F(ProxySettingsProviderTest, ShowsPasswordsToTheNetworkServicesAlone) {
   provider->SetProxySettings(&settings);
   EXPECT_EQ(Published().proxy.credentials.userName, u"Zaphod");
 
-  // But no other server gets them.
-  settings.host = u"first";
-  provider->SetProxySettings(&settings);
-  EXPECT_EQ(Published().proxy.credentials.userName, u"Zaphod");
-  settings.host = u"second";
-  provider->SetProxySettings(&settings);
-  EXPECT_EQ(Published().proxy.credentials.userName, u"");
-  EXPECT_EQ(Published().proxy.credentials.password, u"");
+  // But no other proxy gets them.
+  const auto changes = {std::function([&] { settings.host = u"other"; }),
+                        std::function([&] { settings.port = 8080; }),
+                        std::function([&] { settings.useIEProxySettings = false; })};
+  for (const auto& change : changes) {
+    settings.useAuthentication = true;
+    settings.userName = u"Zaphod";
+    settings.password = fake::EncryptedPassword(u"Beeblebrox");
+    provider->SetProxySettings(&settings);
+    EXPECT_EQ(Published().proxy.credentials.userName, u"Zaphod");
+    settings.useAuthentication = false;
+    change();
+    provider->SetProxySettings(&settings);
+    EXPECT_EQ(Published().proxy.credentials.userName, u"");
+    EXPECT_EQ(Published().proxy.credentials.password, u"");
+  }
 
   settings = {.userName = u"Zaphod", .password = u"not encrypted", .useAuthentication = true};
   provider->SetProxySettings(&settings);
