@@ -183,7 +183,11 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
     const bool grace = DecideGracePeriod(age.isOld || age.isVeryOld || isReduced);
     NotifyGracePeriodChanged(judgement, grace);
     std::optional<ItemNotificationMode> corrupted;
-    if (info.state & BasesInfo::kCorrupted) corrupted = HandleCorruptedBases(isUpdateFinished);
+    if (info.state & BasesInfo::kCorrupted) {
+      corrupted = HandleCorruptedBases(isUpdateFinished);
+    } else {
+      m_isRepairStarted = false;
+    }
     if (!PublishBasesState(judgement, age, isReduced, grace, corrupted)) return;
     if (isReduced && info.state & BasesInfo::kDateValid) HandleReducedBases(grace);
     QON_TRACE(Tracer(), 700) << "Finishing update bases state";
@@ -228,22 +232,29 @@ bool BasesState::PublishBasesState(std::uint32_t judgement, Age age, bool isRedu
   return true;
 }
 
-std::optional<ItemNotificationMode> BasesState::HandleCorruptedBases(bool isUpdateFinished) {
+// Who is told nothing believes that he is protected. Only a repair that has begun at once may still
+// spare him the news.
+ItemNotificationMode BasesState::HandleCorruptedBases(bool isUpdateFinished) {
   QON_TRACE(Tracer(), 700) << "Bases are corrupted";
-  bool wasCorrupted = false, isAutomatic = false;
+  bool wasCorrupted = false;
   m_productStates->IsItemPresent(state_item::kBasesCorrupted, wasCorrupted);
-  if (!qon::QON_SUCCEEDED(qon::TraceFailedResult(Tracer(), kSource, 277,
-                                                 "m_autoUpdate->IsUpdateAuto(autoUpdate)",
-                                                 m_autoUpdate->IsUpdateAuto(isAutomatic)))) {
-    return std::nullopt;
+  if (isUpdateFinished) {
+    m_isRepairStarted = true;
+    return wasCorrupted ? NotifyAlways : NotifyIfNew;
   }
-  if (wasCorrupted) return isUpdateFinished ? NotifyAlways : NotifyIfNew;
-  if (!isAutomatic || isUpdateFinished) return NotifyIfNew;
+  if (!m_isRepairStarted) TryRepair();
+  return m_isRepairStarted && !wasCorrupted ? NotifyNone : NotifyIfNew;
+}
+
+void BasesState::TryRepair() {
+  bool isAutomatic = false;
+  const result_t known = m_autoUpdate->IsUpdateAuto(isAutomatic);
+  qon::TraceFailedResult(Tracer(), kSource, 277, "m_autoUpdate->IsUpdateAuto(autoUpdate)", known);
+  if (!qon::QON_SUCCEEDED(known) || !isAutomatic) return;
   const result_t started =
       qon::TraceFailedResult(Tracer(), kSource, 281, "StartUpdater()",
                              m_updaterControl->StartUpdater(UpdateStartLevel::kUser));
-  if (!qon::QON_SUCCEEDED(started)) return std::nullopt;
-  return NotifyNone;
+  m_isRepairStarted = qon::QON_SUCCEEDED(started);
 }
 
 void BasesState::HandleReducedBases(bool grace) {

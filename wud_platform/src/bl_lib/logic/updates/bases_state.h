@@ -66,9 +66,9 @@ class BasesState final
   // False when the judgement is outdated.
   bool PublishBasesState(std::uint32_t judgement, Age age, bool isReduced, bool grace,
                          std::optional<ItemNotificationMode> corrupted);
-  // How the user is to be told of corrupted databases; nothing when he is not. Starts the updater
-  // if it may.
-  std::optional<ItemNotificationMode> HandleCorruptedBases(bool isUpdateFinished);
+  // How the user is to be told of corrupted databases. Starts the updater if it may.
+  ItemNotificationMode HandleCorruptedBases(bool isUpdateFinished);
+  void TryRepair();
   void HandleReducedBases(bool grace);
 
   bool DecideGracePeriod(bool isOutOfDate);
@@ -93,6 +93,7 @@ class BasesState final
   std::atomic<bool> m_isStopping{false};
 
   std::atomic<std::uint32_t> m_judgements{0};
+  std::atomic<bool> m_isRepairStarted{false};  // of databases that are corrupted now
 
   // The component's lock guards these.
   std::uint32_t m_latestSpoken = 0;

@@ -196,19 +196,23 @@ TEST_F(BasesStateTest, GraceOutlivesARestart) {
 TEST_F(BasesStateTest, RepairsCorruptedBases) {
   const auto judge = [this] { return Judge(0, BasesType::kFull, BasesInfo::kCorrupted); };
   control->result = qon::eUnexpected;
-  EXPECT_THAT(judge(), IsEmpty());
+  for (int looks = 1; looks <= 3; ++looks) {
+    EXPECT_THAT(judge(), ElementsAre("BasesCorrupted"));
+    EXPECT_EQ(control->starts, looks);
+  }
   control->result = qon::sOk;
-  EXPECT_THAT(judge(), ElementsAre("BasesCorrupted"));
-  EXPECT_EQ(control->starts, 2);
   judge();
-  EXPECT_EQ(control->starts, 2);  // it is under way
+  EXPECT_EQ(control->starts, 4);
+  judge();
+  EXPECT_EQ(control->starts, 4);  // it is under way
   EXPECT_THAT(Judge(0), IsEmpty());
 
   automatic->isAuto = false;
   EXPECT_THAT(judge(), ElementsAre("BasesCorrupted"));
-  EXPECT_EQ(control->starts, 2);
   automatic->result = qon::eUnexpected;
-  EXPECT_THAT(judge(), IsEmpty());
+  Judge(0);
+  EXPECT_THAT(judge(), ElementsAre("BasesCorrupted"));
+  EXPECT_EQ(control->starts, 4);
 }
 
 TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
