@@ -54,7 +54,7 @@ const LogicRow kRows[] = {
      {0x1D1D6868}},
     {"NotificationReporter", 0x80F2ED81, {0x5301FE4F}, {}, {0xFCB8FEA9, 0x3B24E030, 0xFA79E53E}},
     {"DriverBlockingsLog", 0xE3AB1A10, {0x6B4CDDA2}, {0x6B4CDDA2}},
-    {"QscanSchedule", 0x7178F69B, {}, {}},
+    {"QscanSchedule", 0x7178F69B, {}, {}, {0xE2E06DE0}},
     {"HipsSettingsCustomizer", 0x07E36C7B, {0xD6240496}, {0xD6240496}},
     {"MachineIdService",
      0x3C73E443,

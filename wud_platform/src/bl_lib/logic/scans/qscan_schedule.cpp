@@ -25,15 +25,34 @@ bool IsQscanEnabled(qon::RecordRef settings) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<QscanSchedule>(0x7178F69B);
+const LogicConstructor kConstructor = Constructs<QscanSchedule, IPersistentStorage>(0x7178F69B);
 
-QscanSchedule::QscanSchedule(LogicEnvironment& environment) : Logic(environment, "QscanSchedule") {
+QscanSchedule::QscanSchedule(LogicEnvironment& environment,
+                             const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "QscanSchedule"),
+      m_isPostponed(OpenPersistentValue<bool>(storage, "QscanSchedule", "IsPostponed", false)) {
+  Connect(Signals().OnStartupDelayed, &QscanSchedule::OnStartupDelayed);
   Connect(Signals().OnSettingsApplied, &QscanSchedule::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &QscanSchedule::OnSettingsChanged);
   Connect(Signals().OnTaskStart, &QscanSchedule::OnPreprocessStartTask);
   Connect(Signals().OnScheduledTaskStart, &QscanSchedule::OnCheckSchedule);
+  Connect(Signals().OnProfileModified, &QscanSchedule::OnProfileModified);
   Connect(Signals().OnTaskStateChanged, &QscanSchedule::OnTaskStateChanged);
   Connect(Signals().OnCustomizeSettings, &QscanSchedule::OnCustomizeSettings);
+}
+
+// The last run of the product may have ended before the tasks that the scan was waiting for.
+void QscanSchedule::OnStartupDelayed() {
+  if (!GetPersistentValue<bool>(m_isPostponed)) return;
+  {
+    std::scoped_lock lock(Lock());
+    if (m_state != QscanState::kIdle) return;
+    if (!m_runningTasks.empty()) {
+      m_state = QscanState::kPostponed;
+      return;
+    }
+  }
+  TryStartScheduledQscan();
 }
 
 void QscanSchedule::OnSettingsApplied(qon::RecordRef settings) {
@@ -44,11 +63,7 @@ void QscanSchedule::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   const bool isEnabled = IsQscanEnabled(now);
   if (IsQscanEnabled(old) == isEnabled) return;
   m_isEnabledBySettings = isEnabled;
-  {
-    std::scoped_lock lock(Lock());
-    if (m_state == QscanState::kIdle) return;
-  }
-  if (ShouldNotStart()) StopQscan();
+  if (GetState() != QscanState::kIdle && ShouldNotStart()) StopQscan();
 }
 
 result_t QscanSchedule::OnPreprocessStartTask(Profile task, qon::RecordRef parameters) {
@@ -62,15 +77,15 @@ result_t QscanSchedule::OnPreprocessStartTask(Profile task, qon::RecordRef param
 
 bool QscanSchedule::OnCheckSchedule(Profile task, qon::RecordRef) {
   if (task.name != profile::kQuickScan) return true;
+  if (GetState() == QscanState::kStarted) return true;
+  if (ShouldNotStart()) return false;
   {
     std::scoped_lock lock(Lock());
-    if (m_state == QscanState::kStarted) return true;
+    if (m_runningTasks.empty()) return true;
+    m_state = QscanState::kPostponed;
   }
-  if (ShouldNotStart()) return false;
-  std::scoped_lock lock(Lock());
-  if (m_runningTasks.empty()) return true;
-  m_state = QscanState::kWaiting;
   QON_TRACE(Tracer(), 700) << "Postponing scheduled qscan start: concurrent task is running.";
+  KeepPostponement();
   return false;
 }
 
@@ -93,8 +108,16 @@ bool QscanSchedule::ShouldNotStart() const {
   return true;
 }
 
+// Who ends the schedule does not want the run any more that it has put off.
+void QscanSchedule::OnProfileModified(Profile task) {
+  const bool isEnded =
+      task.name == profile::kQuickScan && task.m_cfg.schedule.mode == ScheduleMode::kManual;
+  if (isEnded && GetState() == QscanState::kPostponed) SetState(QscanState::kIdle);
+}
+
+// Tasks that end with the product leave no room for others.
 void QscanSchedule::OnTaskStateChanged(Profile task) {
-  if (!IsConcurrent(task)) return;
+  if (!IsConcurrent(task) || IsStopping()) return;
   if (task.name == profile::kQuickScan) {
     OnQscanStateChanged(task.state);
   } else if (CountConcurrentTask(task)) {
@@ -104,7 +127,7 @@ void QscanSchedule::OnTaskStateChanged(Profile task) {
 
 void QscanSchedule::OnQscanStateChanged(std::uint32_t state) {
   if (state == kTaskPausing || state == kTaskPaused) {
-    SetState(QscanState::kWaiting);
+    OnQscanPaused();
   } else if (state == kTaskStarting || state == kTaskRunning || state == kTaskResuming) {
     SetState(QscanState::kStarted);
   } else if (IsTaskOver(state)) {
@@ -113,12 +136,19 @@ void QscanSchedule::OnQscanStateChanged(std::uint32_t state) {
   }
 }
 
+// Who pauses a scan that runs alone will go on with it himself.
+void QscanSchedule::OnQscanPaused() {
+  std::scoped_lock lock(Lock());
+  if (m_state == QscanState::kPaused || IsWaiting(m_state)) return;
+  m_state = m_runningTasks.empty() ? QscanState::kPaused : QscanState::kHeld;
+}
+
 bool QscanSchedule::CountConcurrentTask(Profile task) {
   std::scoped_lock lock(Lock());
   if (task.state == kTaskStarting) m_runningTasks.insert(task.name);
   if (!IsTaskOver(task.state)) return false;
   m_runningTasks.erase(task.name);
-  if (!m_runningTasks.empty() || m_state != QscanState::kWaiting) return false;
+  if (!m_runningTasks.empty() || !IsWaiting(m_state)) return false;
   m_state = QscanState::kIdle;
   return true;
 }
@@ -132,7 +162,8 @@ void QscanSchedule::TryStartScheduledQscan() {
   const auto product = GetStateProvider();
   if (!product ||
       !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
-    if (!IsWaiting()) StopQscan();  // unless another task has begun, and it was postponed again
+    if (!IsWaiting(GetState()))
+      StopQscan();  // unless another task has begun, and it was postponed again
     return;
   }
   SetState(QscanState::kStarted);
@@ -154,14 +185,27 @@ void QscanSchedule::StopQscan() {
   }
 }
 
-bool QscanSchedule::IsWaiting() {
+bool QscanSchedule::IsWaiting(QscanState state) {
+  return state == QscanState::kHeld || state == QscanState::kPostponed;
+}
+
+QscanSchedule::QscanState QscanSchedule::GetState() {
   std::scoped_lock lock(Lock());
-  return m_state == QscanState::kWaiting;
+  return m_state;
 }
 
 void QscanSchedule::SetState(QscanState state) {
-  std::scoped_lock lock(Lock());
-  m_state = state;
+  {
+    std::scoped_lock lock(Lock());
+    m_state = state;
+  }
+  KeepPostponement();
+}
+
+// The state of this moment: whoever comes last to the storage must not bring an older one.
+void QscanSchedule::KeepPostponement() {
+  const PersistentLockGuard lock(*m_isPostponed);
+  SetPersistentValue(m_isPostponed, GetState() == QscanState::kPostponed);
 }
 
 result_t QscanSchedule::RequestQscan(TaskRequest request) const {

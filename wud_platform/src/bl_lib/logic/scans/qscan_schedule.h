@@ -1,5 +1,6 @@
 // Decides when the quick scan may start by its schedule: while another scan or an update runs it
-// waits, and starts when the last of them has ended. It ends when the user switches it off.
+// waits, over restarts if need be, and starts when the last of them has ended. It ends when the
+// user switches it off.
 #pragma once
 
 #include <atomic>
@@ -7,22 +8,31 @@
 #include <string>
 
 #include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 
 class QscanSchedule final : public Logic<> {
  public:
-  explicit QscanSchedule(LogicEnvironment& environment);
+  QscanSchedule(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
-  enum class QscanState { kIdle, kStarted, kWaiting };
+  enum class QscanState {
+    kIdle,
+    kStarted,
+    kPaused,
+    kHeld,       // paused beside another task: goes on after it
+    kPostponed,  // its time came beside another task: starts after it
+  };
   using Profile = const tessel::cProfileBase&;
 
+  void OnStartupDelayed();
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
   result_t OnPreprocessStartTask(Profile task, qon::RecordRef parameters);
   bool OnCheckSchedule(Profile task, qon::RecordRef schedule);
+  void OnProfileModified(Profile task);
   void OnTaskStateChanged(Profile task);
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);
@@ -30,14 +40,18 @@ class QscanSchedule final : public Logic<> {
   bool ShouldNotStart() const;
   void TryStartScheduledQscan();
   void StopQscan();
-  bool IsWaiting();
+  static bool IsWaiting(QscanState state);
+  QscanState GetState();
   void SetState(QscanState state);
+  void KeepPostponement();
   result_t RequestQscan(tessel::TaskRequest request) const;
 
   void OnQscanStateChanged(std::uint32_t state);
+  void OnQscanPaused();
   // Whether a waiting quick scan is to be started now. It waits no longer then.
   bool CountConcurrentTask(Profile task);
 
+  const qon::objptr_t<IPersistentValue> m_isPostponed;
   std::atomic<bool> m_isEnabledBySettings{true};
   std::atomic<bool> m_isStartedFromCommandLine{false};
   // Guarded by the component's lock.

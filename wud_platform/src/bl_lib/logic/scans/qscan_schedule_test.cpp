@@ -5,7 +5,9 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/logic/environment/resource_saving_task_manager.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -71,8 +73,19 @@ class QscanScheduleTest : public ::testing::Test {
     return requests;
   }
 
+  // The product with its service; the machine and its other tasks stay.
+  void Restart() {
+    schedule = nullptr;
+    schedule = MakeLogic<QscanSchedule>(
+        core.Environment(),
+        qon::objptr_t<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment())));
+    core.Signals().OnStartupDelayed();
+  }
+
+  fake::Machine machine;
   TestCore core;
-  const qon::objptr_t<QscanSchedule> schedule = MakeLogic<QscanSchedule>(core.Environment());
+  qon::objptr_t<QscanSchedule> schedule = MakeLogic<QscanSchedule>(
+      core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
 };
 
 TEST_F(QscanScheduleTest, WaitsForOtherScansAndUpdates) {
@@ -101,6 +114,46 @@ TEST_F(QscanScheduleTest, WaitsForOtherScansAndUpdates) {
   core.lifeCycle->taskAdmission = qon::eCancelled;
   core.tasks.Finish("RollbackUpdate");
   EXPECT_THAT(Requests(), Contains("Stop Scan_Qscan"));
+}
+
+TEST_F(QscanScheduleTest, RemembersOverARestartWhatItHasPostponed) {
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  core.lifeCycle->isStopping = true;
+  core.tasks.Finish("Updater", tessel::kTaskStopped);
+  core.lifeCycle->isStopping = false;
+  EXPECT_THAT(Requests(), IsEmpty());
+  Restart();
+  EXPECT_THAT(Requests(), ElementsAre("Start Scan_Qscan"));
+  core.tasks.Finish("Scan_Qscan");
+  Restart();
+  EXPECT_THAT(Requests(), IsEmpty());
+}
+
+TEST_F(QscanScheduleTest, ForgetsWhatItHasPostponedWithTheSchedule) {
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  core.Signals().OnProfileModified(core.tasks.Profile("Scan_Qscan"));  // has no schedule here
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), IsEmpty());
+}
+
+TEST_F(QscanScheduleTest, LeavesAPausedScanToItsUserUnlessItHeldAnotherTaskUp) {
+  const auto pause = [this] {
+    core.tasks.StartTask("Scan_Qscan");
+    core.tasks.SetProfileState("Scan_Qscan", tessel::TaskRequest::kPause);
+    Requests();
+  };
+  pause();
+  core.tasks.StartTask("Updater");
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), IsEmpty());
+  core.tasks.StopTask("Scan_Qscan");
+
+  core.tasks.StartTask("Updater");
+  pause();
+  core.tasks.Finish("Updater");
+  EXPECT_THAT(Requests(), ElementsAre("Start Scan_Qscan"));
 }
 
 // What holds back scheduled scans must not take it for one of the user's.
