@@ -26,7 +26,9 @@ ConnectedStandby::ConnectedStandby(
       m_taskManager(std::move(taskManager)),
       m_nyqHold(GetServiceLocator(), std::move(nyqActivity)),
       m_antiMalwareHold(std::move(antiMalwareActivity)),
-      m_checkInterval(kSlowCheckInterval) {
+      m_checkInterval(kSlowCheckInterval),
+      m_remoteCalls(MakeRetriedStep([this] { return SetRemoteCalls(); })),
+      m_usualInterval(MakeRetriedStep([this] { return RestoreCheckInterval(); })) {
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &ConnectedStandby::OnPowerEvent, MessageTarget::kMessageSource);
 }
@@ -40,36 +42,51 @@ void ConnectedStandby::OnPowerEvent(const tessel::cPowerEvent& event) {
   if (event.code == tessel::PowerEvent::kStandbyEnds) End();
 }
 
+// Standby may be announced twice: the slow interval is not the usual one.
 void ConnectedStandby::Begin() {
   QON_TRACE(Tracer(), 600) << "begins";
-  SetRemoteCalls(false);
+  m_isInStandby = true;
+  m_remoteCalls.Take();
   m_taskManager->EnableMode(kMode);
   m_nyqHold.Enter();
   m_antiMalwareHold.Enter();
   const auto scheduler = Environment().GetScheduler();
-  m_checkInterval = scheduler->GetCheckInterval();
+  const std::uint32_t interval = scheduler->GetCheckInterval();
+  if (interval != kSlowCheckInterval) m_checkInterval = interval;
   scheduler->SetCheckInterval(kSlowCheckInterval);
 }
 
-// Whoever has changed the interval since wants it to stay.
 void ConnectedStandby::End() {
   QON_TRACE(Tracer(), 600) << "has ended";
-  SetRemoteCalls(true);
+  m_isInStandby = false;
+  m_remoteCalls.Take();
   m_taskManager->DisableMode(kMode);
   m_nyqHold.Leave();
   m_antiMalwareHold.Leave();
-  const auto scheduler = Environment().GetScheduler();
-  if (scheduler->GetCheckInterval() == kSlowCheckInterval) {
-    scheduler->SetCheckInterval(m_checkInterval);
-  }
+  m_usualInterval.Take();
 }
 
-void ConnectedStandby::SetRemoteCalls(bool on) const {
-  if (const auto control = qon::TryGetInterface<qon::IRemoteCallsControl>(GetServiceLocator())) {
-    control->SetState(on);
-  } else {
+// Whoever has changed the interval since wants it to stay.
+result_t ConnectedStandby::RestoreCheckInterval() const {
+  if (m_isInStandby) return qon::sFalse;
+  const auto scheduler = Environment().GetScheduler();
+  if (scheduler->GetCheckInterval() != kSlowCheckInterval) return qon::sFalse;
+  return scheduler->SetCheckInterval(m_checkInterval);
+}
+
+// Standby may begin or end during a call that is made for the other state.
+result_t ConnectedStandby::SetRemoteCalls() const {
+  const auto control = qon::TryGetInterface<qon::IRemoteCallsControl>(GetServiceLocator());
+  result_t result = qon::eNotFound;
+  bool isInStandby = false;
+  do {
+    isInStandby = m_isInStandby;
+    if (control) result = control->SetState(!isInStandby);
+  } while (isInStandby != m_isInStandby);
+  if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "failed to set remote calls state";
   }
+  return result;
 }
 
 }  // namespace bl

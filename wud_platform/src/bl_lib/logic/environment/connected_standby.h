@@ -24,12 +24,16 @@ class ConnectedStandby final : public Logic<IConnectedStandby> {
   void OnPowerEvent(const tessel::cPowerEvent& event);
   void Begin();
   void End();
-  void SetRemoteCalls(bool on) const;
+  result_t SetRemoteCalls() const;
+  result_t RestoreCheckInterval() const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   NyqExecutionModeHolder m_nyqHold;
   ExecutionHold m_antiMalwareHold;
+  std::atomic<bool> m_isInStandby{false};
   std::atomic<std::uint32_t> m_checkInterval;  // of the scheduler, in other times
+  RetriedStep m_remoteCalls;
+  RetriedStep m_usualInterval;
 };
 
 }  // namespace bl

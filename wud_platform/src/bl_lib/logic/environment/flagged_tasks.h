@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/tessel/records/profile.h"
+#include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 
 namespace bl {
@@ -13,11 +14,13 @@ class FlaggedTasks {
                tessel::TaskScheduleFlags flag)
       : m_manager(std::move(manager)), m_mode(mode), m_flag(flag) {}
 
-  // A profile and all below it, as the start of the product finds them: none is held back yet.
-  void AddTree(const tessel::cProfileTree& profile) const;
-  void Update(const std::string& task, const tessel::cTaskSchedule& schedule) const;
+  // These look at the schedules that are stored. What the task manager refuses changes nothing.
+  // All of the product, as its start finds them: none is held back yet.
+  qon::result_t ReadAll(tessel::ITaskManager* tasks) const;
+  qon::result_t Read(tessel::ITaskManager* tasks, const std::string& task) const;
 
  private:
+  void AddTree(const tessel::cProfileTree& profile) const;
   bool IsHeldBack(const tessel::cTaskSchedule& schedule) const { return schedule.flags & m_flag; }
   void HoldBack(const std::string& task) const;
 

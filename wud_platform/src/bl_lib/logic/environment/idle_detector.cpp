@@ -146,16 +146,7 @@ void IdleDetector::NotifyIdleTasks(bool mayRun) {
 }
 
 void IdleDetector::OnStartupDelayed() {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return;
-  tessel::cProfileTree product;
-  const result_t result = tasks->GetProfileInfo(tessel::profile::kProduct, product,
-                                                tessel::ITaskManager::kWithoutSettings);
-  if (qon::QON_SUCCEEDED(result)) {
-    m_flaggedTasks.AddTree(product);
-  } else {
-    QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
-  }
+  RetryUntilDone([this] { return TraceRefusal(m_flaggedTasks.ReadAll(Environment().GetTM())); });
 }
 
 // The settings are only about to be stored: the profile is read when that is done.
@@ -186,9 +177,7 @@ void IdleDetector::UpdateChangedProfiles() {
     std::scoped_lock lock(Lock());
     std::swap(profiles, m_changedProfiles);
   }
-  for (const std::string& profile : profiles) {
-    if (!UpdateProfile(profile)) return;
-  }
+  for (const std::string& profile : profiles) UpdateProfile(profile);
 }
 
 // A schedule that is stored alone is no change of the settings.
@@ -196,17 +185,17 @@ void IdleDetector::OnProfileModified(const tessel::cProfileBase& profile) {
   UpdateProfile(qon::ToUtf8(profile.name));
 }
 
-bool IdleDetector::UpdateProfile(const std::string& profile) {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return false;
-  tessel::cTaskSchedule schedule;
-  const result_t result = tasks->GetProfileInfo(profile, schedule);
+void IdleDetector::UpdateProfile(const std::string& profile) {
+  RetryUntilDone([this, profile] {
+    return TraceRefusal(m_flaggedTasks.Read(Environment().GetTM(), profile));
+  });
+}
+
+result_t IdleDetector::TraceRefusal(result_t result) const {
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get profile info. Error: " << qon::Hex(result);
-    return false;
   }
-  m_flaggedTasks.Update(profile, schedule);
-  return true;
+  return result;
 }
 
 }  // namespace bl

@@ -49,7 +49,8 @@ class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
   void NotifyIdleTasks(bool mayRun);
   std::uint32_t GetIdleTasksDelay() const;
   void UpdateChangedProfiles();
-  bool UpdateProfile(const std::string& profile);
+  void UpdateProfile(const std::string& profile);
+  result_t TraceRefusal(result_t result) const;
 
   const qon::objptr_t<IStationLocked> m_station;
   const qon::objptr_t<IPowerSavingMode> m_powerSaving;

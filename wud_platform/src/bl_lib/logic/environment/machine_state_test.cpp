@@ -4,6 +4,7 @@
 #include "connected_standby.h"
 #include "idle_detector.h"
 #include "pause_tasks_in_hibernation.h"
+#include "platform/qon/host_control.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
@@ -272,6 +273,28 @@ TEST_F(MachineStateTest, IdleTasksWaitForAnIdleMachineHoweverShortTheirDelay) {
   EXPECT_THAT(TakeEvents(), ElementsAre("idle tasks"));
 }
 
+TEST_F(MachineStateTest, ARefusedLookAtTheTasksIsTakenAgain) {
+  const auto late = MakeLogic<ResourceSavingTaskManager>(core.Environment());
+  const auto latePower = MakeLogic<PowerSavingMode>(core.Environment(), late);
+  const auto lateIdle = MakeLogic<IdleDetector>(core.Environment(), station, latePower, late);
+  const auto modesOf = [&](const char* task) {
+    std::set<std::string> modes;
+    late->GetSuppressingModes("ods", task, false, modes);
+    return modes;
+  };
+  core.tasks.SetResult("GetProfileInfo Product", qon::eNotReady);
+  SetOnBattery(true);
+  core.Signals().OnStartup(true);
+  core.Signals().OnStartupDelayed();
+  Pass(10 * kSecond);
+  EXPECT_TRUE(latePower->IsPowerSavingModeActive());
+  EXPECT_THAT(modesOf("Scan_Idle"), IsEmpty());
+  core.tasks.SetResult("GetProfileInfo Product", 0);
+  Pass(10 * kSecond);
+  EXPECT_THAT(modesOf("Scan_My_Computer"), ElementsAre(resource_saving_mode::kPowerSaving));
+  EXPECT_EQ(modesOf("Scan_Idle").size(), 2u);
+}
+
 TEST_F(MachineStateTest, AChangedScheduleCountsWhenItIsStored) {
   tessel::cCfg before, now;
   now.schedule.flags = tessel::kTaskFlagStationLocked;
@@ -349,6 +372,52 @@ TEST_F(MachineStateTest, StandbySlowsTheSchedulerDown) {
   scheduler->SetCheckInterval(5000);
   Power(PowerEvent::kStandbyEnds);
   EXPECT_EQ(scheduler->GetCheckInterval(), 5000u);
+  for (int i = 0; i < 2; ++i) Power(PowerEvent::kStandbyBegins);
+  Power(PowerEvent::kStandbyEnds);
+  EXPECT_EQ(scheduler->GetCheckInterval(), 5000u);
+}
+
+struct RemoteCalls final : qon::Object<qon::IRemoteCallsControl> {
+  result_t SetState(bool on) override { return result == qon::sOk ? isOn = on, result : result; }
+  result_t result = qon::sOk;
+  bool isOn = true;
+};
+
+// A single refusal must not leave the machine as it was in its sleep.
+TEST_F(MachineStateTest, WhatTheHostRefusesAsTheMachineWakesUpIsTriedAgain) {
+  const auto remoteCalls = qon::MakeObject<RemoteCalls>();
+  core.Register<qon::IRemoteCallsControl>(remoteCalls);
+  const auto hostRefuses = [&](bool on) {
+    remoteCalls->result = on ? qon::eNotReady : qon::sOk;
+    scheduler->steeringResult = on ? qon::eNotReady : qon::sOk;
+  };
+  const std::uint32_t usual = scheduler->GetCheckInterval();
+  Power(PowerEvent::kStandbyBegins);
+  EXPECT_FALSE(remoteCalls->isOn);
+  hostRefuses(true);
+  Power(PowerEvent::kStandbyEnds);
+  hostRefuses(false);
+  Pass(kSecond);
+  EXPECT_TRUE(remoteCalls->isOn);
+  EXPECT_EQ(scheduler->GetCheckInterval(), usual);
+
+  Power(PowerEvent::kSuspend);
+  SetUptime(kDay);
+  hostRefuses(true);
+  Power(PowerEvent::kResume);
+  Pass(0);
+  core.calls->Take();
+  Power(PowerEvent::kSuspend);  // takes the next try back
+  hostRefuses(false);
+  Pass(kMinute);
+  EXPECT_THAT(core.calls->Take(), ::testing::Not(::testing::Contains("EnableScheduler 1")));
+  hostRefuses(true);
+  Power(PowerEvent::kResume);
+  Pass(0);
+  core.calls->Take();
+  hostRefuses(false);
+  Pass(kMinute);
+  EXPECT_THAT(core.calls->Take(), ::testing::Contains("EnableScheduler 1"));
 }
 
 }  // namespace

@@ -17,6 +17,8 @@ constexpr std::uint32_t kBatterySchedule = 0x1CA979FA;
 constexpr std::uint32_t kCheckPeriod = 10;  // seconds
 constexpr result_t kOnBattery = qon::Code(0xA191000B);
 
+const SuppressedTaskType kScans{tessel::task_type::kOds, TaskLaunch::kScheduled};
+
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -26,7 +28,8 @@ PowerSavingMode::PowerSavingMode(LogicEnvironment& environment,
                                  qon::objptr_t<IResourceSavingTaskManager> taskManager)
     : Logic(environment, "PowerSavingMode"),
       m_taskManager(taskManager),
-      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagPowerSaving) {
+      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagPowerSaving),
+      m_scanFlags(MakeRetriedStep([this] { return FlagTasks({kScans}); })) {
   Connect(Signals().OnSettingsChanged, &PowerSavingMode::OnSettingsChanged);
   Connect(Signals().OnSettingsApplied, &PowerSavingMode::OnSettingsApplied);
   Connect(Signals().OnCustomizeSettings, &PowerSavingMode::OnCustomizeSettings);
@@ -66,7 +69,7 @@ void PowerSavingMode::OnSettingsChanged(qon::RecordRef before, qon::RecordRef no
   const auto* changed = now.As<tessel::cBLBaseSettings>();
   if (old && changed && old->SaveBattery != changed->SaveBattery) {
     // Scans have had the flag since their schedules were stored, whatever types are configured.
-    ApplySetting(changed->SaveBattery, {{tessel::task_type::kOds, TaskLaunch::kScheduled}});
+    ApplySetting(changed->SaveBattery, {kScans});
   }
 }
 
@@ -82,22 +85,30 @@ void PowerSavingMode::ApplySetting(bool savesBattery, std::vector<SuppressedTask
     types = m_suppressedTypes;
   }
   flagged.insert(flagged.end(), types.begin(), types.end());
-  FlagTasks(flagged);
+  RetryUntilDone([this, flagged] { return FlagTasks(flagged); });
   if (!m_taskManager) return;
   if (!savesBattery) types.clear();
   m_taskManager->SetModeTaskTypes(kMode, types, kOnBattery);
 }
 
-void PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
+// A timetable begins anew when it is stored: those that are right already are left alone.
+result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
   QON_TRACE(Tracer(), 700) << "Battery saving mode is " << m_savesBattery.load();
   tessel::cProfileTree product;
-  if (!Read(tessel::profile::kProduct, product)) return;
-  for (tessel::cProfileTree& profile : product.children) {
+  result_t result = Read(tessel::profile::kProduct, product);
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  for (const tessel::cProfileTree& profile : product.children) {
     const std::string type = qon::ToUtf8(profile.type);
     if (std::ranges::find(types, type, &SuppressedTaskType::taskType) == types.end()) continue;
-    SetFlag(profile.m_cfg.schedule);
-    Environment().GetTM()->SetProfileInfo(profile.name, profile.m_cfg.schedule);
+    tessel::cTaskSchedule schedule = profile.m_cfg.schedule;
+    SetFlag(schedule);
+    if (schedule.flags == profile.m_cfg.schedule.flags) continue;
+    const result_t stored =
+        tasks ? tasks->SetProfileInfo(profile.name, schedule) : qon::eNotInitialized;
+    if (!qon::QON_SUCCEEDED(stored)) result = stored;
   }
+  return result;
 }
 
 void PowerSavingMode::SetFlag(tessel::cTaskSchedule& schedule) const {
@@ -109,9 +120,7 @@ void PowerSavingMode::SetFlag(tessel::cTaskSchedule& schedule) const {
 }
 
 void PowerSavingMode::OnStartup(bool) {
-  tessel::cProfileTree product;
-  if (!Read(tessel::profile::kProduct, product)) return;
-  m_flaggedTasks.AddTree(product);
+  RetryUntilDone([this] { return m_flaggedTasks.ReadAll(Environment().GetTM()); });
   Environment().GetScheduler()->SetSimpleSchedule(kBatterySchedule, kCheckPeriod, kCheckPeriod, 0,
                                                   "Check battery state", false);
 }
@@ -123,10 +132,9 @@ void PowerSavingMode::OnScheduledEvent(std::uint32_t id) {
 }
 
 void PowerSavingMode::OnProfileModified(const tessel::cProfileBase& profile) {
-  tessel::cTaskSchedule schedule;
-  if (Read(profile.name, schedule)) {
-    m_flaggedTasks.Update(qon::ToUtf8(profile.name), schedule);
-  }
+  RetryUntilDone([this, name = qon::ToUtf8(profile.name)] {
+    return m_flaggedTasks.Read(Environment().GetTM(), name);
+  });
 }
 
 // The user interface knows nothing of the flag: a schedule that it stores comes without.
@@ -135,13 +143,17 @@ void PowerSavingMode::OnCustomizeSettings(const std::string& profile, qon::Recor
   auto* schedule = settings.As<tessel::cTaskSchedule>();
   if (!schedule || direction == tessel::kSettingsToTask) return;
   tessel::cProfileBase task;
-  if (Read(profile, task) && task.type == tessel::task_type::kOds) SetFlag(*schedule);
+  if (!qon::QON_SUCCEEDED(Read(profile, task))) {
+    m_scanFlags.TakeLater();
+  } else if (task.type == tessel::task_type::kOds) {
+    SetFlag(*schedule);
+  }
 }
 
-bool PowerSavingMode::Read(const tessel::ProfileName& profile, qon::RecordRef record) const {
+result_t PowerSavingMode::Read(const tessel::ProfileName& profile, qon::RecordRef record) const {
   tessel::ITaskManager* tasks = Environment().GetTM();
-  return tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, record,
-                                                           tessel::ITaskManager::kWithoutSettings));
+  return tasks ? tasks->GetProfileInfo(profile, record, tessel::ITaskManager::kWithoutSettings)
+               : qon::eNotInitialized;
 }
 
 }  // namespace bl

@@ -35,9 +35,9 @@ class PowerSavingMode final : public Logic<IPowerSavingMode> {
 
   void CheckPower();
   void ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged = {});
-  void FlagTasks(const std::vector<SuppressedTaskType>& types);
+  result_t FlagTasks(const std::vector<SuppressedTaskType>& types);
   void SetFlag(tessel::cTaskSchedule& schedule) const;
-  bool Read(const tessel::ProfileName& profile, qon::RecordRef record) const;
+  result_t Read(const tessel::ProfileName& profile, qon::RecordRef record) const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   const FlaggedTasks m_flaggedTasks;
@@ -45,6 +45,7 @@ class PowerSavingMode final : public Logic<IPowerSavingMode> {
   std::atomic<bool> m_savesBattery{true};
   std::vector<SuppressedTaskType> m_suppressedTypes;  // guarded by the component's lock
   Signal<void(bool isOnBattery)> m_onStateChanged;
+  RetriedStep m_scanFlags;  // for a scan whose new schedule may lack the flag
 };
 
 }  // namespace bl

@@ -7,7 +7,11 @@ namespace bl {
 
 const LogicConstructor kConstructor = Constructs<StationLocked>(0xBD34EE23);
 
-StationLocked::StationLocked(LogicEnvironment& environment) : Logic(environment, "StationLocked") {
+StationLocked::StationLocked(LogicEnvironment& environment)
+    : Logic(environment, "StationLocked"), m_look(MakeRetriedStep([this] {
+        SetLocked(LooksLocked(GetServiceLocator(), Tracer()));
+        return qon::sOk;
+      })) {
   Connect(Signals().OnStartupDelayed, &StationLocked::OnStartupDelayed);
   Connect(Signals().OnStop, &StationLocked::OnStop);
   SubscribeEvents<qon::ISessionEventsSource>(this, &m_sessionEvents);
@@ -55,11 +59,11 @@ void StationLocked::Follow(qon::SessionChange change) {
       break;
     case qon::SessionChange::kLogon:
     case qon::SessionChange::kUnlock:
-      SetLocked(false);
+      Learn(false);
       break;
     case qon::SessionChange::kLogoff:
     case qon::SessionChange::kLock:
-      SetLocked(true);
+      Learn(true);
       break;
     case qon::SessionChange::kConsoleDisconnect:
       break;
@@ -73,7 +77,11 @@ bool StationLocked::ReturnToConsole() {
          disconnected == Remote::kNone;
 }
 
-void StationLocked::LookAgain() { SetLocked(LooksLocked(GetServiceLocator(), Tracer())); }
+// What the host tells is newer than a look that is still to come.
+void StationLocked::Learn(bool isLocked) {
+  m_look.Cancel();
+  SetLocked(isLocked);
+}
 
 void StationLocked::SetLocked(bool isLocked) {
   const State state = isLocked ? State::kLocked : State::kUnlocked;

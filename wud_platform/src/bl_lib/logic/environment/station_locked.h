@@ -29,13 +29,15 @@ class StationLocked final : public Logic<IStationLocked, qon::ISessionEvents> {
   void OnStop();
   void Follow(qon::SessionChange change);
   bool ReturnToConsole();
-  void LookAgain();
+  void LookAgain() { m_look.Take(); }
+  void Learn(bool isLocked);
   void SetLocked(bool isLocked);
 
   std::atomic<State> m_state{State::kUnknown};
   std::atomic<Remote> m_remote{Remote::kNone};
   int m_sessionEvents = -1;
   Signal<void(bool isLocked)> m_onLockStateChanged;
+  RetriedStep m_look;
 };
 
 }  // namespace bl

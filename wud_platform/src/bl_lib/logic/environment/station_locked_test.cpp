@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/accounts.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/desktop.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
@@ -22,6 +23,7 @@ class StationLockedTest : public ::testing::Test {
   }
   void LockConsole(bool locked) { machine->sessions[0].locked = locked; }
 
+  fake::StoppedClock clock;
   fake::Machine machine;
   TestEnvironment host;
   const qon::objptr_t<StationLocked> station = MakeLogic<StationLocked>(host.Environment());
@@ -63,7 +65,8 @@ TEST_F(StationLockedTest, AFailedLookKeepsNothing) {
   EXPECT_THAT(changes, IsEmpty());
   machine->Part<fake::Desktop>().errors.clear();
   EXPECT_TRUE(station->IsStationLocked());
-  host.signals->OnStartupDelayed();
+  clock.Advance(1000);
+  host.WaitForTasks();
   EXPECT_THAT(changes, ElementsAre(true));
 }
 
