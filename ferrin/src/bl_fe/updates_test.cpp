@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/requests.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/network_cost.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/product_states.h"
@@ -63,6 +66,8 @@ class Updates : public ::testing::Test {
   void Live(int days, Outcome outcome) {
     for (int i = 0; i < days * 24; ++i) {
       clock.Advance(60 * 60'000);
+      // The user has gone to lunch, or is back.
+      product.Core().Signals().OnIdleTasksStart(i % 2 == 0);
       product.WaitForTasks();
       if (product.tasks.State("Updater") == tessel::kTaskRunning) EndUpdate(outcome);
       while (const enNotification balloon = product.PopBalloon()) {
@@ -143,6 +148,38 @@ TEST_F(Updates, KeepTheirScheduleForSixtyDays) {
   product.tasks.Finish("RollbackUpdate", tessel::kTaskFailed);
   Live(5, Outcome::kSuccess);
   EXPECT_THAT(pauses, Not(IsEmpty()));
+}
+
+TEST_F(Updates, KeepTheTimetableOfTheUser) {
+  Live(1, Outcome::kSuccess);
+  // A user interface changes what it knows of the automatic schedule, and leaves the rest.
+  tessel::cTaskSchedule schedule;
+  product.tasks.GetProfileInfo("Updater", schedule);
+  schedule.mode = tessel::ScheduleMode::kTimetable;
+  schedule.type = tessel::ScheduleType::kHours;
+  schedule.hours = 6;
+  product.tasks.SetProfileInfo("Updater", schedule);
+  Live(1, Outcome::kSuccess);
+  pauses.clear();
+  Live(10, Outcome::kSuccess);
+  EXPECT_EQ(pauses.size(), 40u);
+}
+
+TEST_F(Updates, AreOfferedOnceADayWhileTheyCostSomething) {
+  int questions = 0;
+  product.tasks.SetAnswer(tessel::kAskUseMeteredConnection, [&](qon::RecordRef question) {
+    ++questions;
+    question.As<tessel::cGuiQuestion>()->answer = 1;
+    return 1;
+  });
+  BringBases();
+  fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});
+  Live(2, Outcome::kSuccess);
+  EXPECT_EQ(questions, 0);
+  pauses.clear();
+  Live(5, Outcome::kFailure);
+  EXPECT_EQ(questions, 5);
+  EXPECT_GT(pauses.size(), 100u);
 }
 
 }  // namespace
