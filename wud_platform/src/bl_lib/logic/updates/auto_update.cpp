@@ -94,9 +94,8 @@ result_t AutoUpdate::FinalConstruct() {
 
 // Comes again whenever the host asks for it.
 void AutoUpdate::OnStartupDelayed() {
-  m_isStarted = true;
   // Without these events the time of the next update still follows from that of the last one.
-  if (!IsSubscribed(product::IUpdateProcessEventsSource::iid)) {
+  if (!m_isStarted.exchange(true)) {
     qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
                            SubscribeEvents<product::IUpdateProcessEventsSource>(this),
                            "Can't subscribe to updater::IUpdateProcessEventsSubscription");

@@ -72,21 +72,16 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
 }
 
 result_t BasesState::FinalConstruct() {
-  SubscribeBasesInfo();
-  return qon::sOk;
-}
-
-// The periodic check goes on without these events.
-void BasesState::SubscribeBasesInfo() {
-  if (IsSubscribed(IBasesInfoEventsSubscription::iid)) return;
+  // The periodic check goes on without these events.
   qon::TraceFailedResult(Tracer(), kSource, 94, "bases events",
                          SubscribeEvents<IBasesInfoEventsSubscription>(this),
                          "Can't subscribe to IBasesInfoEventsSubscription");
+  return qon::sOk;
 }
 
+// Comes again whenever the host asks for it.
 void BasesState::OnStartupDelayed() {
-  SubscribeBasesInfo();
-  if (!IsSubscribed(product::IUpdateProcessEventsSource::iid)) {
+  if (!m_isStarted.exchange(true)) {
     qon::TraceFailedResult(Tracer(), kSource, 130, "updater events",
                            SubscribeEvents<product::IUpdateProcessEventsSource>(this),
                            "Can't subscribe to updater::IUpdateProcessEventsSubscription");
