@@ -135,7 +135,8 @@ TEST_F(ContentDecorators, ShowNothingOutsideOfAFolderThatWasDownloaded) {
   for (const char16_t* uri :
        {u"C:\\secret.txt", u"C:/secret.*", u"file:///C:/secret.txt", u"FILE:///C:/secret.txt",
         u"\\\\server\\share\\*", u"//server/share/page.htm", u"..\\..\\secret.txt", u"a/../../*",
-        u"/secret.txt", u"https://news.example/"}) {
+        u"/secret.txt", u"https://news.example/", u"%2E%2e/%2e%2E/secret.txt", u"a/..%5C..%5c*",
+        u"C%3A/secret.txt"}) {
     const NewsItem outer{.contentUri = uri, .htmlDescriptionUri = uri};
     NewsContainer news;
     news.items = {missing, outer};
@@ -148,9 +149,9 @@ TEST_F(ContentDecorators, ShowNothingOutsideOfAFolderThatWasDownloaded) {
       EXPECT_EQ(shown.at(i).contentUri + shown.at(i).htmlDescriptionUri, u"") << qon::ToUtf8(uri);
     }
   }
-  source->items = {qon::anyptr_t(NewsItem{.contentUri = u"pages/page.htm"})};
+  source->items = {qon::anyptr_t(NewsItem{.contentUri = u"pages/1%20%.htm"})};
   EXPECT_EQ(GetArray<NewsItem>(*Expanded(ContentOrigin::kDownloaded)).at(0).contentUri,
-            u"file:///C:/x/pkg/pages/page.htm");
+            u"file:///C:/x/pkg/pages/1%20%.htm");
 }
 
 TEST_F(ContentDecorators, TakeItemsOutOfTheirContainers) {

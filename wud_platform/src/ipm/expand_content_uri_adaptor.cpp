@@ -5,6 +5,7 @@
 
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
 #include "wud_platform/src/ipm/updates/inner_path.h"
@@ -59,8 +60,22 @@ class UriWalk {
   const ChangeUri m_change;
 };
 
+// As whoever opens the address reads it: "%2E" is a dot.
+std::u16string DecodePercents(std::u16string_view uri) {
+  std::u16string decoded;
+  for (std::size_t i = 0; i < uri.size(); ++i) {
+    const bool isCode = uri[i] == u'%' && i + 2 < uri.size() &&
+                        qon::HexDigitValue(uri[i + 1]) >= 0 && qon::HexDigitValue(uri[i + 2]) >= 0;
+    decoded += isCode ? static_cast<char16_t>(qon::HexDigitValue(uri[i + 1]) * 16 +
+                                              qon::HexDigitValue(uri[i + 2]))
+                      : uri[i];
+    if (isCode) i += 2;
+  }
+  return decoded;
+}
+
 result_t DropOuterUri(std::u16string& uri) {
-  if (!IsInnerPath(uri)) uri.clear();
+  if (!IsInnerPath(uri) || !IsInnerPath(DecodePercents(uri))) uri.clear();
   return qon::sOk;
 }
 
