@@ -143,8 +143,9 @@ result_t IPMService::OnUpdateFinished(result_t result) {
   const bool isRestarted = std::exchange(m_isRestartRequested, false);
   // Between the two runs it still counts as updating.
   m_isUpdating = isRestarted;
-  SetPersistentValue(m_updatedLocale, locale.Text());
-  SetPersistentValue(m_isUpToDate, !isRestarted && qon::QON_SUCCEEDED(result));
+  const bool isUpToDate = !isRestarted && qon::QON_SUCCEEDED(result);
+  if (isUpToDate) SetPersistentValue(m_updatedLocale, locale.Text());
+  SetPersistentValue(m_isUpToDate, isUpToDate);
   lock.unlock();
   if (isRestarted && qon::QON_SUCCEEDED(RunUpdate())) return qon::sOk;
   if (isReloaded) CheckContentUpdates();
