@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint64_t kNoTime = ~std::uint64_t{0};
 constexpr std::uint64_t kDue = 0;  // whatever the clock says later
-constexpr std::uint32_t kNotNeeded = ~std::uint32_t{0};
+constexpr std::uint32_t kNoCount = ~std::uint32_t{0};
 constexpr std::uint32_t kServiceRestartSchedule = 0x7E2954AD;
 constexpr std::uint32_t kOsRebootSchedule = 0x67F01BAA;
 
@@ -49,8 +49,10 @@ RebootManager::RebootManager(LogicEnvironment& environment,
       m_rebootRequest(
           OpenPersistentValue<std::uint64_t>(storage, "", "RebootRequestSchedule", kNoTime)),
       m_needReboot(OpenPersistentValue<bool>(storage, "", "NeedReboot", false)),
-      m_threatsNeedReboot(
-          OpenPersistentValue<std::uint32_t>(storage, "", "ThreatsNeedReboot", kNotNeeded)),
+      m_rebootsBeforeRequest(
+          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsBeforeRequest", kNoCount)),
+      m_rebootsBeforeThreats(
+          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsBeforeThreats", kNoCount)),
       m_rebootsSinceInstall(
           OpenPersistentValue<std::uint32_t>(storage, "", "RebootsSinceInstall", 0)),
       m_rebootsInUserMode(OpenPersistentValue<std::uint32_t>(storage, "", "RebootsInUserMode", 0)),
@@ -92,7 +94,7 @@ void RebootManager::CheckRebootMark(StartKind startKind) {
 void RebootManager::CheckRebootRequest(StartKind startKind) {
   const auto time = GetPersistentValue<std::uint64_t>(m_rebootRequest);
   if (time == kNoTime) return;
-  if (startKind == StartKind::kOrdinary) {
+  if (startKind == StartKind::kOrdinary && !WasRebootedSince(m_rebootsBeforeRequest, startKind)) {
     SetOsRebootTime(time);
   } else {
     SetPersistentValue(m_rebootRequest, kNoTime);
@@ -100,15 +102,20 @@ void RebootManager::CheckRebootRequest(StartKind startKind) {
   }
 }
 
-// The first start after the restart may have ended before it came this far: the count tells.
 void RebootManager::CheckThreatsReboot(StartKind startKind) {
-  const auto rebootsBefore = GetPersistentValue<std::uint32_t>(m_threatsNeedReboot);
-  if (rebootsBefore == kNotNeeded) return;
-  if (startKind == StartKind::kAfterReboot || GetRebootsSinceInstall() != rebootsBefore) {
-    SetPersistentValue(m_threatsNeedReboot, kNotNeeded);
+  if (GetPersistentValue<std::uint32_t>(m_rebootsBeforeThreats) == kNoCount) return;
+  if (WasRebootedSince(m_rebootsBeforeThreats, startKind)) {
+    SetPersistentValue(m_rebootsBeforeThreats, kNoCount);
   } else {
     SetProductState(state_item::kThreatsNeedReboot);
   }
+}
+
+// The first start after the restart may have ended before it came this far: the count tells.
+bool RebootManager::WasRebootedSince(const Value& reboots, StartKind startKind) {
+  const auto before = GetPersistentValue<std::uint32_t>(reboots);
+  return startKind == StartKind::kAfterReboot ||
+         (before != kNoCount && before != GetRebootsSinceInstall());
 }
 
 void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
@@ -116,7 +123,7 @@ void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
     return items.contains(state_item::kThreatsNeedReboot);
   };
   if (!isNeeded(change.current) || isNeeded(change.previous)) return;
-  SetPersistentValue(m_threatsNeedReboot, GetRebootsSinceInstall());
+  SetPersistentValue(m_rebootsBeforeThreats, GetRebootsSinceInstall());
 }
 
 // The question to the user may stay open for hours: all other schedules wait for this thread.
@@ -180,6 +187,7 @@ result_t RebootManager::SetOsRebootTime(std::uint64_t time) {
 bool RebootManager::StoreEarliestRequest(std::uint64_t time) {
   PersistentLockGuard lock(*m_rebootRequest);
   if (GetPersistentValue<std::uint64_t>(m_rebootRequest) < time) return false;
+  SetPersistentValue(m_rebootsBeforeRequest, GetRebootsSinceInstall());
   SetPersistentValue(m_rebootRequest, time);
   return true;
 }

@@ -45,6 +45,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   void CheckRebootMark(StartKind startKind);
   void CheckRebootRequest(StartKind startKind);
   void CheckThreatsReboot(StartKind startKind);
+  bool WasRebootedSince(const Value& reboots, StartKind startKind);
   void OnProductStateChanged(const ProductStateChange& change);
   void OnScheduledEvent(std::uint32_t id);
   void OnCollectStatistics(qon::RecordRef statistics);
@@ -60,8 +61,10 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
 
   const Value m_rebootRequest;  // the time; all bits set while there is none
   const Value m_needReboot;
-  // How many restarts there had been when threats came to need one; all bits set while none does.
-  const Value m_threatsNeedReboot;
+  // How many restarts there had been when an update, or threats, came to need another one; all bits
+  // set while that is not known, or none is needed.
+  const Value m_rebootsBeforeRequest;
+  const Value m_rebootsBeforeThreats;
   const Value m_rebootsSinceInstall;
   const Value m_rebootsInUserMode;
   const Value m_firstStartInUserMode;

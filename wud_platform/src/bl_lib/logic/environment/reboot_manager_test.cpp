@@ -120,10 +120,7 @@ TEST_F(RebootManagerTest, ARebootThatIsDueStaysDueUntilItHasHappened) {
 }
 
 TEST_F(RebootManagerTest, ThreatsThatWaitForARebootOutliveTheProduct) {
-  const auto need = [this] {
-    ProductStateWriterGuard(states.Get())->AddItem("ThreatsNeedReboot", NotifyNone);
-  };
-  need();
+  ProductStateWriterGuard(states.Get())->AddItem("ThreatsNeedReboot", NotifyNone);
   Restart();
   Restart();
   EXPECT_THAT(Items(), ElementsAre("ThreatsNeedReboot"));
@@ -131,11 +128,15 @@ TEST_F(RebootManagerTest, ThreatsThatWaitForARebootOutliveTheProduct) {
   EXPECT_THAT(Items(), IsEmpty());
   Restart();
   EXPECT_THAT(Items(), IsEmpty());
+}
 
-  need();
-  manager->IncrementRebootsSinceInstall();  // by a start that ended before the components heard
+TEST_F(RebootManagerTest, KnowsOfARebootAlsoWhenTheFirstStartAfterItFailed) {
+  manager->SetOsRebootTime(kNow);
+  ProductStateWriterGuard(states.Get())->AddItem("ThreatsNeedReboot", NotifyNone);
+  manager->IncrementRebootsSinceInstall();  // all that this start has done
   Restart();
   EXPECT_THAT(Items(), IsEmpty());
+  EXPECT_FALSE(manager->IsOsRebootRequested());
 }
 
 TEST_F(RebootManagerTest, ARequestOutlivesTheProductButNotTheReboot) {

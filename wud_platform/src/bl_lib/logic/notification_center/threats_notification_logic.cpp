@@ -429,8 +429,7 @@ result_t ThreatsNotificationLogic::DiscardThreat(std::uint64_t threatId) {
 }
 
 result_t ThreatsNotificationLogic::DiscardThreats(std::uint32_t groupId) {
-  QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
-  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats));
+  return DiscardSeenThreats(groupId, kAnyCount);
 }
 
 result_t ThreatsNotificationLogic::DiscardSeenThreats(std::uint32_t groupId,
@@ -452,7 +451,7 @@ result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action ac
 }
 
 result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action,
-                                              std::size_t maxCount) {
+                                              std::uint32_t maxCount) {
   return Guard([&] {
     std::unique_lock lock(Lock());
     for (const ThreatRecord& threat : m_threats.All()) {

@@ -47,7 +47,7 @@ class ThreatsNotificationLogic final
   result_t OnActiveDisinfectionStarted() override;
 
  private:
-  static constexpr std::size_t kAnyCount = std::numeric_limits<std::size_t>::max();
+  static constexpr std::uint32_t kAnyCount = std::numeric_limits<std::uint32_t>::max();
 
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
@@ -86,7 +86,7 @@ class ThreatsNotificationLogic final
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
-  result_t ActOnGroup(std::uint32_t groupId, Action action, std::size_t maxCount = kAnyCount);
+  result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
   void TraceThreats() const;
 
@@ -109,7 +109,7 @@ class ThreatsNotificationLogic final
   bool m_isAdvancedDisinfectionStarted = false;
   bool m_hasAdvancedDisinfectionFailed = false;
 
-  std::atomic<bool> m_isStarted{false};  // the product
+  std::atomic<bool> m_isStarted{false};  // the product's start is over
   // These end first.
   RetriedStep m_load;
   RetriedStep m_details;  // of the threats that are shown one by one
