@@ -9,6 +9,7 @@
 #include "wud_platform/bl/interfaces/bl_service.h"
 #include "wud_platform/bl/interfaces/notification_actions.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/interfaces/product_state_items.h"
 
 namespace bl::notification_center {
 namespace {
@@ -76,6 +77,14 @@ class UserInterface final : public qon::Object<INotificationCenterEvents, IUiExe
 
 class NotificationCenterOfTheProduct : public ::testing::Test {
  protected:
+  void Start() {
+    ASSERT_EQ(product.Load(), qon::sOk);
+    ASSERT_EQ(product.SendStartup(), qon::sOk);
+  }
+  void EndStart() {
+    product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    Wait();
+  }
   void Wait() {
     product.WaitForTasks();
     clock.Advance(1001);
@@ -91,12 +100,10 @@ class NotificationCenterOfTheProduct : public ::testing::Test {
 };
 
 TEST_F(NotificationCenterOfTheProduct, ShowsThreatsAndTreatsThemAtTheUsersWish) {
-  ASSERT_EQ(product.Load(), qon::sOk);
-  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  Start();
   const auto first = qon::MakeObject<UserInterface>(product.Locator());
   const auto second = qon::MakeObject<UserInterface>(product.Locator());
-  product.Core().GetStateProvider()->OnStartupDelayedEvent();
-  Wait();
+  EndStart();
   EXPECT_THAT(first->ListThreats(), ElementsAre("NoThreats"));
 
   std::vector<product::ThreatInfo> threats = {{.id = 1, .category = 1}, {.id = 2, .category = 3}};
@@ -132,6 +139,46 @@ TEST_F(NotificationCenterOfTheProduct, ShowsThreatsAndTreatsThemAtTheUsersWish) 
     EXPECT_NE(ui->Status(), "ProtectionCritical");
     ui->Close();
   }
+  product.SendPrepareToStop();
+}
+
+TEST_F(NotificationCenterOfTheProduct, TellsOfThreatsAlsoWhenTheirComponentComesLate) {
+  auto& threats = product.Get<fake::Threats>();
+  const qon::objptr_t<product::IThreatsEventsSource> events(&product.Get<fake::ThreatsEvents>());
+  product.Remove<product::IThreatsInfoProvider>();
+  product.Remove<product::IThreatsEventsSource>();
+  Start();
+  const auto ui = qon::MakeObject<UserInterface>(product.Locator());
+  EndStart();
+  EXPECT_THAT(ui->ListThreats(), ElementsAre());
+
+  threats.Set({{.id = 1, .category = 1}});
+  product.Register<product::IThreatsInfoProvider>(
+      qon::objptr_t<product::IThreatsInfoProvider>(&threats));
+  product.Register<product::IThreatsEventsSource>(events);
+  clock.Advance(600'000);
+  Wait();
+  EXPECT_THAT(ui->ListThreats(), ElementsAre("ThreatsMalwareUntreated 1"));
+  threats.Set({});
+  Report({{.threatId = 1, .status = 1}});
+  EXPECT_THAT(ui->ListThreats(), ElementsAre("NoThreats"));
+  ui->Close();
+  product.SendPrepareToStop();
+}
+
+TEST_F(NotificationCenterOfTheProduct,
+       AsksForTheRestartThatADisinfectionNeedsAfterOneOfTheService) {
+  Start();
+  ProductSyncDataAccessor(&product.Core(), true)
+      .GetData()
+      .items.Add(state_item::kThreatsNeedReboot, NotifyIfNew);
+  product.SendPrepareToStop();
+  product.Unload();
+  Start();
+  const auto ui = qon::MakeObject<UserInterface>(product.Locator());
+  EndStart();
+  EXPECT_THAT(ui->ListThreats(), ElementsAre("ThreatsNeedReboot"));
+  ui->Close();
   product.SendPrepareToStop();
 }
 
