@@ -1,5 +1,6 @@
 #include "eula.h"
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/statistics.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -46,6 +47,8 @@ result_t Eula::Accept() {
     LogAcceptance(u"Change of EULA acceptance in product: ");
     QON_TRACE(Tracer(), 600) << "EULA accepted";
     Signals().OnEulaAccepted();
+    // The balloons that were suppressed are gone, but what they told of may still hold.
+    Environment().SendMessage(tessel::kBalloonClass, tessel::kShowMissedBalloons);
     Guard([&] { Environment().GetScheduler()->DeleteSchedule(kCheckSchedule); });
     return qon::sOk;
   });

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/statistics.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/event_log.h"
@@ -55,6 +56,7 @@ TEST_F(EulaTest, IsAcceptedOnceAndForGood) {
   EXPECT_EQ(eula->Accept(), qon::sFalse);
   EXPECT_EQ(eula->AcceptSilently(), qon::sOk);
   EXPECT_EQ(announcements, 1);
+  EXPECT_EQ(core.tessel.Messages(tessel::kBalloonClass).size(), 1u);
   EXPECT_FALSE(balloons->deciders({}, std::nullopt));
   EXPECT_THAT(fake::EventTexts(),
               ElementsAre(u"Current EULA acceptance: NOT ACCEPTED",
