@@ -10,6 +10,7 @@
 #include "platform/testing/machine.h"
 #include "platform/testing/statistics_send_policy.h"
 #include "platform/testing/statistics_transport.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/logic/statistics/statistics_logic.h"
@@ -20,8 +21,9 @@ namespace {
 constexpr int kDetections = 100'000;
 constexpr int kUiEvents = 1'000'000;
 
-struct Participant final : qon::Object<bl::INyqMembershipCheck> {
+struct Participant final : qon::Object<bl::INyqMembershipCheck, bl::IEula> {
   qon::result_t CheckMembership() override { return qon::sOk; }
+  qon::result_t IsAccepted(bool& accepted) override { return accepted = true, qon::sOk; }
 };
 
 struct Product {
@@ -29,7 +31,9 @@ struct Product {
     core.tracer->SetLevel(0);
     core.tessel.Remember(false);
     core.Provide<bl::IScheduler>(qon::MakeObject<bl::FakeScheduler>(core));
-    core.Register(qon::objptr_t<bl::INyqMembershipCheck>(qon::MakeObject<Participant>()));
+    const auto user = qon::MakeObject<Participant>();
+    core.Register<bl::INyqMembershipCheck>(user);
+    core.Register<bl::IEula>(user);
     core.Get<fake::StatisticsSendPolicy>().GiveConsent();
     statistics = bl::MakeLogic<bl::StatisticsLogic>(
         core.Environment(),

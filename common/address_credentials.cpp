@@ -89,7 +89,8 @@ bool HasCredentials(const ValueType& type, const void* value) {
 bool HasCredentials(qon::RecordRef record) {
   if (!record) return false;
   for (const qon::Field& field : record.Type()->fields) {
-    if (HasCredentials(*field.type, field.locate(record.Value()))) return true;
+    const bool isNumber = field.type->kind < ValueKind::kText;  // most are, of thousands of records
+    if (!isNumber && HasCredentials(*field.type, field.locate(record.Value()))) return true;
   }
   return false;
 }
