@@ -17,6 +17,7 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 
@@ -36,6 +37,11 @@ TEST_F(CloudServicesTest, TheUpdaterRunsSoonWhenKeysAreOverdue) {
   core.Signals().OnStartupDelayed();
   clock.Advance(60'000);
   EXPECT_THAT(core.calls->Take(), Contains(start));
+
+  core.Signals().OnStartupDelayed();
+  core.Environment().ForgetCore();  // the product stops
+  clock.Advance(60'000);
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("failed start updater"));
 }
 
 struct Client final : qon::Object<qon::INyqNotification> {
