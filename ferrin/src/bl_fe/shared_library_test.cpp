@@ -3,25 +3,40 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <latch>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/crypto_helper.h"
+#include "platform/testing/msi.h"
+#include "qon/filesystem.h"
 
 namespace bl {
 namespace {
 
-TEST(SharedLibrary, IsUnloadedAfterEachOfTenStarts) {
-  const auto path = std::filesystem::canonical("/proc/self/exe").parent_path() / "libbl_fe.so";
-  TestProduct product;
-  for (int round = 0; round < 10; ++round) {
-    void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+class SharedLibrary : public ::testing::Test {
+ protected:
+  void Load() {
+    library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(library) << dlerror();
-    const auto canUnload =
+    canUnload =
         reinterpret_cast<decltype(&qonCanUnloadModule)>(dlsym(library, "qonCanUnloadModule"));
     product.module = {
         reinterpret_cast<tessel::PluginEntry>(dlsym(library, "TesselPluginEntry")),
         reinterpret_cast<qon::GetObjectFactory>(dlsym(library, "qonGetObjectFactory"))};
     ASSERT_EQ(product.Load(), qon::sOk) << product.tracer->Text();
     EXPECT_EQ(canUnload(), qon::sFalse);
+  }
+
+  const std::filesystem::path path =
+      std::filesystem::canonical("/proc/self/exe").parent_path() / "libbl_fe.so";
+  TestProduct product;
+  void* library = nullptr;
+  decltype(&qonCanUnloadModule) canUnload = nullptr;
+};
+
+TEST_F(SharedLibrary, IsUnloadedAfterEachOfTenStarts) {
+  for (int round = 0; round < 10; ++round) {
+    ASSERT_NO_FATAL_FAILURE(Load());
     EXPECT_EQ(product.tasks.Start(), qon::sOk);
     product.WaitForTasks();
     product.SendPrepareToStop();
@@ -30,6 +45,41 @@ TEST(SharedLibrary, IsUnloadedAfterEachOfTenStarts) {
     dlclose(library);
     ASSERT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
   }
+}
+
+struct Crypto final : tessel::ICryptoHelper {
+  qon::result_t CheckFileSignature(const tessel::FileSignatureCheckRequest&,
+                                   tessel::FileSignatureCheckResult& result) override {
+    return result.trust = 0, qon::sOk;
+  }
+};
+
+// It has called the installer, which comes back when the new service is in its place.
+TEST_F(SharedLibrary, StaysLoadedWhileItsServiceIsPatched) {
+  Crypto crypto;
+  std::latch isPatching(1), isPatched(1);
+  product.tasks.AddService("CryptoHelperService", &crypto);
+  product.machine->Part<fake::Msi>().whileApplying = [&] {
+    isPatching.count_down();
+    isPatched.wait();
+  };
+  const auto folder = qon::filesystem::GetParentPath(product.machine->processes.at(0).imagePath);
+  std::u16string productCode;
+  product.environment->Expand(u"%ProductCode%", productCode);
+  fake::WritePatch(product.drives, qon::filesystem::Join(folder, u"1.msp"),
+                   {"{00000000-0000-0000-0000-000000000001}", qon::ToUtf8(productCode), "1"});
+  ASSERT_NO_FATAL_FAILURE(Load());
+  EXPECT_EQ(product.tasks.Start(), qon::sOk);
+  product.tasks.StartTask("Updater");
+  product.tasks.Finish("Updater");
+  isPatching.wait();
+  product.SendPrepareToStop();
+  product.Unload();
+  EXPECT_EQ(canUnload(), qon::sFalse);
+  isPatched.count_down();
+  product.WaitForTasks();
+  EXPECT_EQ(canUnload(), qon::sOk);
+  dlclose(library);
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_names.h"
 #include "platform/testing/clock.h"
-#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/msi.h"
@@ -60,16 +59,7 @@ class MspWatcherThreads : public ::testing::Test {
   }
   void AddPatch(char16_t name, const std::string& sequence, const std::string& revision = {}) {
     const std::string code = revision.empty() ? qon::ToUtf8(CodeOf(name)) + "{more}" : revision;
-    drives.Write(PathOf(name), "");
-    EXPECT_EQ(fake::QueryDatabase(PathOf(name),
-                                  "CREATE TABLE SummaryInformation (Id INTEGER, Value TEXT);"
-                                  "CREATE TABLE MsiPatchSequence (ProductCode TEXT, Sequence TEXT);"
-                                  "INSERT INTO SummaryInformation VALUES (9,'" +
-                                      code +
-                                      "');"
-                                      "INSERT INTO MsiPatchSequence VALUES ('{product}','" +
-                                      sequence + "')"),
-              "");
+    fake::WritePatch(drives, PathOf(name), {code, "{product}", sequence});
   }
   // The names of the installed patches, in their order.
   std::string Install() {
