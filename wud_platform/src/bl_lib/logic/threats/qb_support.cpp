@@ -48,7 +48,7 @@ void Write(const qon::objptr_t<IPersistentValue>& kept, T value) {
 QbSupport::QbSupport(LogicEnvironment& environment)
     : Logic(environment, "QbSupport"),
       m_isSynchronizationDue(OpenKept<bool>(environment, "IsSynchronizationWithQBDue")),
-      m_settingsTakenOver(OpenKept<std::uint64_t>(environment, "SettingsTakenOver")),
+      m_failedTakeover(OpenKept<std::uint64_t>(environment, "SettingsNotTakenOver")),
       m_time(OpenKept<std::uint64_t>(environment, "QBTime")),
       m_ages(Read<std::uint64_t>(m_time)) {
   Connect(Signals().OnStartup, &QbSupport::OnStartupDone);
@@ -87,13 +87,14 @@ result_t QbSupport::CleanUp() {
   return isClockAhead || AreOldSettingsDue() ? qon::eNotReady : CleanUpQuarantine();
 }
 
-// Until the settings of the former version are taken over, the present ones are not the user's.
+// As long as the settings of the former version are still to be taken over, because that has
+// failed, the present ones are not the user's.
 bool QbSupport::AreOldSettingsDue() const {
   const std::u16string path =
       qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
   windows::FileData file;
   return windows::GetFileData(path, file) &&
-         file.lastWriteTime != Read<std::uint64_t>(m_settingsTakenOver);
+         file.lastWriteTime == Read<std::uint64_t>(m_failedTakeover);
 }
 
 bool QbSupport::IsClockAhead() {

@@ -35,7 +35,7 @@ class QbSupport final : public Logic<> {
 
   // These outlast a restart; they are empty without a storage.
   const qon::objptr_t<IPersistentValue> m_isSynchronizationDue;
-  const qon::objptr_t<IPersistentValue> m_settingsTakenOver;  // the time of the file with old ones
+  const qon::objptr_t<IPersistentValue> m_failedTakeover;  // the time of the file with old settings
   const qon::objptr_t<IPersistentValue> m_time;
 
   AgeClock m_ages;

@@ -90,12 +90,13 @@ TEST_F(QbSupportTest, DeletesNothingByLimitsThatAreNotTheUsers) {
   fake::DriveRoot drives;
   core.environment->Set(u"ProductRoot", u"C:\\Product");
   drives.Write(u"C:\\Product\\install.cfg", "");
-  core.Signals().OnStartupDelayed();
-  EXPECT_THAT(core.calls->Take(), IsEmpty());
   windows::FileData file;
   ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
-  SetPersistentValue(OpenPersistentValue<std::uint64_t>(storage, "", "SettingsTakenOver", 0),
-                     file.lastWriteTime);
+  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", "SettingsNotTakenOver", 0);
+  SetPersistentValue(failed, file.lastWriteTime);
+  core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  SetPersistentValue(failed, std::uint64_t{0});
   clock.Advance(10'000);
   EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
 }
