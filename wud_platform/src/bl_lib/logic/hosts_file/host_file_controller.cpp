@@ -99,9 +99,10 @@ class WritableFile {
   const std::uint32_t m_attributes;
 };
 
-void DeleteEvenReadOnly(const std::u16string& path) {
+// Also a read-only file, and a folder that was put there to keep the cure from its work.
+void Remove(const std::u16string& path) {
   windows::SetFileAttributes(path, windows::FILE_ATTRIBUTE_NORMAL);
-  qon::filesystem::DeleteFile(path);
+  if (!qon::QON_SUCCEEDED(qon::filesystem::DeleteFile(path))) qon::filesystem::RemoveAll(path);
 }
 
 }  // namespace
@@ -201,11 +202,11 @@ result_t HostFileController::CureHostsFile() {
     const std::u16string newPath = path + u".new";
     std::size_t deleted = 0;
     std::scoped_lock cure(m_cure);
-    DeleteEvenReadOnly(newPath);  // of a cure that was cut short
+    Remove(newPath);  // of a cure that was cut short
     result_t result = WriteKeptLines(newPath, hosts, deleted);
     if (qon::QON_SUCCEEDED(result)) result = ReplaceHostsFile(path, newPath);
     if (!qon::QON_SUCCEEDED(result)) {
-      DeleteEvenReadOnly(newPath);
+      Remove(newPath);
       return result;
     }
     QON_TRACE(Tracer(), 700) << "CureHostsFile(): recorsd deleted:" << deleted;

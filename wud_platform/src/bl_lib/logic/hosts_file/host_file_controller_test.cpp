@@ -122,6 +122,9 @@ TEST_F(HostFileControllerTest, CuresAReadOnlyFileAndLeavesItReadOnly) {
   EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
   EXPECT_EQ(windows::ReadWholeFile(kHosts), "127.0.0.1 localhost\n");
   EXPECT_TRUE(isReadOnly());
+
+  drives.Write(left + u"\\in the way", "");
+  EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
 }
 
 TEST_F(HostFileControllerTest, ADeathLeavesTheOldFileOrTheNewOne) {
