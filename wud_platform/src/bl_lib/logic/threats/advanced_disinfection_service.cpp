@@ -59,8 +59,6 @@ AdvancedDisinfectionService::AdvancedDisinfectionService(LogicEnvironment& envir
                    &AdvancedDisinfectionService::OnTaskCannotRun);
 }
 
-void AdvancedDisinfectionService::OnStop() { SetStarted(false); }
-
 void AdvancedDisinfectionService::OnTaskStateChanged(const cProfileBase& task) {
   if (HasDisinfectionFailed(task)) Forget();
 }
@@ -72,23 +70,14 @@ void AdvancedDisinfectionService::OnTaskCannotRun(const cProfileBase& task) {
 
 // The user has chosen it: he may be asked again.
 void AdvancedDisinfectionService::Forget() {
-  SetStarted(false);
+  m_isStarted = false;
   const auto questions = qon::TryGetInterface<IAskThreatDisinfectAction>(GetServiceLocator());
   if (questions) questions->ForgetAdvancedDisinfection();
 }
 
-bool AdvancedDisinfectionService::IsStarted() {
-  {
-    std::scoped_lock lock(Lock());
-    if (m_isStarted) return true;
-  }
+bool AdvancedDisinfectionService::IsDone() const {
   const auto manager = qon::TryGetInterface<IActiveDisinfectionManager>(GetServiceLocator());
   return manager && manager->IsDisinfectionDone();
-}
-
-void AdvancedDisinfectionService::SetStarted(bool isStarted) {
-  std::scoped_lock lock(Lock());
-  m_isStarted = isStarted;
 }
 
 result_t AdvancedDisinfectionService::OnLegacyAskAction(std::uint32_t actionId,
@@ -118,8 +107,7 @@ void AdvancedDisinfectionService::RunAdvancedDisinfection(const Request& request
 
 std::optional<result_t> AdvancedDisinfectionService::StartOnce(
     const std::function<result_t()>& start) {
-  std::scoped_lock lock(m_startLock);
-  if (IsStarted()) return std::nullopt;
+  if (IsDone() || m_isStarted.exchange(true)) return std::nullopt;
   const result_t result = Guard(start);
   if (!qon::QON_SUCCEEDED(result)) Forget();
   return result;
@@ -217,7 +205,6 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
     QON_TRACE(Tracer(), 300) << "Failed to create AD task";
     return qon::eUnspecified;
   }
-  SetStarted(true);
   const result_t restart = tasks->AskOsRestart(taskId, 0, cOsRestartRequest());
   QON_TRACE(Tracer(), 800) << "Ask OS restart result " << qon::ResultText{restart};
   const result_t result = tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart,

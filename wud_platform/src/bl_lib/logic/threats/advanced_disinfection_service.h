@@ -4,8 +4,8 @@
 // restarts.
 #pragma once
 
+#include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
 
 #include "platform/tessel/records/alerts.h"
@@ -26,7 +26,7 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   using Request = tessel::cAskObjectAction;
 
   result_t OnLegacyAskAction(std::uint32_t actionId, qon::RecordRef request);
-  void OnStop();
+  void OnStop() { m_isStarted = false; }
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnTaskCannotRun(const tessel::cProfileBase& task);
 
@@ -41,14 +41,10 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
   void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) const;
 
-  // Or even done.
-  bool IsStarted();
-  void SetStarted(bool isStarted);
+  bool IsDone() const;
   void Forget();
 
-  // Held while a disinfection starts: whoever comes second finds it.
-  std::recursive_mutex m_startLock;
-  bool m_isStarted = false;  // guarded by the component's lock
+  std::atomic<bool> m_isStarted{false};  // from the moment on when it is about to start
 };
 
 }  // namespace bl
