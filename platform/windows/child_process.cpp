@@ -133,8 +133,8 @@ bool SuspendedProcess::Create(const ProcessStart& start) {
     ::close(gate[1]);
     const pid_t child = ::fork();
     if (child == 0) {
-      RunChild(image, path.c_str(), const_cast<char**>(argv.data()), const_cast<char**>(envp.data()),
-               start.standardInput, gate[0]);
+      RunChild(image, path.c_str(), const_cast<char**>(argv.data()),
+               const_cast<char**>(envp.data()), start.standardInput, gate[0]);
     }
     const bool told = ::write(report[1], &child, sizeof child) == sizeof child;
     ::_exit(told ? 0 : 1);

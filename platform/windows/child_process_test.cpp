@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "platform/testing/drive_root.h"
+#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/pipe.h"
 
@@ -55,6 +58,49 @@ TEST(ChildProcess, EndsUnlessItIsResumed) {
   SuspendedProcess missing;
   EXPECT_FALSE(missing.Create({u"C:\\none.exe", u""}));
   EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+}
+
+// Another program that takes its place before it begins comes too late.
+TEST(ChildProcess, IsTheProgramThatWasThereWhenItWasMade) {
+  fake::DriveRoot drives;
+  const auto shell = [] {
+    std::ostringstream content;
+    content << std::ifstream("/bin/sh", std::ios::binary).rdbuf();
+    return content.str();
+  };
+  drives.Write(u"C:\\run.exe", shell());
+  Pipe pipe;
+  ASSERT_TRUE(pipe.Create());
+  SuspendedProcess process;
+  ASSERT_TRUE(process.Create({.path = u"C:\\run.exe",
+                              .commandLine = u"run.exe -c \"printf mine >&0\"",
+                              .standardInput = pipe.ClientEnd()}));
+  pipe.CloseClientEnd();
+  ASSERT_TRUE(DeleteFile(u"C:\\run.exe"));
+  drives.Write(u"C:\\run.exe", "#!/bin/sh\nprintf other >&0\n");
+  EXPECT_TRUE(process.Resume());
+  EXPECT_EQ(ReadToTheEnd(pipe), "mine");
+}
+
+TEST(ChildProcess, TellsWhichOfManyHasEnded) {
+  fake::DriveRoot drives;
+  drives.Write(u"C:\\run.exe", "#!/bin/sh\n");
+  ProcessEndQueue ends;
+  SuspendedProcess first, second;
+  for (SuspendedProcess* process : {&first, &second}) {
+    ASSERT_TRUE(process->Create({u"C:\\run.exe", u"run"}));
+    EXPECT_TRUE(ends.Add(process->Id()) && ends.Add(process->Id()));
+  }
+  for (SuspendedProcess* process : {&second, &first}) {
+    EXPECT_FALSE(ends.IsEmpty());
+    process->Resume();
+    EXPECT_EQ(ends.Wait(), process->Id());
+  }
+  EXPECT_TRUE(ends.IsEmpty());
+  EXPECT_FALSE(ends.Add(5'000'000));
+  EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);
+  ends.Cancel();
+  EXPECT_EQ(ends.Wait(), std::nullopt);
 }
 
 TEST(ChildProcessThreads, StopWaitingWhenTheyAreTold) {
