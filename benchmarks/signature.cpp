@@ -1,18 +1,22 @@
 // Verification of signed files: hashing beside OpenSSL's SHA-256 and the GOST engine, signatures
 // beside the engine's, many objects against a large catalogue, large registries, whose reading
-// grows linearly, a small file, alone and while another thread reads a large one, and the most that
-// a forged companion file can cost.
+// grows linearly, a small file, alone and while another thread reads a large one, a large storage,
+// and the most that a forged companion file can cost.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <benchmark/benchmark.h>
 #include <openssl/engine.h>
 #include <openssl/evp.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
 
+#include "platform/qon/file_factory.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/host.h"
+#include "qon/exception.h"
 #include "signature/entry.h"
 #include "signature/gost_hash.h"
 #include "signature/gost_signature.h"
@@ -209,6 +213,34 @@ BENCHMARK(CheckSmallFile)
     ->Arg(1)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+// As large as the setup program of a new version may be. The memory is that of the whole process.
+void CheckLargeStorage(benchmark::State& state) {
+  fake::DriveRoot drives;
+  fake::Host host;
+  drives.Write(u"C:\\zt.pbv", signing::TestRootRegistry());
+  drives.Write(u"C:\\oper.pbv", signing::TestIntermediateRegistry());
+  drives.Write(u"C:\\large", "");
+  constexpr std::int64_t kSize = 480 << 20;
+  std::filesystem::resize_file(drives.Native() + "/C/large", kSize);
+  using qon::IFileFactory;
+  qon::objptr_t<qon::IStream> large;
+  qon::GetInterface<IFileFactory>(host.Locator(), IFileFactory::clsid)
+      ->Open(u"C:\\large", IFileFactory::kRead, IFileFactory::kShareRead,
+             IFileFactory::Disposition::kOpenExisting, 0, large.Ref());
+  rusage before{}, after{};
+  ::getrusage(RUSAGE_SELF, &before);
+  for (auto _ : state) {
+    if (signature::CheckStorage(nullptr, u"C:\\zt.pbv", u"C:\\oper.pbv", u"large", large.Get()) !=
+        signature::Verdict::kForged) {
+      state.SkipWithError("not refused");
+    }
+  }
+  ::getrusage(RUSAGE_SELF, &after);
+  state.SetBytesProcessed(state.iterations() * kSize);
+  state.counters["more_MB"] = static_cast<double>(after.ru_maxrss - before.ru_maxrss) / 1024;
+}
+BENCHMARK(CheckLargeStorage)->Unit(benchmark::kMillisecond);
 
 void RefuseForgedCompanionFile(benchmark::State& state) {
   fake::DriveRoot drives;

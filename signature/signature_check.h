@@ -17,8 +17,8 @@ namespace signature {
 
 using Buffer = std::vector<std::uint8_t>;
 
-// Undecided: the data or the keys could not be read, or nobody wanted the answer any more. Such data
-// is not to be trusted, but may be as good as ever.
+// Undecided: the data or the keys could not be read, or nobody wanted the answer any more. Such
+// data is not to be trusted, but may be as good as ever.
 enum class Verdict { kValid, kForged, kUndecided };
 
 // The name that is signed along with a file: the last part of its path in lower case, with the

@@ -109,8 +109,7 @@ void ResourceDownloader::CheckNotCancelled(std::uint32_t line) const {
 
 qon::objptr_t<qon::IStream> ResourceDownloader::OpenArchive() const {
   using qon::IFileFactory;
-  const auto files =
-      qon::GetInterface<IFileFactory>(m_serviceLocator.Get(), IFileFactory::clsid);
+  const auto files = qon::GetInterface<IFileFactory>(m_serviceLocator.Get(), IFileFactory::clsid);
   qon::objptr_t<qon::IStream> archive;
   qon::CheckResult(files->Open(m_archive, IFileFactory::kRead, IFileFactory::kShareRead,
                                IFileFactory::Disposition::kOpenExisting,
@@ -120,9 +119,9 @@ qon::objptr_t<qon::IStream> ResourceDownloader::OpenArchive() const {
 }
 
 result_t ResourceDownloader::CheckSignature(qon::IStream* archive) const {
-  const auto verdict = signature::CheckStorage(
-      m_tracer.Get(), m_folders.FirstSignedStorage(), m_folders.SecondSignedStorage(), m_archive,
-      archive, [this] { return m_cancels == 0; });
+  const auto verdict = signature::CheckStorage(m_tracer.Get(), m_folders.FirstSignedStorage(),
+                                               m_folders.SecondSignedStorage(), m_archive, archive,
+                                               [this] { return m_cancels == 0; });
   if (verdict == signature::Verdict::kValid) return qon::sOk;
   QON_TRACE(m_tracer, 300) << kTag << "Archive signature is incorrect";
   return qon::eInvalidSignature;

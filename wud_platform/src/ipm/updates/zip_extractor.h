@@ -15,8 +15,7 @@ namespace bl::ipm {
 // exchanges it: it is let go before it is removed.
 qon::result_t ExtractAndTransform(qon::ITracer* tracer, const std::u16string& archive,
                                   const std::u16string& styleSheet, bool keepOnFailure,
-                                  std::u16string& folder,
-                                  qon::objptr_t<qon::IStream> held = {});
+                                  std::u16string& folder, qon::objptr_t<qon::IStream> held = {});
 
 // Replaces the description by what the style sheet makes of it, or leaves it as it is where the
 // machine cannot do that. Throws.
