@@ -1,5 +1,5 @@
-// Fetches a file by HTTP. What an earlier attempt has left of it is not fetched again, unless it was
-// to become too large.
+// Fetches a file by HTTP. What an earlier attempt has left of it is not fetched again, unless it
+// was to become too large.
 #pragma once
 
 #include <condition_variable>

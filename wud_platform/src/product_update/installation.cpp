@@ -183,7 +183,8 @@ void Installation::ReleaseSetupForUser() {
 
 // --- The end ---
 
-// A program that cannot be watched may still tell how it goes: whoever looks for its result finds it.
+// A program that cannot be watched may still tell how it goes: whoever looks for its result finds
+// it.
 void Installation::Watch(std::uint32_t processId, Starter starter) {
   QON_TRACE(m_tracer, 700) << "Setup pid: " << processId;
   {
@@ -225,9 +226,7 @@ void Installation::End() {
   m_watched.clear();
 }
 
-void Installation::Fail() {
-  m_owner.Post(Event::InstallFinished{kUnknownCategory, false});
-}
+void Installation::Fail() { m_owner.Post(Event::InstallFinished{kUnknownCategory, false}); }
 
 void Installation::Stop() {
   m_isStopping = true;

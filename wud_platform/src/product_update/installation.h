@@ -1,6 +1,6 @@
 // Brings an offered version onto the machine: has it downloaded, starts its setup program or hands
-// that to the user to start, waits for its end and reads how it went. The main machine hears of each
-// step by an event.
+// that to the user to start, waits for its end and reads how it went. The main machine hears of
+// each step by an event.
 #pragma once
 
 #include <any>

@@ -442,14 +442,8 @@ void ProductUpdate::ProcessLeftoverResults() {
 // The service was only restarted: the setup program may still run.
 void ProductUpdate::ResumeInstall(Installation::Starter starter) {
   if (starter == Installation::Starter::kService) SendGuiBlockReason(kInstallationBlocks);
-  AwaitResult();
+  m_schedules.ScheduleSetupResult();
   m_installation.ProcessResult(starter);
-}
-
-// Nobody tells of the end of a program that the last run of the product has started, nor of one that
-// the user has not let run after all.
-void ProductUpdate::AwaitResult() {
-  Guard([this] { m_schedules.ScheduleSetupResult(); });
 }
 
 void ProductUpdate::TakeResultAfterReboot() {

@@ -180,7 +180,6 @@ class ProductUpdate final
   void StartInstall();
   void ProcessLeftoverResults();
   void ResumeInstall(Installation::Starter starter);
-  void AwaitResult();
   void TakeResultAfterReboot();
   void AbortInstall(bool showAsAvailable);
   void FinishInstall();

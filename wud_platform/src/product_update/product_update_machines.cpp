@@ -196,8 +196,10 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
   m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
   m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { m_installation.CancelDownload(); });
+  // Nobody may tell of the end of a program that the last run of the product has started, nor of
+  // one that the user does not let run after all.
   for (const State waits : {WaitSilentInstRes, WaitInteractInstRes}) {
-    m_mainMachine->SetEnterHook(waits, [this] { AwaitResult(); });
+    m_mainMachine->SetEnterHook(waits, [this] { m_schedules.ScheduleSetupResult(); });
     m_mainMachine->SetExitHook(waits, [this, waits] {
       m_installation.End();
       m_schedules.DeleteSchedule(kSetupResult);

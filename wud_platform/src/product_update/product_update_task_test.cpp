@@ -328,7 +328,7 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
 }
 
-// Somebody reads the keys without sharing them.
+// Somebody reads the keys, or the program itself, without sharing them.
 TEST_F(ProductUpdateTaskThreads, KeepsAProgramThatCannotBeCheckedNow) {
   Download("");
   task.CancelDownloading();
@@ -336,9 +336,9 @@ TEST_F(ProductUpdateTaskThreads, KeepsAProgramThatCannotBeCheckedNow) {
   std::u16string keys;
   host.environment->Expand(u"%ProductRoot%\\oper.pbv", keys);
   std::uint32_t processId = 0;
-  {
+  for (const std::u16string& file : {keys, Path()}) {
     windows::File reader;
-    ASSERT_TRUE(reader.Open(keys, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+    ASSERT_TRUE(reader.Open(file, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
     EXPECT_EQ(task.StartSetup(false, false, processId), qon::eNotReady);
     EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kNone);
   }
@@ -403,8 +403,7 @@ struct SlowFiles final : qon::Object<qon::IFileFactory> {
 TEST_F(ProductUpdateTaskThreads, KeepsNobodyWaitingForTheCheckOfAProgram) {
   Download("");
   task.CancelDownloading();
-  const auto files =
-      qon::GetInterface<qon::IFileFactory>(host.Locator(), qon::IFileFactory::clsid);
+  const auto files = qon::GetInterface<qon::IFileFactory>(host.Locator(), qon::IFileFactory::clsid);
   const auto slow = qon::MakeObject<SlowFiles>(files);
   host.Register<qon::IFileFactory>(slow, qon::IFileFactory::clsid);
   StartDownload(/*isSetupDownloaded=*/true);

@@ -121,13 +121,27 @@ struct Gui final : qon::Object<IProductUpdateEvents, IProductUpdateBlockEvents> 
   const std::shared_ptr<fake::CallLog> calls;
 };
 
+// The module's own, which may refuse to take a schedule.
+struct Schedules final : qon::Object<IScheduler> {
+  explicit Schedules(qon::objptr_t<IScheduler> s) : scheduler(std::move(s)) {}
+  result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule) override {
+    return scheduler->GetSchedule(id, schedule);
+  }
+  result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) override {
+    return isRefusing ? qon::eNotReady : scheduler->SetSchedule(id, schedule, name);
+  }
+  result_t DeleteSchedule(std::uint32_t id) override { return scheduler->DeleteSchedule(id); }
+  const qon::objptr_t<IScheduler> scheduler;
+  std::atomic<bool> isRefusing{false};
+};
+
 class ProductUpdateThreads : public ::testing::Test {
  protected:
   ProductUpdateThreads() {
     core.environment->Set(u"ProductVersion", u"16.0.0.100");
     core.environment->Set(u"PCID", u"{03000000-0000-0000-0000-000000000000}");
     core.environment->Set(u"WodkID", u"77");
-    core.Provide<IScheduler>(MakeLogic<Scheduler>(core.Environment()));
+    core.Provide<IScheduler>(schedules);
     core.Register<ISelfProtectedProcesses>(machinery);
     core.Register<INyqMembershipCheck>(member);
     core.Get<fake::StatisticsSendPolicy>().GiveConsent();
@@ -263,6 +277,8 @@ class ProductUpdateThreads : public ::testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   SetupServer server{core, drives};
+  const qon::objptr_t<Schedules> schedules =
+      qon::MakeObject<Schedules>(MakeLogic<Scheduler>(core.Environment()));
   bool isAutoInstallAllowed = true;
   const qon::objptr_t<Content> content = qon::MakeObject<Content>();
   const qon::objptr_t<Build> build = qon::MakeObject<Build>();
@@ -511,8 +527,9 @@ TEST_F(ProductUpdateThreads, LooksForAResultThatNobodyBrings) {
     EXPECT_TRUE(AskForUpdater());
     EXPECT_EQ(IsTold("ProductForceUpdateNeedReboot"), c.after == Stage1Finished);
     StopProduct();
-    ProductSyncDataAccessor(core.Core(), true).GetData().items.Remove(
-        state_item::kProductForceUpdateNeedReboot);
+    ProductSyncDataAccessor(core.Core(), true)
+        .GetData()
+        .items.Remove(state_item::kProductForceUpdateNeedReboot);
     GetUnprotectedKeyLocation(core.Locator()).Delete(core.Locator());
     GetProtectedKeyLocation().Delete(core.Locator());
   }
@@ -793,6 +810,16 @@ TEST_F(ProductUpdateThreads, TriesADownloadAgainThatCouldNotBegin) {
   core.Register<qon::IThreadPoolFactory>(threads);
   core.Remove<IParamResolver>();
   EXPECT_EQ(After(180 * kMinute), State::WaitReloadDistrSchedule);
+}
+
+TEST_F(ProductUpdateThreads, GoesOnOnceTheHostTakesTheScheduleOfItsNextStep) {
+  core.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 500});
+  StartProduct();
+  schedules->isRefusing = true;
+  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  EXPECT_EQ(After(2 * kDay), State::WaitFirstNtfSchedule);
+  schedules->isRefusing = false;
+  EXPECT_EQ(After(10 * kMinute), State::WaitReloadDistrSchedule);
 }
 
 TEST_F(ProductUpdateThreads, InstallsOnceEvenIfNothingCanBeStored) {

@@ -289,8 +289,8 @@ std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameter
   return processId;
 }
 
-// The new version replaces drivers that guard the product's own processes. It waits for this answer,
-// and gets it whatever happens here: the self-defence ends with the product.
+// The new version replaces drivers that guard the product's own processes. It waits for this
+// answer, and gets it whatever happens here: the self-defence ends with the product.
 void SetupProcessWrapper::WaitForDriverInstallation() {
   QON_TRACE(m_tracer, 700) << "Drv inst wait start";
   if (m_stopped || !m_driverInstallStarted.Wait() || m_stopped) {

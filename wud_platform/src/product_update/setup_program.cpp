@@ -26,10 +26,6 @@ windows::AccessList MakeAccessList() {
           {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
 }
 
-qon::objptr_t<qon::IFileFactory> GetFiles(qon::IServiceLocator* locator) {
-  return qon::GetInterface<qon::IFileFactory>(locator, qon::IFileFactory::clsid);
-}
-
 result_t CheckSize(qon::IStream& program) {
   std::uint64_t size = 0;
   const result_t result = program.GetSize(&size);
@@ -64,11 +60,29 @@ result_t CheckVersion(qon::IServiceLocator* locator, qon::ITracer* tracer) {
     return hasNone ? qon::eInvalidSignature : qon::Win32ErrorToResult(error);
   }
   const std::u16string present = ExpandVariableOrThrow(locator, u"%ProductVersion%");
+  qon::Check(!present.empty(), kSource, 92);
   const std::uint64_t version =
       std::uint64_t{info.productVersionHigh} << 32 | info.productVersionLow;
   QON_TRACE(tracer, 500) << "product update\tSetup version " << std::hex << version << ", present "
                          << present;
   return version < PackVersion(present) ? qon::eInvalidSignature : qon::sOk;
+}
+
+result_t OpenAndCheck(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                      const std::function<bool()>& isWanted, qon::objptr_t<qon::IStream>& file) {
+  using qon::IFileFactory;
+  const std::u16string path = GetSetupPath(locator);
+  if (!IsSetupFolderSafe(locator) || qon::filesystem::CheckExists(path) == qon::sFalse) {
+    return qon::eInvalidSignature;
+  }
+  const auto files = qon::GetInterface<IFileFactory>(locator, IFileFactory::clsid);
+  result_t result = files->Open(path, IFileFactory::kRead, IFileFactory::kShareRead,
+                                IFileFactory::Disposition::kOpenExisting,
+                                IFileFactory::kNormalAttributes, file.Ref());
+  if (qon::QON_SUCCEEDED(result)) result = CheckSize(*file);
+  if (qon::QON_SUCCEEDED(result)) result = CheckSignature(locator, tracer, isWanted, *file);
+  if (qon::QON_SUCCEEDED(result)) result = CheckVersion(locator, tracer);
+  return result;
 }
 
 }  // namespace
@@ -107,25 +121,19 @@ void MakeSetupFolder(qon::IServiceLocator* locator) {
 result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
                           const std::function<bool()>& isWanted,
                           qon::objptr_t<qon::IStream>& program) {
-  using qon::IFileFactory;
-  if (!IsSetupFolderSafe(locator)) return qon::eInvalidSignature;
-  const std::u16string path = GetSetupPath(locator);
-  if (qon::filesystem::CheckExists(path) == qon::sFalse) return qon::eInvalidSignature;
   qon::objptr_t<qon::IStream> file;
-  result_t result = GetFiles(locator)->Open(path, IFileFactory::kRead, IFileFactory::kShareRead,
-                                            IFileFactory::Disposition::kOpenExisting,
-                                            IFileFactory::kNormalAttributes, file.Ref());
-  if (qon::QON_SUCCEEDED(result)) result = CheckSize(*file);
-  if (qon::QON_SUCCEEDED(result)) result = CheckSignature(locator, tracer, isWanted, *file);
-  if (qon::QON_SUCCEEDED(result)) result = CheckVersion(locator, tracer);
-  if (qon::QON_SUCCEEDED(result)) {
+  const result_t result =
+      qon::Guard(tracer, [&] { return OpenAndCheck(locator, tracer, isWanted, file); });
+  if (result == qon::sOk) {
     program = std::move(file);
     return qon::sOk;
   }
+  const std::u16string path = GetSetupPath(locator);
   QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path << ": " << std::hex
                          << result;
+  if (result != qon::eInvalidSignature) return qon::eNotReady;
   file = nullptr;
-  if (result == qon::eInvalidSignature) qon::filesystem::DeleteFile(path);
+  qon::filesystem::DeleteFile(path);
   return result;
 }
 

@@ -21,8 +21,8 @@ bool IsSetupFolderSafe(qon::IServiceLocator* locator);
 void MakeSetupFolder(qon::IServiceLocator* locator);
 
 // Gives the program, which nobody can change while the stream lives. "Invalid signature" means that
-// there is none to be started: one that was refused is deleted. After any other failure it may be
-// as good as ever, but could not be checked. A check that nobody wants any more ends like that.
+// there is none to be started: one that was refused is deleted. "Not ready" means that it could not
+// be checked, and may be as good as ever. A check that nobody wants any more ends like that.
 qon::result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
                                const std::function<bool()>& isWanted,
                                qon::objptr_t<qon::IStream>& program);

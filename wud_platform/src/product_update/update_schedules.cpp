@@ -1,7 +1,6 @@
 #include "wud_platform/src/product_update/update_schedules.h"
 
 #include "common/unix_time.h"
-#include "platform/tessel/records/schedule.h"
 #include "qon/exception.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -9,6 +8,8 @@
 
 namespace bl::product_update {
 namespace {
+
+using qon::result_t;
 
 constexpr std::uint64_t kSecond = 100'000'000;
 constexpr std::uint64_t kMinute = 60 * kSecond;
@@ -90,7 +91,7 @@ void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t
                                   std::uint32_t line) {
   tessel::cSimpleSchedule schedule = MakeSchedule(name, After(minutes * kMinute));
   schedule.minutes = minutes;
-  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(id, schedule), "product_update", line);
+  Set(id, schedule, line);
 }
 
 void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time,
@@ -98,7 +99,25 @@ void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime tim
   tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
   schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
   schedule.once = 1;
-  qon::CheckResult(m_environment.GetScheduler()->SetSchedule(id, schedule), "product_update", line);
+  Set(id, schedule, line);
+}
+
+void UpdateSchedules::Set(ScheduleId id, const tessel::cSimpleSchedule& schedule,
+                          std::uint32_t line) {
+  const auto step =
+      std::make_shared<RetriedStep>(m_environment.GetServiceLocator(), [this, id, schedule, line] {
+        const result_t result = m_environment.GetScheduler()->SetSchedule(id, schedule);
+        qon::CheckResult(result, "product_update", line);
+        return result;
+      });
+  KeepStep(id, step);
+  step->Take();
+}
+
+// The one before is not wanted any more. It may be under way, so that no lock is held at its end.
+void UpdateSchedules::KeepStep(ScheduleId id, std::shared_ptr<RetriedStep> step) {
+  std::scoped_lock lock(m_lock);
+  m_steps[id].swap(step);
 }
 
 bool UpdateSchedules::ScheduleExists(ScheduleId id) const {
@@ -107,11 +126,12 @@ bool UpdateSchedules::ScheduleExists(ScheduleId id) const {
   return exists;
 }
 
-void UpdateSchedules::DeleteSchedule(ScheduleId id) const {
+void UpdateSchedules::DeleteSchedule(ScheduleId id) {
+  KeepStep(id, nullptr);
   m_environment.GetScheduler()->DeleteSchedule(id);
 }
 
-void UpdateSchedules::DeleteAllSchedules() const {
+void UpdateSchedules::DeleteAllSchedules() {
   for (const ScheduleId id : kSchedules) DeleteSchedule(id);
 }
 

@@ -1,9 +1,15 @@
 // When the update of the product takes its next step.
 #pragma once
 
+#include <map>
+#include <memory>
+#include <mutex>
+
 #include "platform/qon/tracer.h"
+#include "platform/tessel/records/schedule.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::product_update {
 
@@ -16,12 +22,13 @@ enum ScheduleId : std::uint32_t {
   kUpdateSystemState = 0x111F36DD,
   kSetupResult = 0xBDC4E1C2,
 };
-inline constexpr ScheduleId kSchedules[] = {kFirstNotification, kRemindLater,
+inline constexpr ScheduleId kSchedules[] = {kFirstNotification,  kRemindLater,
                                             kReloadDistributive, kStartInstall,
                                             kUpdateSystemState,  kSetupResult};
 constexpr bool IsRepeated(ScheduleId id) { return id == kUpdateSystemState || id == kSetupResult; }
 
-// What cannot be scheduled is thrown.
+// A schedule that the host refuses is set as soon as it takes it: nothing else would bring the next
+// step.
 class UpdateSchedules {
  public:
   UpdateSchedules(LogicEnvironment& environment, qon::objptr_t<qon::ITracer> tracer);
@@ -36,17 +43,22 @@ class UpdateSchedules {
   void ScheduleSetupResult();
 
   bool ScheduleExists(ScheduleId id) const;
-  void DeleteSchedule(ScheduleId id) const;
-  void DeleteAllSchedules() const;
+  void DeleteSchedule(ScheduleId id);
+  void DeleteAllSchedules();
 
  private:
   std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
   void SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes, std::uint32_t line);
   void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
+  void Set(ScheduleId id, const tessel::cSimpleSchedule& schedule, std::uint32_t line);
+  void KeepStep(ScheduleId id, std::shared_ptr<RetriedStep> step);
   bool IsTest() const;
 
   LogicEnvironment& m_environment;
   const qon::objptr_t<qon::ITracer> m_tracer;
+
+  std::mutex m_lock;  // guards the next
+  std::map<ScheduleId, std::shared_ptr<RetriedStep>> m_steps;
 };
 
 }  // namespace bl::product_update
