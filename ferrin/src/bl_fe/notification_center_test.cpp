@@ -4,9 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/environment.h"
 #include "platform/testing/threats.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/notification_actions.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
@@ -166,8 +169,26 @@ TEST_F(NotificationCenterOfTheProduct, TellsOfThreatsAlsoWhenTheirComponentComes
   product.SendPrepareToStop();
 }
 
-TEST_F(NotificationCenterOfTheProduct,
-       AsksForTheRestartThatADisinfectionNeedsAfterOneOfTheService) {
+TEST_F(NotificationCenterOfTheProduct, TellsOfMalwareOfTheSilentHourWhoeverIsThereAfterIt) {
+  product.environment->Set(u"BalloonSilent", u"1");
+  Start();
+  product.GetService<IEula>()->Accept();
+  product.ConnectUserInterface();
+  product.Get<fake::Threats>().SetStatistics({.untreated = 1, .untreatedMalware = 1});
+  Report({{.threatId = 1}});
+  EXPECT_EQ(product.PopBalloon(), eNtfNone);
+  clock.Advance(3'600'000);
+  fake::UserInterface dying(windows::GetCurrentProcessId());
+  product.tessel.Send(tessel::kLifeCycleClass, tessel::kUserInterfaceDisconnected, &dying);
+  product.WaitForTasks();
+  product.ConnectUserInterface();
+  product.WaitForTasks();
+  EXPECT_EQ(product.PopBalloon(), eNtfThreatsUntreatedCritical);
+  EXPECT_EQ(product.PopBalloon(), eNtfNone);
+  product.SendPrepareToStop();
+}
+
+TEST_F(NotificationCenterOfTheProduct, AsksForTheRestartThatADisinfectionNeedsInEachStart) {
   Start();
   ProductSyncDataAccessor(&product.Core(), true)
       .GetData()
