@@ -29,10 +29,13 @@ Range FindCredentials(std::basic_string_view<Unit> text, std::size_t from = 0) {
 
 template <class Unit>
 std::basic_string<Unit> Clean(std::basic_string<Unit> text) {
-  for (Range found{0, 0}; (found = FindCredentials<Unit>(text, found.begin));) {
-    text.erase(found.begin, found.end - found.begin);
+  std::basic_string<Unit> clean;
+  std::size_t copied = 0;
+  while (const Range found = FindCredentials<Unit>(text, copied)) {
+    clean.append(text, copied, found.begin - copied);
+    copied = found.end;
   }
-  return text;
+  return copied == 0 ? text : clean.append(text, copied);
 }
 
 template <class Unit>
