@@ -46,7 +46,7 @@ struct IUIServiceLocator : qon::IObject {
                                           qon::IServiceLocator** locator) {
     return qon::eNotImplemented;
   }
-  // Adds to the list. The first session that fails ends the search with its code.
+  // Adds to the list. Passes over sessions that fail, and fails only when nobody is left.
   virtual qon::result_t GetActiveSessionsInterfaces(qon::InterfaceId id, qon::ClassId clsid,
                                                     Interfaces& interfaces) {
     return qon::eNotImplemented;

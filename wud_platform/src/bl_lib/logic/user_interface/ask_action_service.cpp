@@ -1,65 +1,88 @@
 #include "ask_action_service.h"
 
-#include <atomic>
 #include <condition_variable>
+#include <optional>
 
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
-namespace {
 
-constexpr const char* kSource = "logic\\ask_action_service";
-
-// Takes a question back from the user interfaces: from those that were asked, whether or not their
-// users are still at the machine, and from those that appeared since.
-class Withdrawal {
+// The user interface of one session. A withdrawal names no question, so that the next one is put
+// only when the last has been taken back: a late withdrawal would end it.
+class AskedSession : public std::enable_shared_from_this<AskedSession> {
  public:
-  Withdrawal(qon::objptr_t<IUIServiceLocator> uiServiceLocator, qon::InterfaceId serviceId,
-             IUIServiceLocator::Interfaces asked, IAskActionService::CancelSession cancel,
-             qon::objptr_t<qon::ITracer> tracer)
-      : m_uiServiceLocator(std::move(uiServiceLocator)),
-        m_serviceId(serviceId),
-        m_asked(std::move(asked)),
-        m_cancel(std::move(cancel)),
-        m_tracer(std::move(tracer)) {}
+  using Question = const void*;
 
-  void FromAllBut(const qon::IObject* answering) const {
-    IUIServiceLocator::Interfaces services;
-    qon::TraceFailedResult(
-        m_tracer.Get(), kSource, 0,
-        "m_uiServiceLocator->GetActiveSessionsInterfaces(serviceId, ((clsid_t)0), services)",
-        m_uiServiceLocator->GetActiveSessionsInterfaces(m_serviceId, 0, services));
-    for (const auto& asked : m_asked) {
-      if (std::find(services.begin(), services.end(), asked) == services.end()) {
-        services.push_back(asked);
+  explicit AskedSession(qon::objptr_t<qon::IObject> service) : m_service(std::move(service)) {}
+
+  // `begin` says whether the question is still open when its turn comes.
+  void Ask(Question question, std::function<bool()> begin,
+           std::function<void(qon::IObject*)> ask) {
+    m_questions.Add([self = shared_from_this(), question, begin, ask] {
+      {
+        std::unique_lock lock(self->m_lock);
+        self->m_withdrawn.wait(lock, [&] { return self->m_withdrawalsDue == 0; });
+        if (!begin()) return;
+        self->m_open = question;
       }
+      ask(self->m_service.Get());
+      std::scoped_lock lock(self->m_lock);
+      self->m_open = nullptr;
+    });
+  }
+
+  // Whoever is not asked at the moment has nothing to take back.
+  void Withdraw(Question question, const IAskActionService::CancelSession& cancel,
+                OutsideCallsInProgress* calls) {
+    {
+      std::scoped_lock lock(m_lock);
+      if (m_open != question) return;
+      ++m_withdrawalsDue;
     }
-    for (const auto& service : services) {
-      if (service.Get() != answering) {
-        qon::Guard(m_tracer.Get(), [&] { m_cancel(service.Get()); });
-      }
-    }
+    // Given back also when the call is dropped.
+    const std::shared_ptr<void> due(nullptr, [self = shared_from_this()](void*) {
+      std::scoped_lock lock(self->m_lock);
+      --self->m_withdrawalsDue;
+      self->m_withdrawn.notify_all();
+    });
+    auto call = [self = shared_from_this(), question, cancel, due] {
+      if (self->IsOpen(question)) cancel(self->m_service.Get());
+    };
+    calls ? calls->Add(m_withdrawals, std::move(call)) : void(m_withdrawals->Add(std::move(call)));
   }
 
  private:
-  const qon::objptr_t<IUIServiceLocator> m_uiServiceLocator;
-  const qon::InterfaceId m_serviceId;
-  const IUIServiceLocator::Interfaces m_asked;
-  const IAskActionService::CancelSession m_cancel;
-  const qon::objptr_t<qon::ITracer> m_tracer;
+  bool IsOpen(Question question) {
+    std::scoped_lock lock(m_lock);
+    return m_open == question;
+  }
+
+  const qon::objptr_t<qon::IObject> m_service;
+  OutsideCalls m_questions;
+  const std::shared_ptr<OutsideCalls> m_withdrawals = std::make_shared<OutsideCalls>();
+  std::mutex m_lock;  // guards the members below
+  std::condition_variable m_withdrawn;
+  int m_withdrawalsDue = 0;
+  Question m_open = nullptr;
 };
+
+namespace {
+
+using AskedSessions = std::vector<std::shared_ptr<AskedSession>>;
 
 class AskActionFuture final : public qon::Object<IAskActionFuture> {
  public:
-  AskActionFuture(qon::IServiceLocator* locator, Withdrawal withdrawal)
+  AskActionFuture(qon::IServiceLocator* locator, IAskActionService::CancelSession cancel)
       : m_tracer(qon::CreatePrefixedTracer(locator, "bl\t[AskActionFuture]")),
-        m_withdrawal(std::move(withdrawal)) {}
+        m_cancel(std::move(cancel)) {}
 
   result_t CancelWaiting() override {
     QON_TRACE(m_tracer, 700) << "Cancel waiting";
     // First, so that no further session begins to ask.
     Complete(qon::eCancelled);
-    m_withdrawal.FromAllBut(nullptr);
+    OutsideCallsInProgress calls;
+    TakeBack(&calls);
     return qon::sOk;
   }
 
@@ -71,29 +94,38 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
     return m_result;
   }
 
-  bool IsOpen() {
+  void SetAsked(AskedSessions sessions) {
     std::scoped_lock lock(m_lock);
-    return !m_isComplete && !m_isAnswered;
+    m_asked = std::move(sessions);
   }
 
-  // The first session that returns decides, whatever it returns.
-  void Answer(qon::IObject* session, const qon::anyptr_t& answer, result_t result) {
-    if (m_isAnswered.exchange(true)) return;
-    QON_TRACE(m_tracer, 700) << "Setting result";
+  bool IsOpen() {
+    std::scoped_lock lock(m_lock);
+    return !m_isComplete;
+  }
+
+  // The first user who answers decides, also by closing the question. A user interface that fails
+  // says nothing about the other users.
+  void Answer(const qon::anyptr_t& answer, result_t result) {
     {
       std::scoped_lock lock(m_lock);
+      if (m_isAnswered) return;
+      if (!qon::QON_SUCCEEDED(result) && result != qon::eCancelled) {
+        m_failure = result;
+        return;
+      }
+      QON_TRACE(m_tracer, 700) << "Setting result";
+      m_isAnswered = m_isComplete = true;
       m_answer = answer;
       m_result = result;
+      m_completed.notify_all();
     }
-    m_withdrawal.FromAllBut(session);
-    std::scoped_lock lock(m_lock);
-    m_isComplete = true;
-    m_completed.notify_all();
+    TakeBack(nullptr);
   }
 
   // Nobody is left who could answer.
   void Abandon() {
-    if (IsOpen()) Complete(qon::eCancelled);
+    if (IsOpen()) Complete(m_failure.value_or(qon::eCancelled));
   }
 
  private:
@@ -104,29 +136,32 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
     m_completed.notify_all();
   }
 
+  void TakeBack(OutsideCallsInProgress* calls) {
+    AskedSessions asked;
+    {
+      std::scoped_lock lock(m_lock);
+      asked.swap(m_asked);
+    }
+    for (const auto& session : asked) session->Withdraw(this, m_cancel, calls);
+  }
+
   const qon::objptr_t<qon::ITracer> m_tracer;
-  const Withdrawal m_withdrawal;
-  std::atomic<bool> m_isAnswered{false};
+  const IAskActionService::CancelSession m_cancel;
   std::mutex m_lock;  // guards the members below
   std::condition_variable m_completed;
+  AskedSessions m_asked;
+  bool m_isAnswered = false;
   bool m_isComplete = false;
+  std::optional<result_t> m_failure;
   qon::anyptr_t m_answer;
   result_t m_result = qon::eUnspecified;
 };
 
-// Goes with the last question that waits for its thread, whether it was asked or dropped.
+// Goes with the last session that is asked, or whose turn never comes.
 using LastQuestion = std::shared_ptr<AskActionFuture>;
 
 LastQuestion MakeLastQuestion(const qon::objptr_t<AskActionFuture>& future) {
   return {future.Get(), [future](AskActionFuture*) { future->Abandon(); }};
-}
-
-void AskSessionTask(AskActionFuture& future, qon::IServiceLocator* locator, qon::ITracer* tracer,
-                    qon::IObject* session, const IAskActionService::AskSession& ask) {
-  if (!future.IsOpen()) return;
-  qon::anyptr_t answer;
-  const result_t result = qon::Guard(tracer, [&] { return ask(locator, session, answer); });
-  future.Answer(session, answer, result);
 }
 
 }  // namespace
@@ -143,22 +178,39 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
   return Guard([&] {
     IUIServiceLocator::Interfaces services;
     const result_t result = FindActiveSessions(serviceId, services);
-    const auto future = qon::MakeObject<AskActionFuture>(
-        GetServiceLocator(),
-        Withdrawal(m_uiServiceLocator, serviceId, services, std::move(cancel), Tracer()));
+    const auto future = qon::MakeObject<AskActionFuture>(GetServiceLocator(), std::move(cancel));
     *out = qon::objptr_t<IAskActionFuture>(future).Detach();
     if (!qon::QON_SUCCEEDED(result)) return result;
 
     QON_TRACE(Tracer(), 700) << "Sending ask action to active session services. There are "
                              << services.size();
+    AskedSessions sessions;
+    for (const auto& service : services) sessions.push_back(GetAsked(service));
+    future->SetAsked(sessions);
     const LastQuestion question = MakeLastQuestion(future);
-    for (const auto& service : services) {
-      FireAsync([this, question, service, ask] {
-        AskSessionTask(*question, GetServiceLocator(), Tracer(), service.Get(), ask);
-      });
+    const qon::objptr_t<qon::ITracer> tracer = Tracer();
+    const auto askSession = [question, tracer, ask = std::move(ask),
+                             locator = GetServiceLocator()](qon::IObject* service) {
+      qon::anyptr_t answer;
+      const auto put = [&] { return ask(locator, service, answer); };
+      const result_t answered = qon::Guard(tracer.Get(), put);
+      question->Answer(answer, answered);
+    };
+    for (const auto& session : sessions) {
+      session->Ask(future.Get(), [question] { return question->IsOpen(); }, askSession);
     }
     return qon::sOk;
   });
+}
+
+std::shared_ptr<AskedSession> AskActionService::GetAsked(
+    const qon::objptr_t<qon::IObject>& service) {
+  std::scoped_lock lock(Lock());
+  std::erase_if(m_asked, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<AskedSession>& known = m_asked[service.Get()];
+  auto asked = known.lock();
+  if (!asked) known = asked = std::make_shared<AskedSession>(service);
+  return asked;
 }
 
 result_t AskActionService::FindActiveSessions(qon::InterfaceId serviceId,

@@ -16,6 +16,7 @@ constexpr qon::InterfaceId kQuestion = 0x12345678;
 struct Session final : qon::Object<qon::IServiceLocator> {
   std::function<result_t()> ask = [] { return qon::sOk; };
   std::promise<void> withdrawn;
+  std::function<result_t()> onWithdrawn = [] { return qon::sOk; };
 };
 
 struct Sessions final : qon::Object<IUIServiceLocator> {
@@ -41,7 +42,11 @@ class AskActionServiceThreads : public ::testing::Test {
         [](qon::IServiceLocator*, qon::IObject* session, qon::anyptr_t&) {
           return static_cast<Session*>(session)->ask();
         },
-        [](qon::IObject* session) { static_cast<Session*>(session)->withdrawn.set_value(); },
+        [](qon::IObject* object) {
+          auto* const session = static_cast<Session*>(object);
+          session->withdrawn.set_value();
+          session->onWithdrawn();
+        },
         question.Ref());
   }
   result_t Wait() {
@@ -56,18 +61,71 @@ class AskActionServiceThreads : public ::testing::Test {
   qon::objptr_t<IAskActionFuture> question;
 };
 
-TEST_F(AskActionServiceThreads, FirstSessionDecidesAndTheOthersAreFreed) {
-  Session& slow = Add({});
-  slow.ask = [&] {
-    slow.withdrawn.get_future().wait();
-    return qon::sOk;
-  };
+TEST_F(AskActionServiceThreads, FirstUserDecidesAndTheOthersAreFreed) {
+  for (const result_t decision : {qon::sFalse, qon::eCancelled}) {
+    sessions->list.clear();
+    Session& slow = Add({});
+    slow.ask = [&] {
+      slow.withdrawn.get_future().wait();
+      return qon::sOk;
+    };
+    Add([=] { return decision; });
+    ASSERT_EQ(Ask(), qon::sOk);
+    EXPECT_EQ(Wait(), decision);
+    EXPECT_EQ(Wait(), decision);
+    core.WaitForTasks();
+    EXPECT_EQ(Wait(), decision);
+  }
+}
+
+TEST_F(AskActionServiceThreads, AUserInterfaceThatFailsDoesNotAnswerForTheOthers) {
+  std::promise<void> failed;
+  Add([&] { return failed.set_value(), qon::eAccessDenied; });
+  Add([&] { return failed.get_future().wait(), qon::sFalse; });
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(Wait(), qon::sFalse);
+
+  sessions->list.clear();
   Add([] { return qon::eAccessDenied; });
   ASSERT_EQ(Ask(), qon::sOk);
   EXPECT_EQ(Wait(), qon::eAccessDenied);
-  EXPECT_EQ(Wait(), qon::eAccessDenied);
+}
+
+TEST_F(AskActionServiceThreads, AFrozenUserInterfaceKeepsNobodyFromTheAnswer) {
+  std::promise<void> thaws;
+  const auto thawed = thaws.get_future().share();
+  const auto freeze = [&] { return thawed.wait(), qon::sOk; };
+  for (int i = 0; i < 40; ++i) {
+    sessions->list.resize(std::min<std::size_t>(sessions->list.size(), 1));
+    if (i == 0) Add(freeze).onWithdrawn = freeze;
+    Add([] { return qon::sFalse; });
+    ASSERT_EQ(Ask(), qon::sOk);
+    EXPECT_EQ(Wait(), qon::sFalse);
+  }
+  thaws.set_value();
   core.WaitForTasks();
-  EXPECT_EQ(Wait(), qon::eAccessDenied);
+}
+
+TEST_F(AskActionServiceThreads, AWithdrawalNeverEndsTheNextQuestion) {
+  std::promise<void> asked, withdrawalGoesOn;
+  std::atomic<int> questions{0};
+  Session& session = Add({});
+  session.ask = [&] {
+    if (++questions == 1) {
+      asked.set_value();
+      session.withdrawn.get_future().wait();
+    }
+    return qon::sOk;
+  };
+  session.onWithdrawn = [&] { return withdrawalGoesOn.get_future().wait(), qon::sOk; };
+  ASSERT_EQ(Ask(), qon::sOk);
+  asked.get_future().wait();
+  question->CancelWaiting();  // the user interface takes its time
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(questions, 1);
+  withdrawalGoesOn.set_value();
+  EXPECT_EQ(Wait(), qon::sOk);
+  EXPECT_EQ(questions, 2);
 }
 
 TEST_F(AskActionServiceThreads, ExceptionIsAnAnswer) {

@@ -28,10 +28,10 @@ UIServiceLocatorRegistry::UIServiceLocatorRegistry(LogicEnvironment& environment
 
 // Locators are released outside the lock, as that may be a call into their process.
 void UIServiceLocatorRegistry::OnStop() {
-  LocatorMap released;
+  UserInterfaces released;
   std::scoped_lock lock(Lock());
   m_isStopped = true;
-  released.swap(m_locators);
+  released.swap(m_userInterfaces);
 }
 
 result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessionId,
@@ -39,12 +39,12 @@ result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessio
   return Guard([&] {
     if (IsStopping()) return qon::eInvalidState;
     QON_TRACE(Tracer(), 700) << "Registering service locator for ui session " << uiSessionId;
-    Locator registered = locator;
+    UserInterface registered{locator, std::make_shared<OutsideCalls>()};
     {
       std::scoped_lock lock(Lock());
       // The stop may have begun since, and would not take it back any more.
       if (m_isStopped) return qon::eInvalidState;
-      std::swap(m_locators[uiSessionId], registered);
+      std::swap(m_userInterfaces[uiSessionId], registered);
     }
     NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
                      &IUIServiceLocatorEvents::OnServiceLocatorRegistered, uiSessionId);
@@ -55,9 +55,9 @@ result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessio
 result_t UIServiceLocatorRegistry::UnregisterServiceLocator(std::uint64_t uiSessionId) {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "Unregistering service locator for ui session " << uiSessionId;
-    LocatorMap::node_type released;
+    UserInterfaces::node_type released;
     std::scoped_lock lock(Lock());
-    released = m_locators.extract(uiSessionId);
+    released = m_userInterfaces.extract(uiSessionId);
     return released ? qon::sOk : qon::eNotFound;
   });
 }
@@ -68,16 +68,18 @@ result_t UIServiceLocatorRegistry::GetServiceLocator(std::uint64_t uiSessionId,
   return Guard([&] {
     qon::Check(locator, kSource, 93);
     std::scoped_lock lock(Lock());
-    const auto found = m_locators.find(uiSessionId);
-    if (found == m_locators.end() || !found->second) return qon::eNotFound;
-    *locator = found->second.Get();
+    const auto found = m_userInterfaces.find(uiSessionId);
+    if (found == m_userInterfaces.end() || !found->second.locator) return qon::eNotFound;
+    *locator = found->second.locator.Get();
     return static_cast<result_t>((*locator)->AddRef());
   });
 }
 
-UIServiceLocatorRegistry::LocatorMap UIServiceLocatorRegistry::GetAll() {
+UIServiceLocatorRegistry::UserInterfaces UIServiceLocatorRegistry::GetAll() {
   std::scoped_lock lock(Lock());
-  return m_locators;
+  UserInterfaces all = m_userInterfaces;
+  std::erase_if(all, [](const auto& entry) { return !entry.second.locator; });
+  return all;
 }
 
 result_t UIServiceLocatorRegistry::GetActiveSessions(std::set<std::uint64_t>& sessions) {
@@ -90,25 +92,30 @@ result_t UIServiceLocatorRegistry::GetActiveSessions(std::set<std::uint64_t>& se
   return sessions.empty() ? qon::eNotFound : qon::sOk;
 }
 
+result_t UIServiceLocatorRegistry::GetActive(UserInterfaces& active) {
+  std::set<std::uint64_t> sessions;
+  const result_t result = GetActiveSessions(sessions);
+  if (result == qon::eNotFound) {
+    QON_TRACE(Tracer(), 700) << "Active sessions are not found";
+  } else if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "There is an error while obtaining active sessions error : "
+                             << qon::ResultText{result};
+  }
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  active = GetAll();
+  std::erase_if(active, [&](const auto& entry) { return !sessions.contains(entry.first); });
+  return active.empty() ? qon::eNotFound : qon::sOk;
+}
+
 result_t UIServiceLocatorRegistry::GetActiveSessionsServiceLocators(Locators& locators) {
   return Guard([&] {
-    std::set<std::uint64_t> sessions;
-    const result_t result = GetActiveSessions(sessions);
-    if (result == qon::eNotFound) {
-      QON_TRACE(Tracer(), 700) << "Active sessions are not found";
-    } else if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 300) << "There is an error while obtaining active sessions error : "
-                               << qon::ResultText{result};
-    }
-    if (!qon::QON_SUCCEEDED(result)) return result;
-
+    UserInterfaces active;
+    const result_t result = GetActive(active);
+    if (!qon::QON_SUCCEEDED(result) && result != qon::eNotFound) return result;
     Locators found;
-    for (const std::uint64_t session : sessions) {
-      Locator locator;
-      if (qon::QON_SUCCEEDED(GetServiceLocator(session, locator.Ref()))) found.push_back(locator);
-    }
+    for (const auto& [session, userInterface] : active) found.push_back(userInterface.locator);
     locators = std::move(found);
-    return locators.empty() ? qon::eNotFound : qon::sOk;
+    return result;
   });
 }
 
@@ -117,8 +124,8 @@ result_t UIServiceLocatorRegistry::GetActiveSessionsInterfaces(qon::InterfaceId 
                                                                Interfaces& interfaces) {
   return Guard([&] {
     const InterfaceText name{id};
-    Locators locators;
-    result_t result = GetActiveSessionsServiceLocators(locators);
+    UserInterfaces active;
+    result_t result = GetActive(active);
     if (result == qon::eNotFound) {
       QON_TRACE(Tracer(), 700) << "Active services for iid: " << name << " are not found";
     } else if (!qon::QON_SUCCEEDED(result)) {
@@ -127,26 +134,13 @@ result_t UIServiceLocatorRegistry::GetActiveSessionsInterfaces(qon::InterfaceId 
     }
     if (!qon::QON_SUCCEEDED(result)) return result;
 
-    for (const Locator& locator : locators) {
-      qon::objptr_t<qon::IObject> found;
-      result = locator->GetService(id, clsid, found.RefVoid());
-      if (IsRemoteFailure(result)) {
-        QON_TRACE(Tracer(), 300) << "Receiving interface with iid: " << name
-                                 << " from active sessions is failed with remote error: "
-                                 << qon::ResultText{result};
-        DropInBackground(locator);
-        return result;
-      }
-      if (result == qon::eNotFound) {
-        QON_TRACE(Tracer(), 700) << "Interface with iid: " << name << " is not found";
-      } else if (!qon::QON_SUCCEEDED(result)) {
-        QON_TRACE(Tracer(), 300) << "Can't get active sessions interfaces for iid: " << name
-                                 << ", result - " << qon::ResultText{result};
-      }
-      if (!qon::QON_SUCCEEDED(result)) return result;
-      interfaces.push_back(std::move(found));
+    // One without the interface, or one that fails, keeps nobody else from being found.
+    const std::size_t before = interfaces.size();
+    for (Answer& answer : Ask(active, id, clsid)) {
+      result = answer.result;
+      if (qon::QON_SUCCEEDED(result)) interfaces.push_back(std::move(answer.object));
     }
-    return interfaces.empty() ? qon::eNotFound : qon::sOk;
+    return interfaces.size() > before ? qon::sOk : result;
   });
 }
 
@@ -155,12 +149,15 @@ result_t UIServiceLocatorRegistry::GetSessionInterface(std::uint64_t uiSessionId
                                                        void** out) {
   return Guard([&] {
     qon::Check(out && !*out, kSource, 185);
-    Locator locator;
-    const result_t result = qon::TraceFailedResult(
+    UserInterfaces one = GetAll();
+    std::erase_if(one, [&](const auto& entry) { return entry.first != uiSessionId; });
+    const result_t known = qon::TraceFailedResult(
         Tracer(), kSource, 189, "GetServiceLocator(uiSessionId, serviceLocator.Ref())",
-        GetServiceLocator(uiSessionId, locator.Ref()));
-    if (!qon::QON_SUCCEEDED(result)) return result;
-    return AskSession(uiSessionId, locator, id, clsid, out);
+        one.empty() ? qon::eNotFound : qon::sOk);
+    if (!qon::QON_SUCCEEDED(known)) return known;
+    Answer answer = std::move(Ask(one, id, clsid).front());
+    *out = answer.object.Detach();
+    return answer.result;
   });
 }
 
@@ -168,27 +165,65 @@ result_t UIServiceLocatorRegistry::GetAllSessionsInterfaces(qon::InterfaceId id,
                                                             Interfaces& interfaces) {
   return Guard([&] {
     Interfaces all;
-    for (const auto& [session, locator] : GetAll()) {
-      qon::objptr_t<qon::IObject> found;
-      if (locator && qon::QON_SUCCEEDED(AskSession(session, locator, id, clsid, found.RefVoid()))) {
-        all.push_back(std::move(found));
-      }
+    for (Answer& answer : Ask(GetAll(), id, clsid)) {
+      if (qon::QON_SUCCEEDED(answer.result)) all.push_back(std::move(answer.object));
     }
     interfaces = std::move(all);
     return interfaces.empty() ? qon::eNotFound : qon::sOk;
   });
 }
 
-// A user interface that cannot be reached any more has no such interface.
-result_t UIServiceLocatorRegistry::AskSession(std::uint64_t uiSessionId, const Locator& locator,
-                                              qon::InterfaceId id, qon::ClassId clsid, void** out) {
-  const result_t result = locator->GetService(id, clsid, out);
-  if (!IsRemoteFailure(result)) return result;
-  QON_TRACE(Tracer(), 300) << "Receiving interface with iid: " << InterfaceText{id}
-                           << " from service locator of session: " << uiSessionId
-                           << " is failed with remote error: " << qon::ResultText{result};
-  DropInBackground(locator);
-  return qon::eNotFound;
+// All are asked at once and waited for together. A user interface that cannot be reached any more
+// has no such interface.
+std::vector<UIServiceLocatorRegistry::Answer> UIServiceLocatorRegistry::Ask(
+    const UserInterfaces& userInterfaces, qon::InterfaceId id, qon::ClassId clsid) {
+  struct Question {
+    std::uint64_t call;
+    std::shared_ptr<Answer> answer = std::make_shared<Answer>();
+  };
+  std::vector<Question> questions;
+  for (const auto& [session, userInterface] : userInterfaces) {
+    Question& question = questions.emplace_back();
+    question.call = userInterface.calls->Add(
+        [id, clsid, locator = userInterface.locator, answer = question.answer,
+         tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
+          answer->result = qon::Guard(tracer.Get(), [&] {
+            return locator->GetService(id, clsid, answer->object.RefVoid());
+          });
+        });
+  }
+
+  std::vector<Answer> answers;
+  const auto patienceEnds = OutsideCalls::Clock::now() + OutsideCalls::kPatience;
+  auto question = questions.begin();
+  for (const auto& [session, userInterface] : userInterfaces) {
+    const bool isAnswered = userInterface.calls->Wait(question->call, patienceEnds);
+    Answer answer = isAnswered ? std::move(*question->answer) : Answer{qon::eTimeout};
+    if (!qon::QON_SUCCEEDED(answer.result) || IsRemoteFailure(answer.result)) {
+      TraceFailure(session, id, answer.result);
+    }
+    if (IsRemoteFailure(answer.result)) {
+      DropInBackground(userInterface.locator);
+      answer = {qon::eNotFound};
+    }
+    answers.push_back(std::move(answer));
+    ++question;
+  }
+  return answers;
+}
+
+void UIServiceLocatorRegistry::TraceFailure(std::uint64_t uiSessionId, qon::InterfaceId id,
+                                            result_t result) const {
+  if (result == qon::eNotFound) {
+    QON_TRACE(Tracer(), 700) << "Interface with iid: " << InterfaceText{id} << " is not found";
+  } else if (IsRemoteFailure(result)) {
+    QON_TRACE(Tracer(), 300) << "Receiving interface with iid: " << InterfaceText{id}
+                             << " from service locator of session: " << uiSessionId
+                             << " is failed with remote error: " << qon::ResultText{result};
+  } else {
+    QON_TRACE(Tracer(), 300) << "Can't get active sessions interfaces for iid: "
+                             << InterfaceText{id} << ", result - " << qon::ResultText{result};
+  }
 }
 
 void UIServiceLocatorRegistry::DropInBackground(const Locator& locator) {
@@ -203,10 +238,11 @@ void UIServiceLocatorRegistry::DropInBackground(const Locator& locator) {
 // The session may have registered a new locator since; that one stays.
 result_t UIServiceLocatorRegistry::Drop(const Locator& locator) {
   std::scoped_lock lock(Lock());
-  const auto found = std::find_if(m_locators.begin(), m_locators.end(),
-                                  [&](const auto& entry) { return entry.second == locator; });
-  if (found == m_locators.end()) return qon::eNotFound;
-  m_locators.erase(found);
+  const auto found =
+      std::find_if(m_userInterfaces.begin(), m_userInterfaces.end(),
+                   [&](const auto& entry) { return entry.second.locator == locator; });
+  if (found == m_userInterfaces.end()) return qon::eNotFound;
+  m_userInterfaces.erase(found);
   return qon::sOk;
 }
 

@@ -1,7 +1,7 @@
 // Keeps the service locators of the user interfaces, one for each session. They live in other
 // processes: a call may come back to the registry on another thread, take for ever, or fail because
-// the process is gone. So no lock is held during such a call, and a locator that fails in that way
-// is forgotten.
+// the process is gone. So no lock is held during such a call, a session that does not answer in time
+// counts as one without the interface, and a locator whose process is gone is forgotten.
 #pragma once
 
 #include <map>
@@ -9,6 +9,7 @@
 
 #include "wud_platform/bl/interfaces/ui_service_locator.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -33,18 +34,28 @@ class UIServiceLocatorRegistry final
 
  private:
   using Locator = qon::objptr_t<qon::IServiceLocator>;
-  using LocatorMap = std::map<std::uint64_t, Locator>;
+  struct UserInterface {
+    Locator locator;
+    std::shared_ptr<OutsideCalls> calls;
+  };
+  using UserInterfaces = std::map<std::uint64_t, UserInterface>;
+  struct Answer {
+    result_t result = qon::eCancelled;
+    qon::objptr_t<qon::IObject> object;
+  };
 
   void OnStop();
-  LocatorMap GetAll();
+  UserInterfaces GetAll();
   result_t GetActiveSessions(std::set<std::uint64_t>& sessions);
-  result_t AskSession(std::uint64_t uiSessionId, const Locator& locator, qon::InterfaceId id,
-                      qon::ClassId clsid, void** out);
+  result_t GetActive(UserInterfaces& active);
+  std::vector<Answer> Ask(const UserInterfaces& userInterfaces, qon::InterfaceId id,
+                          qon::ClassId clsid);
+  void TraceFailure(std::uint64_t uiSessionId, qon::InterfaceId id, result_t result) const;
   void DropInBackground(const Locator& locator);
   result_t Drop(const Locator& locator);
 
   // Guarded by the component's lock.
-  LocatorMap m_locators;
+  UserInterfaces m_userInterfaces;
   bool m_isStopped = false;
 };
 

@@ -88,8 +88,9 @@ TEST_F(UIServiceLocatorRegistryThreads, SessionThatHangsHoldsUpNeitherTheOthersN
   core.Signals().OnStop();
   EXPECT_EQ(AskSession(1), qon::eNotFound);
 
+  EXPECT_EQ(hanging.get(), qon::eTimeout);
   released.set_value();
-  EXPECT_EQ(hanging.get(), qon::sOk);
+  core.WaitForTasks();
 }
 
 TEST_F(UIServiceLocatorRegistryTest, KeepsTheLatestLocatorOfASession) {
@@ -144,19 +145,23 @@ TEST_F(UIServiceLocatorRegistryTest, KnowsTheActiveSessions) {
                         "active services for iid: {iid:0x12345678} error : 0x80000001 ("));
 }
 
-TEST_F(UIServiceLocatorRegistryTest, EndsTheSearchInActiveSessionsWithTheFirstFailure) {
+TEST_F(UIServiceLocatorRegistryTest, PassesOverUserInterfacesThatLackTheServiceOrFail) {
   const auto first = Register(1);
   Register(2, qon::eNotFound);
-  Register(3);
+  const auto third = Register(3);
   Interfaces interfaces;
-  EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::eNotFound);
-  ASSERT_EQ(interfaces.size(), 1u);
-  EXPECT_EQ(interfaces[0].Get(), first.Get());
+  EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::sOk);
+  EXPECT_THAT(interfaces, ElementsAre(qon::objptr_t<qon::IObject>(first.Get()),
+                                      qon::objptr_t<qon::IObject>(third.Get())));
 
+  interfaces.clear();
   EXPECT_EQ(registry->GetAllSessionsInterfaces(kQuestion, 0, interfaces), qon::sOk);
   EXPECT_EQ(interfaces.size(), 2u);
   core.WaitForTasks();
   EXPECT_TRUE(IsRegistered(2));
+
+  SetActiveSessions({2});
+  EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::eNotFound);
 }
 
 TEST_F(UIServiceLocatorRegistryTest, ForgetsSessionsWhoseProcessIsGone) {
@@ -171,7 +176,7 @@ TEST_F(UIServiceLocatorRegistryTest, ForgetsSessionsWhoseProcessIsGone) {
     EXPECT_FALSE(IsRegistered(2));
 
     Register(2, gone);
-    EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), gone);
+    EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::sOk);
     core.WaitForTasks();
     EXPECT_FALSE(IsRegistered(2));
 
