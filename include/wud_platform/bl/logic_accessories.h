@@ -26,6 +26,8 @@ class LogicAccessories {
   bool IsInitMode() const;
   // The driver that intercepts the access to files.
   bool IsVarnAvailable() const;
+  // An ordinary start then.
+  StartKind GetStartKind() const;
   // For further questions; empty then.
   qon::objptr_t<IBlService> GetStateProvider() const;
 

@@ -180,6 +180,8 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   RetriedStep MakeRetriedStep(RetriedStep::Step step);
   // The same for one that nobody takes back. Answers the result of the first try.
   result_t RetryUntilDone(RetriedStep::Step step);
+  // The same after a first try of the component's own.
+  void RetryLater(RetriedStep::Step step);
   // Lets components that are made during this one's construction find it.
   void PublishSelf(qon::ClassId clsid);
 
@@ -228,7 +230,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   void SubscribeLater(const Action& subscribe, EventSubscription subscription,
                       std::function<void()> onLateSuccess);
   result_t EndSubscription(const EventSubscription& subscription, MayStay mayStay);
-  RetriedStep::Step WhileWanted(RetriedStep::Step step);
+  RetriedStep::Owner WhileWanted();
   void KeepStep(std::shared_ptr<RetriedStep> step);
   std::uint32_t End();
   int NextCookie() const;

@@ -22,8 +22,10 @@ namespace bl {
 class RetriedStep {
  public:
   using Step = std::function<qon::result_t()>;
+  // Keeps what the step needs alive during a later try. Without an answer there is no further one.
+  using Owner = std::function<std::shared_ptr<void>()>;
 
-  RetriedStep(qon::IServiceLocator* locator, Step step);
+  RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner = {});
   // Waits for a try that is running, unless it ends itself.
   ~RetriedStep();
   RetriedStep(const RetriedStep&) = delete;
@@ -41,5 +43,9 @@ class RetriedStep {
   class Tries;
   const std::shared_ptr<Tries> m_tries;
 };
+
+// For what has to be known or done at once: up to three tries, one right after the other. What a try
+// throws counts as a refusal.
+qon::result_t TryThreeTimes(const RetriedStep::Step& step);
 
 }  // namespace bl

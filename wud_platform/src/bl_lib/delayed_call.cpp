@@ -6,6 +6,7 @@
 #include "platform/windows/clock.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 
@@ -29,10 +30,12 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
     std::scoped_lock lock(m_lock);
     if (m_isStopped) return false;
     if (m_isAwaited && m_due <= due) return true;
-    for (int tries = 0; !m_timer && tries < 3; ++tries) {
-      m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-    }
-    if (!m_timer || !SetTimer(milliseconds)) return false;
+    // Whatever else is tried again rests on this: a single refusal must not end it.
+    const auto set = [&] {
+      if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
+      return m_timer ? m_timer->RunOnce(this, milliseconds) : qon::eNotReady;
+    };
+    if (!qon::QON_SUCCEEDED(TryThreeTimes(set))) return false;
     m_isAwaited = true;
     m_due = due;
     return true;
@@ -56,15 +59,6 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   }
 
  private:
-  // Whatever else is tried again rests on this: a single refusal must not end it.
-  bool SetTimer(std::uint32_t milliseconds) {
-    for (int tries = 0; tries < 3; ++tries) {
-      const auto set = [&] { return m_timer->RunOnce(this, milliseconds); };
-      if (qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), set))) return true;
-    }
-    return false;
-  }
-
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const std::function<void()> m_action;
 

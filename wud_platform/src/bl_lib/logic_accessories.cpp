@@ -22,6 +22,11 @@ bool LogicAccessories::IsVarnAvailable() const {
   return RequireStateProvider(29)->IsSelfDefenceAvailable();
 }
 
+StartKind LogicAccessories::GetStartKind() const {
+  const auto provider = GetStateProvider();
+  return provider ? provider->GetStartKind() : StartKind::kOrdinary;
+}
+
 std::u16string LogicAccessories::ExpandEnvironmentString(const std::u16string& text,
                                                          const std::u16string& defaultValue) const {
   return ExpandEnvironmentVars(*m_environment.GetEnvironment(), text, defaultValue);

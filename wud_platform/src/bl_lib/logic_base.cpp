@@ -189,7 +189,8 @@ void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscr
                                std::function<void()> onLateSuccess) {
   const auto isAsking = std::make_shared<std::atomic<bool>>(false);
   const auto step = std::make_shared<RetriedStep>(
-      GetServiceLocator(), WhileWanted([this, subscribe, subscription, onLateSuccess, isAsking] {
+      GetServiceLocator(),
+      [this, subscribe, subscription, onLateSuccess, isAsking] {
         if (IsSubscribed(subscription.events)) return qon::sOk;
         if (isAsking->exchange(true)) return qon::eLocked;
         result_t result = Run(subscribe);
@@ -199,7 +200,8 @@ void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscr
           RetryUntilDone([onLateSuccess] { return onLateSuccess(), qon::sOk; });
         }
         return result;
-      }));
+      },
+      WhileWanted());
   step->TakeLater();
   KeepStep(step);
   AddConnection(Signals().OnStartupDelayed.Connect(
@@ -291,25 +293,32 @@ qon::objptr_t<ILogicFrequencyLimiter> LogicBase::CreateLimiter(std::function<voi
   return limiter;
 }
 
-RetriedStep::Step LogicBase::WhileWanted(RetriedStep::Step step) {
-  return [this, tracked = GetTrackingPtr(), step = std::move(step)] {
+// The component, as long as it is connected and the product does not stop.
+RetriedStep::Owner LogicBase::WhileWanted() {
+  return [this, tracked = GetTrackingPtr()]() -> std::shared_ptr<void> {
     const auto alive = tracked.lock();
-    if (!alive) return qon::sOk;
-    const auto state = GetStateProvider();
-    return state && state->IsStopping() ? qon::sOk : step();
+    const auto state = alive ? GetStateProvider() : nullptr;
+    return state && state->IsStopping() ? nullptr : alive;
   };
 }
 
 RetriedStep LogicBase::MakeRetriedStep(RetriedStep::Step step) {
-  return RetriedStep(GetServiceLocator(), WhileWanted(std::move(step)));
+  return RetriedStep(GetServiceLocator(), std::move(step), WhileWanted());
 }
 
 result_t LogicBase::RetryUntilDone(RetriedStep::Step step) {
   const auto retried =
-      std::make_shared<RetriedStep>(GetServiceLocator(), WhileWanted(std::move(step)));
+      std::make_shared<RetriedStep>(GetServiceLocator(), std::move(step), WhileWanted());
   const result_t result = retried->Take();
   if (!qon::QON_SUCCEEDED(result)) KeepStep(retried);
   return result;
+}
+
+void LogicBase::RetryLater(RetriedStep::Step step) {
+  const auto retried =
+      std::make_shared<RetriedStep>(GetServiceLocator(), std::move(step), WhileWanted());
+  retried->TakeLater();
+  KeepStep(retried);
 }
 
 void LogicBase::KeepStep(std::shared_ptr<RetriedStep> step) {

@@ -18,8 +18,8 @@ constexpr std::uint32_t kFirstInterval = 1'000, kLongestInterval = 600'000;
 // asks for no other. A try that is due stays due, and finds then whether anybody still wants it.
 class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
  public:
-  Tries(qon::IServiceLocator* locator, Step step)
-      : m_step(std::move(step)), m_next(locator, [this] { TryAgain(); }) {}
+  Tries(qon::IServiceLocator* locator, Step step, Owner owner)
+      : m_step(std::move(step)), m_owner(std::move(owner)), m_next(locator, [this] { TryAgain(); }) {}
 
   qon::result_t Take() { return Try(Wish()); }
 
@@ -61,7 +61,8 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
       if (!m_isWanted) return;
       wish = m_wish;
     }
-    Try(wish);
+    const auto owner = m_owner ? m_owner() : self;
+    owner ? void(Try(wish)) : Cancel();
   }
 
   qon::result_t Try(std::uint32_t wish) {
@@ -80,6 +81,7 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
   }
 
   const Step m_step;
+  const Owner m_owner;
   std::mutex m_lock;  // guards the members below
   std::uint32_t m_wish = 0;
   bool m_isWanted = false;
@@ -87,13 +89,21 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
   DelayedCall m_next;  // ends first
 };
 
-RetriedStep::RetriedStep(qon::IServiceLocator* locator, Step step)
-    : m_tries(std::make_shared<Tries>(locator, std::move(step))) {}
+RetriedStep::RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner)
+    : m_tries(std::make_shared<Tries>(locator, std::move(step), std::move(owner))) {}
 RetriedStep::~RetriedStep() { m_tries->Stop(); }
 
 qon::result_t RetriedStep::Take() { return m_tries->Take(); }
 void RetriedStep::TakeLater() { m_tries->TakeLater(); }
 bool RetriedStep::IsAwaited() const { return m_tries->IsAwaited(); }
 void RetriedStep::Cancel() { m_tries->Cancel(); }
+
+qon::result_t TryThreeTimes(const RetriedStep::Step& step) {
+  qon::result_t result = qon::eUnexpected;
+  for (int tries = 0; tries < 3 && !qon::QON_SUCCEEDED(result); ++tries) {
+    result = qon::Guard(ModuleTracer().Get(), step);
+  }
+  return result;
+}
 
 }  // namespace bl

@@ -8,6 +8,7 @@
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/tessel_imports.h"
 
 namespace bl {
@@ -34,10 +35,14 @@ bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
   }
   if (IsOsVersionChanged()) return false;
   qon::Check(locator, "bl", 167);
-  qon::objptr_t<product::ISelfDefenceControl> control;
-  qon::CheckResult(locator->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid()),
-                   "bl", 170);
-  return qon::QON_SUCCEEDED(control->CheckAvailable());
+  // The answer holds for the whole run: it must not rest on a driver that is busy for a moment.
+  return qon::QON_SUCCEEDED(TryThreeTimes([locator] {
+    qon::objptr_t<product::ISelfDefenceControl> control;
+    const qon::result_t found =
+        locator->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid());
+    qon::CheckResult(found, "bl", 170);
+    return control->CheckAvailable();
+  }));
 }
 
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {

@@ -113,7 +113,7 @@ void ProductUpdate::OnStartup(bool) {
 }
 
 bool ProductUpdate::IsFirstStart() const {
-  return GetStateProvider()->GetStartKind() != StartKind::kOrdinary;
+  return GetStartKind() != StartKind::kOrdinary;
 }
 
 result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
@@ -180,7 +180,7 @@ State ProductUpdate::GetStoredState() {
 bool ProductUpdate::IsOfferInstalled(State state) const {
   const bool isInstallation = state == State::WaitSilentInstRes ||
                               state == State::WaitInteractInstRes || state == State::Stage1Finished;
-  if (isInstallation && GetStateProvider()->GetStartKind() == StartKind::kFirstSinceInstall) {
+  if (isInstallation && GetStartKind() == StartKind::kFirstSinceInstall) {
     return true;
   }
   const std::u16string offered = m_record.newVersion.Get();

@@ -69,7 +69,7 @@ RebootManager::RebootManager(LogicEnvironment& environment,
 
 // A failure here would end the start of the product, and with it protection: it is only traced.
 result_t RebootManager::OnObjectInitDone() {
-  const StartKind startKind = GetStateProvider()->GetStartKind();
+  const StartKind startKind = GetStartKind();
   Guard([&] { CheckRebootMark(startKind); });
   Guard([&] { CheckRebootRequest(startKind); });
   Guard([&] { CheckThreatsReboot(startKind); });

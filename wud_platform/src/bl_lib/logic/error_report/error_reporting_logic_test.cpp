@@ -531,19 +531,22 @@ TEST_F(ErrorReportingThreads, TheProductStopsWhileASendingStarts) {
 
 // Says when the sender that uses it has gone.
 struct Client final : qon::Object<qon::IHttpClient> {
-  explicit Client(std::shared_ptr<std::promise<void>> end) : m_end(std::move(end)) {}
-  ~Client() override { m_end->set_value(); }
-  const std::shared_ptr<std::promise<void>> m_end;
+  explicit Client(std::shared_ptr<std::atomic<bool>> end) : m_end(std::move(end)) {}
+  ~Client() override {
+    *m_end = true;
+    m_end->notify_all();
+  }
+  const std::shared_ptr<std::atomic<bool>> m_end;
 };
 struct Clients final : qon::Object<qon::IHttpClientFactory> {
   result_t CreateClient(qon::InterfaceId, qon::IHttpClient** client) override {
     *client = qon::MakeObject<Client>(end).Detach();
     return qon::sOk;
   }
-  const std::shared_ptr<std::promise<void>> end = std::make_shared<std::promise<void>>();
+  const std::shared_ptr<std::atomic<bool>> end = std::make_shared<std::atomic<bool>>(false);
 };
 
-TEST_F(ErrorReportingThreads, TheLastReferenceMayGoInTheSendersThread) {
+TEST_F(ErrorReportingThreads, TheLastReferenceMayGoDuringASending) {
   const auto clients = qon::MakeObject<Clients>();
   core.Register<qon::IHttpClientFactory>(clients);
   std::promise<void> isHeldOnlyHere;
@@ -556,7 +559,7 @@ TEST_F(ErrorReportingThreads, TheLastReferenceMayGoInTheSendersThread) {
   logic->CollectReportFiles(2);
   EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
   isHeldOnlyHere.set_value();
-  clients->end->get_future().wait();
+  clients->end->wait(false);
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ std::int64_t GetPeriod(const tessel::cSimpleSchedule& schedule) {
 
 qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
   qon::objptr_t<qon::ISchedulingSupport> support;
-  const result_t result = qon::GetInterface(locator, support);
+  const result_t result = TryThreeTimes([&] { return qon::GetInterface(locator, support); });
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 32, result);
   return support;
 }
@@ -53,15 +53,19 @@ Scheduler::Scheduler(LogicEnvironment& environment)
                    &Scheduler::OnSystemTimeChanged);
 }
 
-void Scheduler::OnStartup(bool) {
+void Scheduler::OnStartup(bool) { RetryUntilDone([this] { return Start(); }); }
+
+result_t Scheduler::Start() {
   qon::objptr_t<qon::ISchedulingSupport> support;
   {
     std::scoped_lock lock(Lock());
     support = m_support;
   }
-  const result_t result = support ? support->Start() : qon::eNotReady;
+  if (!support) return qon::sFalse;  // the product has stopped
+  const result_t result = support->Start();
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 51, result);
   qon::RequireCheck(Tracer(), kSource, 52, "!!GetScheduler()", bool(GetTesselScheduler()));
+  return qon::sOk;
 }
 
 void Scheduler::OnStop() {
@@ -174,6 +178,13 @@ result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
     isNew = m_clocks.emplace(id, GetClock()).second;
   }
   if (isNew) CheckEarlierSchedule(id);
+  if (const auto wish = GetRefusedWish(id)) {
+    if (!wish->schedule) return qon::eNotFound;
+    if (!schedule) return qon::sOk;
+    if (schedule.Type() != wish->schedule.Type()) return qon::eInvalidType;
+    schedule.Type()->assign(schedule.Value(), wish->schedule.Value());
+    return qon::sOk;
+  }
   return CallScheduler([&](tessel::IScheduler& scheduler) {
     return ts_qon::TesselErrorToQonResult(
         scheduler.GetSchedule(tessel::kScheduleClass, id, schedule));
@@ -195,24 +206,73 @@ result_t Scheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period, st
 }
 
 result_t Scheduler::SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) {
-  return CallScheduler([&](tessel::IScheduler& scheduler) {
+  return Guard([&] {
     if (!qon::TraceFailedCheck(Tracer(), kSource, 148, "!IsStopping()", !IsStopping())) {
       return qon::sFalse;
     }
-    const auto wideName = qon::string_cast<std::u16string>(name ? name : "");
+    if (!schedule) return qon::eInvalidArgument;
     {
       std::scoped_lock lock(Lock());
       m_clocks[id] = GetClock();
     }
-    return ts_qon::TesselErrorToQonResult(
-        scheduler.SetSchedule(tessel::kScheduleClass, id, schedule, wideName));
+    Fulfil(id, {schedule.Copy(), name ? name : ""});
+    return qon::sOk;
   });
 }
 
 result_t Scheduler::DeleteSchedule(std::uint32_t id) {
+  const auto refused = GetRefusedWish(id);
+  const bool wasRefused = refused && refused->schedule;
+  return Fulfil(id, {}) == qon::eNotFound && !wasRefused ? qon::eNotFound : qon::sOk;
+}
+
+// Answers what the scheduler does. A wish that it refuses is kept in place of an earlier one.
+result_t Scheduler::Fulfil(std::uint32_t id, const Wish& wish) {
+  std::scoped_lock wishing(m_wishLock);
+  const result_t result = TellScheduler(id, wish);
+  const bool isRefused = !qon::QON_SUCCEEDED(result) && (wish.schedule || result != qon::eNotFound);
+  {
+    std::scoped_lock lock(Lock());
+    m_refused.erase(id);
+    if (isRefused) m_refused.emplace(id, wish);
+  }
+  if (isRefused) m_fulfilRefused.TakeLater();
+  return result;
+}
+
+result_t Scheduler::TellScheduler(std::uint32_t id, const Wish& wish) {
   return CallScheduler([&](tessel::IScheduler& scheduler) {
-    return ts_qon::TesselErrorToQonResult(scheduler.DeleteSchedule(tessel::kScheduleClass, id));
+    return ts_qon::TesselErrorToQonResult(
+        wish.schedule ? scheduler.SetSchedule(tessel::kScheduleClass, id, wish.schedule,
+                                              qon::string_cast<std::u16string>(wish.name))
+                      : scheduler.DeleteSchedule(tessel::kScheduleClass, id));
   });
+}
+
+std::optional<Scheduler::Wish> Scheduler::GetRefusedWish(std::uint32_t id) {
+  std::scoped_lock lock(Lock());
+  const auto found = m_refused.find(id);
+  return found == m_refused.end() ? std::nullopt : std::optional(found->second);
+}
+
+result_t Scheduler::FulfilRefusedWishes() {
+  std::scoped_lock wishing(m_wishLock);
+  std::map<std::uint32_t, Wish> refused;
+  {
+    std::scoped_lock lock(Lock());
+    refused = m_refused;
+  }
+  result_t result = qon::sOk;
+  for (const auto& [id, wish] : refused) {
+    const result_t told = TellScheduler(id, wish);
+    if (!qon::QON_SUCCEEDED(told) && (wish.schedule || told != qon::eNotFound)) {
+      result = told;
+      continue;
+    }
+    std::scoped_lock lock(Lock());
+    m_refused.erase(id);
+  }
+  return result;
 }
 
 result_t Scheduler::EnableScheduler(bool enable) {

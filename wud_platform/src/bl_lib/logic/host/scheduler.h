@@ -1,10 +1,12 @@
 // Through this component all others set, ask for and delete their timed events. The events
 // themselves live in the older framework's scheduler, which keeps them while the product is not
-// running.
+// running. What it refuses, this component keeps until it is taken: those who set an event have no
+// other occasion for it.
 #pragma once
 
 #include <map>
 #include <memory>
+#include <optional>
 
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/scheduler.h"
@@ -29,8 +31,13 @@ class Scheduler final : public Logic<IScheduler> {
 
  private:
   using Service = std::shared_ptr<tessel::IScheduler>;
+  struct Wish {
+    qon::anyptr_t schedule;  // without one the event is to be deleted
+    std::string name;
+  };
 
   void OnStartup(bool isFirstStart);
+  result_t Start();
   void OnStop();
   result_t OnSchedulerMessage(const tessel::Message& message);
   void OnSystemTimeChanged();
@@ -41,11 +48,20 @@ class Scheduler final : public Logic<IScheduler> {
   Service ObtainTesselScheduler() const;
   template <class Call>
   result_t CallScheduler(Call call);
+  result_t Fulfil(std::uint32_t id, const Wish& wish);
+  result_t TellScheduler(std::uint32_t id, const Wish& wish);
+  result_t FulfilRefusedWishes();
+  std::optional<Wish> GetRefusedWish(std::uint32_t id);
 
   qon::objptr_t<qon::ISchedulingSupport> m_support;  // for the start and the stop of the product
   // Guarded by the component's lock.
   Service m_scheduler;
   std::map<std::uint32_t, std::int64_t> m_clocks;  // by which each schedule was set or met
+  std::map<std::uint32_t, Wish> m_refused;
+
+  // Held while an event is set or deleted: an older wish must not overtake a newer one.
+  std::recursive_mutex m_wishLock;
+  RetriedStep m_fulfilRefused = MakeRetriedStep([this] { return FulfilRefusedWishes(); });
 };
 
 }  // namespace bl

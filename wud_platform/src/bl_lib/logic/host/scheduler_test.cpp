@@ -186,15 +186,34 @@ TEST_F(SchedulerTest, SwitchesTheSchedulerAndItsInterval) {
   EXPECT_EQ(scheduler().GetCheckInterval(), 60'000u);
 }
 
-TEST(Scheduler, AsksAgainForASchedulerThatWasMissing) {
+TEST(Scheduler, KeepsWhatIsRefusedUntilItIsTaken) {
+  fake::StoppedClock clock;
   TestCore core;
+  core.tasks.SetCore(core.Core());
   const auto scheduler = MakeLogic<Scheduler>(core.Environment());
+  scheduler->SetSimpleSchedule(4, 60, 600, 0, "Old", false);
+  core.Signals().OnStop();  // it forgets the service that it knows
   core.tasks.SetResult("GetService scheduler", qon::eNotReady);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 0, "Once", true), qon::eNotReady);
   EXPECT_EQ(scheduler->GetCheckInterval(), 0u);
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get tessel scheduler"));
+
+  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 5, "Once", true), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(2, 0, 60, 0, "Deleted", true), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(3, 0, 60, 0, "First", true), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(3, 0, 90, 0, "Anew", true), qon::sOk);
+  EXPECT_EQ(scheduler->DeleteSchedule(2), qon::sOk);
+  scheduler->DeleteSchedule(4);
+  tessel::cSimpleSchedule kept;
+  EXPECT_EQ(scheduler->GetSchedule(1, kept), qon::sOk);
+  EXPECT_EQ(kept.value, 5u);
+  EXPECT_EQ(scheduler->GetSchedule(2, {}), qon::eNotFound);
+
   core.tasks.SetResult("GetService scheduler", 0);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 0, "Once", true), qon::sOk);
+  clock.Advance(2'000);
+  EXPECT_EQ(scheduler->GetSchedule(1, {}), qon::sOk);
+  EXPECT_EQ(scheduler->GetSchedule(3, kept), qon::sOk);
+  EXPECT_EQ(kept.name, u"Anew");
+  for (const std::uint32_t id : {2, 4}) EXPECT_EQ(scheduler->GetSchedule(id, {}), qon::eNotFound);
 }
 
 TEST(Scheduler, UsesTheHostsServicesFromStartToStop) {

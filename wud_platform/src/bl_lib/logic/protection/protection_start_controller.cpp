@@ -8,6 +8,8 @@ namespace {
 
 using tessel::profile::kProtection;
 
+constexpr std::uint32_t kLongestWait = 10 * 60 * 1000;
+
 bool IsProtection(const tessel::cProfileBase& task) { return task.name == kProtection; }
 
 bool IsSettled(std::uint32_t state) {
@@ -20,8 +22,11 @@ bool IsSettled(std::uint32_t state) {
 const LogicConstructor kConstructor = Constructs<ProtectionStartController>(0x4E38775D);
 
 ProtectionStartController::ProtectionStartController(LogicEnvironment& environment)
-    : Logic(environment, "ProtectionStartController") {
+    : Logic(environment, "ProtectionStartController"),
+      m_longestWait(GetServiceLocator(),
+                    MakeTrackedHandler(&ProtectionStartController::StopWaiting)) {
   Connect(Signals().OnObjectInitDone, &ProtectionStartController::Initialize);
+  Connect(Signals().OnStartup, &ProtectionStartController::OnStartup);
   Connect(Signals().OnTaskPreprocessed, &ProtectionStartController::OnTaskPreprocessed);
   Connect(Signals().OnTaskStateChanged, &ProtectionStartController::OnTaskStateChanged);
 }
@@ -49,6 +54,24 @@ result_t ProtectionStartController::Initialize() {
   }
   Announce();
   return qon::sOk;
+}
+
+// Not before: the first steps may take the user days.
+void ProtectionStartController::OnStartup(bool) { m_longestWait.Start(kLongestWait); }
+
+void ProtectionStartController::StopWaiting() {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_completedStage == LastStage) return;
+    for (const auto& [name, isProcessed] : m_tasks[m_completedStage]) {
+      if (isProcessed) continue;
+      QON_TRACE(Tracer(), 300) << "Task " << name << " has not reported for ten minutes, stage "
+                               << m_completedStage + 1 << " is complete without it";
+    }
+    m_isAborted = true;
+    CompleteSettledStages();
+  }
+  Announce();
 }
 
 void ProtectionStartController::OnTaskStateChanged(const tessel::cProfileBase& task) {

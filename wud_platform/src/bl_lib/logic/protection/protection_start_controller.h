@@ -1,6 +1,6 @@
 // Tells when the two stages in which protection starts are complete. It waits for the tasks that
 // the product's start will start: each must run, fail or be refused. When protection as a whole
-// fails, nobody waits any longer.
+// fails, or a task has reported nothing for ten minutes, nobody waits any longer.
 #pragma once
 
 #include <array>
@@ -9,6 +9,7 @@
 
 #include "platform/tessel/records/profile.h"
 #include "qon/record.h"
+#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/protection_stages.h"
 #include "wud_platform/bl/logic_base.h"
@@ -26,6 +27,8 @@ class ProtectionStartController final
   using Tasks = std::map<std::u16string, bool>;  // by name; whether the start was processed
 
   result_t Initialize();
+  void OnStartup(bool isFirstStart);
+  void StopWaiting();
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnTaskPreprocessed(const tessel::cProfileBase& task, qon::RecordRef, result_t result);
 
@@ -45,6 +48,7 @@ class ProtectionStartController final
   bool m_isAborted = false;
 
   DeliveryQueue<std::uint32_t> m_announcements;
+  DelayedCall m_longestWait;  // ends first
 };
 
 }  // namespace bl

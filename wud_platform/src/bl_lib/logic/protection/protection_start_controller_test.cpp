@@ -3,12 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 struct Stages final : qon::Object<IProtectionStageEvents> {
@@ -52,6 +54,7 @@ class ProtectionStart : public ::testing::Test {
     return stage;
   }
 
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<ProtectionStartController> controller =
       MakeLogic<ProtectionStartController>(core.Environment());
@@ -118,6 +121,18 @@ struct AskingListener final : qon::Object<IProtectionStageEvents> {
   }
   ProtectionStartController* controller = nullptr;
 };
+
+TEST_F(ProtectionStart, WaitsTenMinutesForATaskThatReportsNothing) {
+  Begin({Task(u"File"), Task(u"Firewall", true)});
+  clock.Advance(86'400'000);  // the user takes his time with the first steps
+  EXPECT_EQ(Completed(), 0u);
+  core.Signals().OnStartup(true);
+  clock.Advance(599'000);
+  EXPECT_THAT(stages->Take(), IsEmpty());
+  clock.Advance(1'000);
+  EXPECT_THAT(stages->Take(), ElementsAre(1, 2));
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("Task File has not reported for ten minutes"));
+}
 
 TEST_F(ProtectionStart, HoldsNoLockWhileItTellsOfAStageThreads) {
   const auto listener = qon::MakeObject<AskingListener>();

@@ -23,6 +23,7 @@ struct Enable {};
 struct Disable {};
 struct Pause {};
 struct Resume {};
+struct Protected {};  // by a later try
 }  // namespace event
 
 void TraceListed(std::uint32_t processId, const char* change) {
@@ -60,6 +61,11 @@ void ProtectedProcessList::Remove(std::uint32_t processId) {
   TraceListed(processId, "removed from");
 }
 
+bool ProtectedProcessList::Contains(std::uint32_t processId) const {
+  std::scoped_lock lock(m_lock);
+  return m_processIds.contains(processId);
+}
+
 std::vector<std::uint32_t> ProtectedProcessList::GetAll() const {
   std::scoped_lock lock(m_lock);
   std::vector<std::uint32_t> processIds;
@@ -70,7 +76,8 @@ std::vector<std::uint32_t> ProtectedProcessList::GetAll() const {
 SelfProtectedProcesses::SelfProtectedProcesses(LogicEnvironment& environment,
                                                qon::objptr_t<IProductStates> productStates)
     : Logic(environment, "SelfProtectedProcesses"), m_productStates(std::move(productStates)) {
-  const result_t found = qon::GetInterface(GetServiceLocator(), m_selfDefence);
+  const result_t found =
+      TryThreeTimes([this] { return qon::GetInterface(GetServiceLocator(), m_selfDefence); });
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
                              << qon::Hex(found);
@@ -87,11 +94,12 @@ SelfProtectedProcesses::SelfProtectedProcesses(LogicEnvironment& environment,
 
 void SelfProtectedProcesses::DescribeTransitions() {
   using enum SelfProtectionState;
+  const auto remember = [this](bool isWanted) { return [=, this] { m_isWanted = isWanted; }; };
   const auto protect = [this] { SetProtection(true); };
   const auto unprotect = [this] { SetProtection(false); };
   m_machine.AddTransitions({
-      {{NotInitialized}, On<event::Enable>(), {}, {Enabled}},
-      {{NotInitialized}, On<event::Disable>(), {}, {Disabled}},
+      {{NotInitialized}, On<event::Enable>(), remember(true), {Enabled}},
+      {{NotInitialized}, On<event::Disable>(), remember(false), {Disabled}},
       {{Enabled}, On<event::Disable>(), unprotect, {Disabled}},
       {{Enabled}, On<event::Pause>(), unprotect, {EnabledPaused}},
       {{Disabled}, On<event::Enable>(), protect, {Enabled}},
@@ -100,6 +108,7 @@ void SelfProtectedProcesses::DescribeTransitions() {
       {{EnabledPaused}, On<event::Disable>(), {}, {DisabledPaused}},
       {{DisabledPaused}, On<event::Enable>(), {}, {EnabledPaused}},
       {{DisabledPaused}, On<event::Resume>(), {}, {Disabled}},
+      {{Enabled}, On<event::Protected>(), [this] { UpdateNotProtectedState(true); }, {}},
   });
   for (const SelfProtectionState off : {Disabled, DisabledPaused}) {
     m_machine.SetEnterHook(off, [this] { UpdateNotProtectedState(false); });
@@ -205,13 +214,25 @@ void SelfProtectedProcesses::SetEnabled(bool enabled) {
 }
 
 void SelfProtectedProcesses::SetProtection(bool enable) {
-  const result_t switched = m_selfDefence->SetSelfDefenceEnabled(enable);
-  const result_t applied = m_selfDefence->SetProcessesProtection(m_processes.GetAll(), enable);
-  const bool isDone = qon::QON_SUCCEEDED(switched) && qon::QON_SUCCEEDED(applied);
-  m_isRefused = enable && !isDone;
-  if (isDone) return;
+  m_isWanted = enable;
+  m_isRefused = !qon::QON_SUCCEEDED(m_switch.Take()) && enable;
+}
+
+// A later try switches to what is wanted by then. One at a time, so that the last wish stands.
+result_t SelfProtectedProcesses::Switch() {
+  std::scoped_lock switching(m_switchLock);
+  const bool enable = m_isWanted;
+  const auto call = [](auto action) { return qon::Guard(nullptr, action); };
+  const result_t switched = call([&] { return m_selfDefence->SetSelfDefenceEnabled(enable); });
+  const result_t applied =
+      call([&] { return m_selfDefence->SetProcessesProtection(m_processes.GetAll(), enable); });
+  if (qon::QON_SUCCEEDED(switched) && qon::QON_SUCCEEDED(applied)) {
+    if (enable) m_machine.Post(event::Protected{});
+    return qon::sOk;
+  }
   QON_TRACE(Tracer(), 300) << "Can't switch self defence " << (enable ? "on" : "off")
                            << ", err = " << qon::Hex(switched) << ", " << qon::Hex(applied);
+  return qon::QON_SUCCEEDED(switched) ? applied : switched;
 }
 
 void SelfProtectedProcesses::ProtectProcess(std::uint32_t processId, bool invisible) {
@@ -219,8 +240,20 @@ void SelfProtectedProcesses::ProtectProcess(std::uint32_t processId, bool invisi
   QON_TRACE(Tracer(), 600) << "Process protection for pid " << ProcessText{processId}
                            << " is set to state '" << (enabled ? "enabled" : "disabled")
                            << "' (invisible=" << invisible << ")";
-  m_selfDefence->SetProcessesProtection({processId}, enabled);
-  if (invisible) m_selfDefence->RegisterInvisibleProcess(processId);
+  const auto protect = [this, processId](bool isWanted) {
+    return m_selfDefence->SetProcessesProtection({processId}, isWanted);
+  };
+  if (!qon::QON_SUCCEEDED(Guard([&] { return protect(enabled); }))) {
+    RetryLater([this, processId, protect] {
+      std::scoped_lock switching(m_switchLock);
+      return m_processes.Contains(processId) ? protect(m_isWanted) : qon::sOk;
+    });
+  }
+  if (!invisible) return;
+  RetryUntilDone([this, processId] {
+    return m_processes.Contains(processId) ? m_selfDefence->RegisterInvisibleProcess(processId)
+                                           : qon::sOk;
+  });
 }
 
 void SelfProtectedProcesses::UpdateNotProtectedState(bool isProtected) {

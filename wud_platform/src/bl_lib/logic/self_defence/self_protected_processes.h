@@ -3,6 +3,7 @@
 // resumes it. While it is off, the user is shown that the product is not protected.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <set>
 #include <vector>
@@ -27,6 +28,7 @@ class ProtectedProcessList {
  public:
   void Add(std::uint32_t processId);
   void Remove(std::uint32_t processId);
+  bool Contains(std::uint32_t processId) const;
   std::vector<std::uint32_t> GetAll() const;
 
  private:
@@ -58,6 +60,7 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   bool IsEnabledInSettings() const;
   void SetEnabled(bool enabled);
   void SetProtection(bool enable);
+  result_t Switch();
   void ProtectProcess(std::uint32_t processId, bool invisible);
   void UpdateNotProtectedState(bool isProtected);
 
@@ -67,6 +70,9 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   UserInterfaceProcesses m_userInterfaces;
   bool m_isRefused = false;  // the driver did not switch protection on; the machine's own
   StateMachine<SelfProtectionState> m_machine;
+  std::mutex m_switchLock;  // held while the driver is told
+  std::atomic<bool> m_isWanted{true};
+  RetriedStep m_switch = MakeRetriedStep([this] { return Switch(); });
 };
 
 }  // namespace bl

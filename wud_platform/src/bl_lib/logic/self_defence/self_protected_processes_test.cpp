@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/tessel/messages.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/self_defence.h"
 #include "platform/windows/registry.h"
@@ -15,6 +16,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
 
 class SelfProtectedProcessesTest : public ::testing::Test {
  protected:
@@ -44,6 +46,7 @@ class SelfProtectedProcessesTest : public ::testing::Test {
     return !items.empty();
   }
 
+  fake::StoppedClock clock;
   fake::Machine machine;
   TestCore core;
   const std::string self = std::to_string(windows::GetCurrentProcessId());
@@ -90,9 +93,33 @@ TEST_F(SelfProtectedProcessesTest, ShowsThatTheDriverRefusesToProtect) {
   processes->Resume();
   EXPECT_TRUE(IsShownAsUnprotected());
   core.Get<fake::SelfDefence>().result = qon::sOk;
-  processes->Pause();
-  processes->Resume();
+  clock.Advance(1'000);
+  EXPECT_TRUE(core.Get<fake::SelfDefence>().isEnabled);
   EXPECT_FALSE(IsShownAsUnprotected());
+}
+
+TEST_F(SelfProtectedProcessesTest, ALaterTryFollowsTheLastWish) {
+  Apply(true);
+  processes->Pause();
+  core.Get<fake::SelfDefence>().result = qon::eNotReady;
+  processes->Resume();
+  core.Get<fake::SelfDefence>().result = qon::sOk;
+  processes->Pause();  // the next installation has begun
+  clock.Advance(600'000);
+  EXPECT_FALSE(core.Get<fake::SelfDefence>().isEnabled);
+}
+
+TEST_F(SelfProtectedProcessesTest, GuardsWhoConnectedWhileTheDriverWasBusy) {
+  Apply(true);
+  core.Get<fake::SelfDefence>().result = qon::eNotReady;
+  SendHost(tessel::kHostProcessConnected, 80);
+  SendHost(tessel::kHostProcessConnected, 81);
+  SendHost(tessel::kHostProcessDisconnected, 81);
+  core.Get<fake::SelfDefence>().result = qon::sOk;
+  core.calls->Take();
+  clock.Advance(600'000);
+  EXPECT_THAT(core.calls->Take(), UnorderedElementsAre("SetProcessesProtection 80 1",
+                                                       "RegisterInvisibleProcess 80"));
 }
 
 TEST_F(SelfProtectedProcessesTest, GuardsWhoConnects) {
