@@ -77,18 +77,19 @@ RootLocator::Service RootLocator::Find(const Services& services, qon::InterfaceI
   return matches ? found->second : nullptr;
 }
 
-void RootLocator::Set(Services& services, qon::InterfaceId id, qon::ClassId clsid,
-                      qon::IObject* service) {
-  if (service) {
-    services[{id, clsid}] = service;
-  } else {
-    services.erase({id, clsid});
-  }
+// Answers what stood there, to be let go outside the lock: it may wait for threads that ask for
+// services.
+RootLocator::Service RootLocator::Set(Services& services, qon::InterfaceId id, qon::ClassId clsid,
+                                      qon::IObject* service) {
+  Service former = std::exchange(services[{id, clsid}], service);
+  if (!service) services.erase({id, clsid});
+  return former;
 }
 
 void RootLocator::SetOwnService(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service) {
+  Service former;
   std::scoped_lock lock(m_lock);
-  Set(m_registered.ownServices, id, clsid, service);
+  former = Set(m_registered.ownServices, id, clsid, service);
 }
 
 std::vector<std::pair<qon::InterfaceId, qon::ClassId>> RootLocator::OwnServiceIds() {

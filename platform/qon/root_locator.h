@@ -58,8 +58,8 @@ class RootLocator final
   };
 
   static Service Find(const Services& services, qon::InterfaceId id, qon::ClassId clsid);
-  static void Set(Services& services, qon::InterfaceId id, qon::ClassId clsid,
-                  qon::IObject* service);
+  static Service Set(Services& services, qon::InterfaceId id, qon::ClassId clsid,
+                     qon::IObject* service);
   qon::result_t CreateInModule(qon::InterfaceId id, qon::ClassId clsid, void** out);
 
   const std::shared_ptr<CallLog> m_calls;

@@ -174,6 +174,7 @@ TEST_F(Updates, AreOfferedOnceADayWhileTheyCostSomething) {
   });
   BringBases();
   fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});
+  product.WaitForTasks();
   Live(2, Outcome::kSuccess);
   EXPECT_EQ(questions, 0);
   pauses.clear();
