@@ -1,6 +1,10 @@
 #include "database.h"
 
+#include <signal.h>
 #include <sqlite3.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "platform/windows/path.h"
 
@@ -25,6 +29,18 @@ std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
   sqlite3_free(error);
   sqlite3_close(db);
   return text;
+}
+
+DatabaseReader::DatabaseReader(std::u16string_view path, const std::string& sql)
+    : m_process(fork()) {
+  if (m_process != 0) return;
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  for (;;) QueryDatabase(path, sql);
+}
+
+DatabaseReader::~DatabaseReader() {
+  kill(m_process, SIGKILL);
+  waitpid(m_process, nullptr, 0);
 }
 
 }  // namespace fake

@@ -1,6 +1,8 @@
 // What another program reads in a SQLite file.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <string_view>
 
@@ -8,5 +10,16 @@ namespace fake {
 
 // Columns are separated by a bar, rows by a blank. The error's text when the statement fails.
 std::string QueryDatabase(std::u16string_view path, const std::string& sql);
+
+// Another program that opens, reads and closes a database all the time.
+class DatabaseReader {
+ public:
+  DatabaseReader(std::u16string_view path, const std::string& sql);
+  ~DatabaseReader();
+  DatabaseReader(const DatabaseReader&) = delete;
+
+ private:
+  const pid_t m_process;
+};
 
 }  // namespace fake

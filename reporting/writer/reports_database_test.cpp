@@ -2,9 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <fstream>
 
@@ -197,8 +194,7 @@ TEST_F(ReportsDatabaseTest, ADamagedFileIsReplacedOnceOthersLetItGo) {
 // The last one to close a database removes its log, which may be that of another file by then.
 TEST_F(ReportsDatabaseTest, ReadersTakeNoLogAwayFromANewFile) {
   database.MakeReady();
-  const pid_t reader = fork();
-  while (reader == 0) fake::QueryDatabase(kPath, "select count(*) from TaskEvent");
+  const fake::DatabaseReader reader(kPath, "select count(*) from TaskEvent");
   for (int i = 0; i < 40; ++i) {
     database.SetDamaged();
     while (!database.MakeReady()) {
@@ -206,8 +202,6 @@ TEST_F(ReportsDatabaseTest, ReadersTakeNoLogAwayFromANewFile) {
     Add(1);
     EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "1");
   }
-  kill(reader, SIGKILL);
-  waitpid(reader, nullptr, 0);
 }
 
 TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {

@@ -440,8 +440,8 @@ void ReportsWriter::ClearIfAsked() {
       clearing->result = qon::ManageException(Tracer(), "Cannot clear reports");
     }
   }
-  clearing->isDone.Set();
   if (clearing->result == qon::sOk) Tell(&IReportsWriterEventsSink::OnReportsChanged);
+  clearing->isDone.Set();
 }
 
 void ReportsWriter::ApplyLimits() {

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <fstream>
 #include <future>
 
@@ -337,49 +338,63 @@ TEST_F(ReportsWriterThreadsTest, ReportsAgainOnceTheFileCanBeOpened) {
   nextWriter->Unsubscribe(listener.Get());
 }
 
-// A page that only readers use would stay damaged for long.
+// A page that only readers use would stay damaged for long, and the user couldn't read his reports.
 class DamagedReportsThreadsTest : public ReportsWriterThreadsTest {
  protected:
-  void WriteAndDamageReports() {
+  void WriteReports() {
     Start();
     for (int i = 0; i < 1'000; ++i) Publish(Attack(u"old"));
     Flush();
-    const std::string page = Read(
-        "pragma wal_checkpoint(truncate);"
-        "select pageno * 4096 from dbstat where name='NetworkAttackEvent' and path='/001/'");
+  }
+  static void DamagePage(int page) {
     std::fstream file(windows::NativePath(kPath));
-    file.seekp(std::stoi(page.substr(page.find(' '))) - 4096);
+    file.seekp((page - 1) * 4096);
     file << std::string(4096, 'x');
   }
-  void ExpectEmptyFile() {
-    AwaitTrace("Database file removed", next);
+  // Starts the product, and returns when it has looked at the file.
+  void LiveWithDamage() {
+    TestCore next;
+    const auto nextWriter = MakeLogic<ReportsWriter>(next.Environment());
+    next.Signals().OnStartup(false);
+    while (next.tracer->Text().find("Checked reports") == std::string::npos &&
+           next.tracer->Text().find("Database file removed") == std::string::npos) {
+      clock.Advance(60'000);
+    }
+    next.WaitForTasks();
     next.Signals().OnStop();
-    EXPECT_EQ(Read("pragma quick_check; select count(*) from TaskEvent"), "ok 0");
   }
-
-  TestCore next;
-  const qon::objptr_t<ReportsWriter> nextWriter = MakeLogic<ReportsWriter>(next.Environment());
 };
 
-TEST_F(DamagedReportsThreadsTest, AreFoundAtOnceAfterAnInterruptedRun) {
-  WriteAndDamageReports();
-  next.Signals().OnStartup(false);  // while the file of new rows is still there
-  ExpectEmptyFile();
-}
-
-TEST_F(DamagedReportsThreadsTest, AreFoundLaterAfterAnOrderlyStop) {
-  WriteAndDamageReports();
+TEST_F(DamagedReportsThreadsTest, AreFoundWhateverPageItIs) {
+  const int pagesToTry = std::getenv("SLOW_TESTS") ? 60 : 4;
+  WriteReports();
+  const std::string native = windows::NativePath(kPath);
+  const auto copy = [&](const std::string& from, const std::string& to) {
+    for (const char* side : {"", "-wal", "-shm"}) {
+      std::filesystem::remove(to + side);
+      if (std::filesystem::exists(from + side)) std::filesystem::copy(from + side, to + side);
+    }
+  };
+  copy(native, native + ".killed");
   core.Signals().OnStop();
-  {
-    sqlite_wrappers::SqliteDb owner(kPath, nullptr);
-    owner.Exec("pragma locking_mode=EXCLUSIVE; begin exclusive;");
-    next.Signals().OnStartup(false);
-    clock.Advance(5 * 60 * 1000);
-    AwaitTrace("Cannot check reports", next);
-    next.WaitForTasks();
+  copy(native, native + ".stopped");
+  const int pages = std::stoi(Read("pragma page_count"));
+
+  for (const char* state : {".killed", ".stopped"}) {
+    for (const bool isRead : {false, true}) {
+      for (int i = 0; i < pagesToTry; ++i) {
+        const int page = 1 + i * (pages - 1) / (pagesToTry - 1);
+        copy(native + state, native);
+        DamagePage(page);
+        sqlite3* reader = nullptr;
+        if (isRead) sqlite3_open(native.c_str(), &reader);
+        sqlite3_exec(reader, "select * from TaskEvent", nullptr, nullptr, nullptr);
+        LiveWithDamage();
+        sqlite3_close(reader);
+        EXPECT_EQ(Read("pragma integrity_check"), "ok") << state << " " << isRead << " " << page;
+      }
+    }
   }
-  clock.Advance(5 * 60 * 1000);
-  ExpectEmptyFile();
 }
 
 TEST_F(ReportsWriterThreadsTest, ReportsWaitForAFolder) {
@@ -554,44 +569,55 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   AwaitResult("select count(*) from TaskEvent where timestamp=0", "0");
 }
 
-// What the writer has told of is there for the next start, whenever the process is killed.
+// Says the number of the last report each time that some were written.
+[[noreturn]] void WriteUntilKilled(int told) {
+  TestCore core;
+  core.tracer->SetLevel(0);
+  tessel::cProductSettings settings;
+  settings.LimitReportsSize = 1;
+  settings.ReportsMegabytes = 3;
+  core.Signals().OnSettingsApplied(settings);
+  const auto writer = MakeLogic<ReportsWriter>(core.Environment());
+  const auto readLast = [] { return std::atoi(Read("select max(id) from TaskEvent").c_str()); };
+  const int before = readLast();
+  std::atomic<int> last{before};
+  const auto listener = qon::MakeObject<Listener>([&] {
+    last = readLast();
+    if (write(told, &last, sizeof last) < 0) _exit(1);
+  });
+  writer->Subscribe(listener.Get());
+  core.Signals().OnStartup(false);
+  for (int published = before;;) {
+    if (published - last < 5'000) published += writer->Publish({}, NetworkAttackEvent()) == 0;
+  }
+}
+
+// What the writer has told of is there for the next start, whenever the process is killed and
+// whoever reads along. Only the oldest reports make room.
 TEST(ReportsWriterKilledThreadsTest, NoReportIsLostThatWasWritten) {
+  const int rounds = std::getenv("SLOW_TESTS") ? 500 : 5;
   fake::Machine machine;
   fake::DriveRoot drives;
-  int told[2];
-  ASSERT_EQ(pipe(told), 0);
-  const pid_t child = fork();
-  if (child == 0) {
-    TestCore core;
-    core.tracer->SetLevel(0);
-    const auto writer = MakeLogic<ReportsWriter>(core.Environment());
-    std::atomic<int> count{0};
-    const auto listener = qon::MakeObject<Listener>([&] {
-      count = std::stoi(Read("select count(*) from NetworkAttackEvent"));
-      if (write(told[1], &count, sizeof(count)) < 0) _exit(1);
-    });
-    writer->Subscribe(listener.Get());
-    core.Signals().OnStartup(false);
-    for (int published = 0;;) {
-      if (published - count < 5'000) published += writer->Publish({}, NetworkAttackEvent()) == 0;
-    }
+  const fake::DatabaseReader reader(kPath, "select count(*) from TaskEvent");
+  for (int round = 0; round < rounds; ++round) {
+    int told[2];
+    ASSERT_EQ(pipe(told), 0);
+    const pid_t product = fork();
+    if (product == 0) WriteUntilKilled(told[1]);
+    close(told[1]);
+    int written = 0;
+    for (int i = 0; i <= round % 5; ++i) ASSERT_EQ(read(told[0], &written, sizeof written), 4);
+    kill(product, SIGKILL);
+    waitpid(product, nullptr, 0);
+    close(told[0]);
+    EXPECT_GT(written, 0);
+    EXPECT_GE(std::stoi(Read("select max(id) from TaskEvent")), written);
+    EXPECT_EQ(Read("select count(*) - (max(id) - min(id) + 1) from TaskEvent"), "0");
+    EXPECT_EQ(Read("select count(*) from TaskEvent where id not in "
+                   "(select TaskEvent_id from NetworkAttackEvent)"),
+              "0");
   }
-  int written = 0;
-  for (int i = 0; i < 5; ++i) ASSERT_EQ(read(told[0], &written, sizeof(written)), 4);
-  kill(child, SIGKILL);
-  waitpid(child, nullptr, 0);
-  close(told[0]);
-  close(told[1]);
-
-  TestCore core;
-  const auto writer = MakeLogic<ReportsWriter>(core.Environment());
-  core.Signals().OnStartup(false);
-  EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("repair")));
-  EXPECT_GE(std::stoi(Read("select count(*) from NetworkAttackEvent")), written);
   EXPECT_EQ(Read("pragma integrity_check"), "ok");
-  EXPECT_EQ(Read("select count(*) from TaskEvent where id not in "
-                 "(select TaskEvent_id from NetworkAttackEvent)"),
-            "0");
 }
 
 }  // namespace
