@@ -63,10 +63,7 @@ const char* ReasonToShow(const cAskObjectAction& threat) {
 const LogicConstructor kConstructor = Constructs<AlertLogic>(0xF353FD5F);
 
 AlertLogic::AlertLogic(LogicEnvironment& environment)
-    : Logic(environment, "AlertLogic"),
-      m_hips(qon::TryGetInterface<product::IHipsServiceStateController>(GetServiceLocator())),
-      m_routing(GetServiceLocator(), Tracer()) {
-  if (!m_hips) QON_TRACE(Tracer(), 500) << "Can't get app_ctrl::IHipsServiceStateController";
+    : Logic(environment, "AlertLogic"), m_routing(GetServiceLocator(), Tracer()) {
   Connect(Signals().OnSettingsApplied, &AlertLogic::ApplyInteractiveMode);
   Connect(Signals().OnSettingsChanged, &AlertLogic::OnSettingsChanged);
   Connect(Signals().AutomaticAnswer, &AlertLogic::SetAutomaticAnswer);
@@ -75,9 +72,16 @@ AlertLogic::AlertLogic(LogicEnvironment& environment)
 
 void AlertLogic::ApplyInteractiveMode(qon::RecordRef settings) {
   const auto* own = settings.As<cBLBaseSettings>();
-  if (!m_hips || !own) return;
+  if (!own) return;
   m_isInteractive = own->m_bInteractive != 0;
   m_tellInteractiveMode.Take();
+}
+
+result_t AlertLogic::TellInteractiveMode() const {
+  const auto hips = qon::TryGetInterface<product::IHipsServiceStateController>(GetServiceLocator());
+  if (hips) return hips->SetInteractiveMode(m_isInteractive);
+  QON_TRACE(Tracer(), 500) << "Can't get app_ctrl::IHipsServiceStateController";
+  return qon::eNotFound;
 }
 
 void AlertLogic::OnSettingsChanged(qon::RecordRef before, qon::RecordRef now) {

@@ -30,7 +30,7 @@ class AlertLogic final : public Logic<IAlertDecider> {
 
  private:
   void ApplyInteractiveMode(qon::RecordRef settings);
-  result_t TellInteractiveMode() { return m_hips->SetInteractiveMode(m_isInteractive); }
+  result_t TellInteractiveMode() const;
   void OnSettingsChanged(qon::RecordRef before, qon::RecordRef now);
   bool SetAutomaticAnswer(std::uint32_t actionId, qon::RecordRef alert);
   void CustomizeAlert(qon::RecordRef alert, std::uint32_t actionId, std::uint64_t* routing,
@@ -47,7 +47,6 @@ class AlertLogic final : public Logic<IAlertDecider> {
   std::uint32_t ChooseAction(qon::RecordRef alert, tessel::cAskObjectAction& question) const;
   bool PlaysSound(std::uint32_t dangerLevel) const;
 
-  const qon::objptr_t<product::IHipsServiceStateController> m_hips;  // may be missing
   std::atomic<bool> m_isInteractive{false};
   RetriedStep m_tellInteractiveMode = MakeRetriedStep([this] { return TellInteractiveMode(); });
   AlertRouting m_routing;

@@ -102,7 +102,7 @@ void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task)
 // The machine may lose its power at any point: what is to be done is written down before the mark
 // that it has to be written down goes.
 void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
-  BorrowFullScanSettings(&ActiveDisinfectionManager::RecoverFullScanSettings);
+  m_recoverSettings.Take();
   if (!isFirstSinceReboot) return;
   SetPersistentValue(m_isDone, false);
   if (!GetPersistentValue<bool>(m_isRebootAwaited)) return;
@@ -166,35 +166,36 @@ void ActiveDisinfectionManager::SetSuppressedTaskTypes(
 }
 
 // One at a time: whoever came second would take the borrowed settings for the user's.
-void ActiveDisinfectionManager::BorrowFullScanSettings(
-    void (ActiveDisinfectionManager::*action)()) {
-  if (m_areSettingsBorrowed.exchange(true)) return;
-  Guard([&] { (this->*action)(); });
+result_t ActiveDisinfectionManager::BorrowFullScanSettings(
+    result_t (ActiveDisinfectionManager::*action)()) {
+  if (m_areSettingsBorrowed.exchange(true)) return qon::eLocked;
+  const result_t result = Guard([&] { return (this->*action)(); });
   m_areSettingsBorrowed = false;
+  return result;
 }
 
 // The scan runs with the recommended settings; its profile gets the user's back at once.
-void ActiveDisinfectionManager::StartFullScanAfterAD() {
+result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
   ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return;
+  if (!tasks) return qon::eNotReady;
   RecoverFullScanSettings();
   cCfg users, recommended;
   if (const result_t result = tasks->GetProfileInfo(profile::kFullScan, users);
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get Full Scan settings, " << qon::ResultText{result};
-    return;
+    return result;
   }
   if (const result_t result =
           tasks->GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false, recommended);
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings, "
                              << qon::ResultText{result};
-    return;
+    return result;
   }
   auto* scan = recommended.m_settings.As<cODSSettings>();
   if (!scan) {
     QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings";
-    return;
+    return qon::eUnexpected;
   }
   for (int option = 2; option <= 5; ++option) scan->options[option] = 0;
   recommended.level = kSettingsCustom;
@@ -203,19 +204,20 @@ void ActiveDisinfectionManager::StartFullScanAfterAD() {
   if (!m_userSettings.Read(users)) Guard([&] { m_userSettings.Write(users); });
   tasks->SetProfileInfo(profile::kFullScan, recommended);
   tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart);
-  RestoreFullScanSettings(users);
+  const result_t restored = RestoreFullScanSettings(users);
+  if (!qon::QON_SUCCEEDED(restored)) m_recoverSettings.TakeLater();
+  return restored;
 }
 
-// The power may have failed while the full scan had other settings than the user's.
-void ActiveDisinfectionManager::RecoverFullScanSettings() {
+// The power may have failed while the full scan had other settings than the user's, or the task
+// manager has refused these. The user may have chosen others meanwhile.
+result_t ActiveDisinfectionManager::RecoverFullScanSettings() {
   cCfg users;
-  if (!m_userSettings.Read(users)) return;
-  if (HasUserChangedFullScan()) {
-    m_userSettings.Forget();
-    m_leftSettings.Forget();
-  } else {
-    RestoreFullScanSettings(users);
-  }
+  if (!m_userSettings.Read(users)) return qon::sOk;
+  if (!HasUserChangedFullScan()) return RestoreFullScanSettings(users);
+  m_userSettings.Forget();
+  m_leftSettings.Forget();
+  return qon::sOk;
 }
 
 bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
@@ -226,23 +228,21 @@ bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
          !IsEqual(left.m_settings, present.m_settings);
 }
 
-// What fails twice is tried again the next time, unless the user has chosen other settings by then.
-void ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
+result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
   ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return;
-  for (int attempt = 1; attempt <= 2; ++attempt) {
-    const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
-    if (qon::QON_SUCCEEDED(result)) {
-      m_userSettings.Forget();
-      m_leftSettings.Forget();
-      return;
-    }
-    QON_TRACE(Tracer(), 300) << "Failed to restore Full Scan settings, " << qon::ResultText{result};
+  if (!tasks) return qon::eNotReady;
+  const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
+  if (qon::QON_SUCCEEDED(result)) {
+    m_userSettings.Forget();
+    m_leftSettings.Forget();
+    return result;
   }
+  QON_TRACE(Tracer(), 300) << "Failed to restore Full Scan settings, " << qon::ResultText{result};
   cCfg left;
   if (qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile::kFullScan, left))) {
     m_leftSettings.Write(left);
   }
+  return result;
 }
 
 ActiveDisinfectionManager::KeptSettings::KeptSettings(

@@ -64,10 +64,10 @@ class ActiveDisinfectionManager final
   void OnAdvancedDisinfectionStarted();
   void OnAdvancedDisinfectionFailed();
   bool IsBegun() { return m_isRunning || IsDisinfectionDone(); }
-  void BorrowFullScanSettings(void (ActiveDisinfectionManager::*action)());
-  void StartFullScanAfterAD();
-  void RecoverFullScanSettings();
-  void RestoreFullScanSettings(const tessel::cCfg& users);
+  result_t BorrowFullScanSettings(result_t (ActiveDisinfectionManager::*action)());
+  result_t StartFullScanAfterAD();
+  result_t RecoverFullScanSettings();
+  result_t RestoreFullScanSettings(const tessel::cCfg& users);
   bool HasUserChangedFullScan() const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskModes;
@@ -81,6 +81,9 @@ class ActiveDisinfectionManager final
   const KeptSettings m_leftSettings;
   std::atomic<bool> m_areSettingsBorrowed{false};
   std::atomic<bool> m_isRunning{false};
+  RetriedStep m_recoverSettings = MakeRetriedStep([this] {
+    return BorrowFullScanSettings(&ActiveDisinfectionManager::RecoverFullScanSettings);
+  });
 };
 
 }  // namespace bl

@@ -5,6 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/statistics.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/logic/environment/resource_saving_task_manager.h"
 #include "wud_platform/src/bl_lib/logic/scans/full_scan_event_source.h"
@@ -47,6 +48,7 @@ class ActiveDisinfectionManagerTest : public ::testing::Test {
            (statistics.cleanupIsDue ? "cleanup" : "");
   }
 
+  fake::StoppedClock clock;
   fake::Machine machine;
   TestCore core;
   TaskQuestions questions{core};
@@ -183,6 +185,11 @@ TEST_F(ActiveDisinfectionManagerTest, NeverTakesTheRecommendedSettingsForTheUser
   core.tasks.SetResult(kWrite, 0);
   Restart();
   core.Signals().OnStartup(false);
+  EXPECT_EQ(chosen(), 3u);
+
+  scan();
+  core.tasks.SetResult(kWrite, 0);
+  clock.Advance(1000);
   EXPECT_EQ(chosen(), 3u);
 
   scan();

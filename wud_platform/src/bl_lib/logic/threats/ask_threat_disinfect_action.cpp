@@ -139,9 +139,11 @@ bool AskThreatDisinfectAction::MayOfferAdvancedDisinfection() const {
 }
 
 std::recursive_mutex& AskThreatDisinfectAction::TurnToOffer(product::IThreatContext& context) {
-  std::uint32_t processId = GetProcessIdOrZero(context);
   std::uint64_t session = AlertRouting::kDefault;
-  m_routing.GetRoutingParams(processId, session);
+  Guard([&] {
+    std::uint32_t processId = GetProcessIdOrZero(context);
+    return m_routing.GetRoutingParams(processId, session);
+  });
   if (session == AlertRouting::kDefault) session = windows::WTSGetActiveConsoleSessionId();
   std::scoped_lock lock(Lock());
   return m_turns[static_cast<std::uint32_t>(session)];
