@@ -99,7 +99,6 @@ void AdvancedDisinfectionService::RunAdvancedDisinfection(const Request& request
   std::uint32_t taskId = 0;
   const auto result = StartOnce([&] { return StartRequested(request, taskId); });
   if (!result) QON_TRACE(Tracer(), 700) << "Task is already started";
-  // The user interface may take its time.
   if (result && qon::QON_SUCCEEDED(*result) && ReadProductSettings(Environment()).m_bGuiEnabled) {
     OpenTaskWindow(taskId, request.m_nPid);
   }
@@ -218,13 +217,13 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
   return result;
 }
 
-void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId,
-                                                 std::int64_t processId) const {
+void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) {
   QON_TRACE(Tracer(), 700) << "Open UI window about AD";
   const auto userInterface = qon::TryGetInterface<IGUIService>(GetServiceLocator());
-  if (userInterface) {
+  if (!userInterface) return;
+  m_windows.Add([userInterface, taskId, processId] {
     userInterface->OpenTaskWindow(profile::kActiveDisinfection, taskId, processId);
-  }
+  });
 }
 
 result_t AdvancedDisinfectionService::StartActiveDisinfectTask(bool waitForStart,

@@ -12,6 +12,7 @@
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -39,11 +40,12 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
   bool IsAdmitted(tessel::ITaskManager& tasks) const;
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
-  void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) const;
+  void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId);
 
   bool IsDone() const;
   void Forget();
 
+  OutsideCalls m_windows;                // the user interface may take its time
   std::atomic<bool> m_isStarted{false};  // from the moment on when it is about to start
 };
 
