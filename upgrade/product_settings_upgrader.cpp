@@ -2,6 +2,7 @@
 
 #include "qon/tessel_result.h"
 #include "upgrade/settings_upgrader.h"
+#include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -19,7 +20,9 @@ result_t ProductSettingsUpgrader::UpgradePrepared(ISourceFilePreparer* preparer,
                                                   const std::u16string& path, std::uint32_t mode) {
   if (path.empty() || (mode != 0 && mode != 2)) return qon::eInvalidArgument;
   try {
-    const auto upgrader = upgrade::CreateSettingsUpgrader(Environment().GetTM());
+    const auto core = Environment().Core();
+    const auto upgrader = upgrade::CreateSettingsUpgrader(
+        Environment().GetTM(), core ? core->QueryService<IPersistentStorage>() : nullptr);
     if (!upgrader) return qon::eUnexpected;
     const result_t result = upgrader->Upgrade(preparer, path, mode);
     return result < 0 ? ts_qon::TesselErrorToQonResult(result) : qon::sOk;

@@ -62,7 +62,8 @@ result_t SettingsUpgrader::Upgrade(ISourceFilePreparer* preparer, const std::u16
   if (!isKnownMode || path.empty()) return qon::eInvalidArgument;
   CreatedProfiles created(m_tasks);
   try {
-    UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode)).Run(preparer, path);
+    UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode), m_persistentValues)
+        .Run(preparer, path);
     TraceFormatted(nullptr, 500, "UPGR\tUpgrade succeeded");
     return qon::sOk;
   } catch (const UpgradeException& failure) {
@@ -77,8 +78,10 @@ result_t SettingsUpgrader::Upgrade(ISourceFilePreparer* preparer, const std::u16
   }
 }
 
-std::shared_ptr<SettingsUpgrader> CreateSettingsUpgrader(tessel::ITaskManager* taskManager) {
-  return taskManager ? std::make_shared<SettingsUpgrader>(*taskManager) : nullptr;
+std::shared_ptr<SettingsUpgrader> CreateSettingsUpgrader(
+    tessel::ITaskManager* taskManager, qon::objptr_t<IPersistentStorage> persistentValues) {
+  if (!taskManager) return nullptr;
+  return std::make_shared<SettingsUpgrader>(*taskManager, std::move(persistentValues));
 }
 
 }  // namespace bl::upgrade

@@ -12,6 +12,7 @@
 #include "platform/tessel/task_manager.h"
 #include "qon/record.h"
 #include "qon/result.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/product_settings_upgrader.h"
 
 namespace bl::upgrade {
@@ -42,21 +43,26 @@ class ExternalUpgrades {
 
 class SettingsUpgrader {
  public:
-  explicit SettingsUpgrader(tessel::ITaskManager& tasks) : m_tasks(tasks) {}
+  SettingsUpgrader(tessel::ITaskManager& tasks, qon::objptr_t<IPersistentStorage> persistentValues)
+      : m_tasks(tasks), m_persistentValues(std::move(persistentValues)) {}
 
   ExternalUpgrades& Externals() { return m_externals; }
 
-  // The modes are those of IProductSettingsUpgrader. After a failure the profiles that were made on
+  // The modes are those of IProductSettingsUpgrader. Settings that the task manager has refused to
+  // store are a failure. After a failure the profiles that were made on
   // the way are gone again, and so are all temporary files; what the running product got by then
   // stays with it.
   result_t Upgrade(ISourceFilePreparer* preparer, const std::u16string& path, std::uint32_t mode);
 
  private:
   tessel::ITaskManager& m_tasks;
+  const qon::objptr_t<IPersistentStorage> m_persistentValues;
   ExternalUpgrades m_externals;
 };
 
-// Empty without a task manager.
-std::shared_ptr<SettingsUpgrader> CreateSettingsUpgrader(tessel::ITaskManager* taskManager);
+// Empty without a task manager. In the persistent values it notes down what the product need not set
+// any more.
+std::shared_ptr<SettingsUpgrader> CreateSettingsUpgrader(
+    tessel::ITaskManager* taskManager, qon::objptr_t<IPersistentStorage> persistentValues = {});
 
 }  // namespace bl::upgrade

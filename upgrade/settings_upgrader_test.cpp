@@ -22,6 +22,7 @@
 #include "upgrade/migrations/old_settings.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl::upgrade {
@@ -155,6 +156,19 @@ TEST_F(SettingsUpgraderTest, AFileOfTheNewerFrameworkBringsItsServicesAlong) {
   EXPECT_EQ(Files(), files);
 }
 
+// Otherwise the product gives them their first settings at its start.
+TEST_F(SettingsUpgraderTest, NotesThatTheUsersKeyboardsAreTakenOver) {
+  const qon::objptr_t<IPersistentStorage> storage =
+      MakeLogic<PersistentStorage>(core.Environment());
+  const auto areSet = OpenPersistentValue<bool>(storage, "", "VkSkDefault", false);
+  for (const result_t refusal : {qon::eAccessDenied, qon::sOk}) {
+    core.Get<fake::Settings>().Refuse(u"plugins.virtual_keyboard_facade", refusal);
+    WriteTesselSettings(kFile, MakeSettings(13));
+    EXPECT_EQ(CreateSettingsUpgrader(&core.tasks, storage)->Upgrade(nullptr, kFile, 0), qon::sOk);
+    EXPECT_EQ(GetPersistentValue<bool>(areSet), refusal == qon::sOk);
+  }
+}
+
 TEST_F(SettingsUpgraderTest, SettingsOfUnknownVersionsChangeNothing) {
   const auto product = [this] {
     const auto settings = core.tasks.Profile("Product").m_cfg.m_settings;
@@ -266,13 +280,6 @@ TEST_F(SettingsUpgraderTest, AFailureLeavesNothingBehindAndTheNextAttemptSucceed
            top.Open(u"Product\\settings")->keys.Take(u"ProxySettings");
          });
        }},
-      {"a service's settings", qon::eInvalidArgument,
-       [&]() -> Repair {
-         return write(16, [](RegistryKey& top) {
-           top.Open(u"Product\\profiles\\QonServicesSettings\\settings\\entries\\0000")
-               ->SetValue(u"settings", SettingsValue::Text(u"<root"));
-         });
-       }},
       {"uploaded settings", eForeign,
        [&]() -> Repair {
          uploaded = qon::anyptr_t(tessel::cMask());
@@ -309,6 +316,8 @@ TEST_F(SettingsUpgraderTest, AFailureLeavesNothingBehindAndTheNextAttemptSucceed
          return [&] { failures.clear(); };
        },
        true},
+      {"a profile that is not stored", qon::eAccessDenied, refuse("SetProfileInfo Product"), true},
+      {"the switch of a guard", qon::eAccessDenied, refuse("SetProfileInfo HipsTask"), true},
       {"persistent data", eForeign,
        [&] {
          return TakeAway<qon::IPersistentDataFactory>(core, qon::IPersistentDataFactory::clsid);

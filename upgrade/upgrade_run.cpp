@@ -17,6 +17,7 @@
 #include "upgrade/services/settings_export.h"
 #include "upgrade/upgrade_exception.h"
 #include "upgrade/version_chain.h"
+#include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
 
@@ -26,7 +27,6 @@ namespace {
 using tessel::cProfileTree;
 
 constexpr const char* kSource = "upgrade\\core\\settings_upgrader_base";
-constexpr std::u16string_view kKeyboardService = u"plugins.virtual_keyboard_facade";
 
 void Require(std::uint32_t line, result_t result) {
   if (result < 0) throw UpgradeException(kSource, line, result);
@@ -174,14 +174,14 @@ void UpgradeRun::UpgradeProfiles() {
 
 void UpgradeRun::Export() {
   ExportSettings(*m_settings, m_services.Get(), m_persistentStorage.Get(), m_exportedNames, m_mode,
-                 m_tasks);
+                 m_tasks, &m_storedServices);
 }
 
 // What the old settings said nothing of stays as the task manager has it.
 void UpgradeRun::StoreProfiles() {
   std::set<std::u16string> names;
   Require(205, m_settings->CollectProfileNames(names));
-  SetProfileSchedules(m_tasks, m_product);
+  const result_t schedules = SetProfileSchedules(m_tasks, m_product);
   names.insert({u"AVService", u"ThreatsDisinfector", u"ProcMon", u"SW2U"});
   if (!IsBefore15()) names.insert({u"RDUpdater", u"Updater"});
   if (m_version <= 13) std::erase(m_exportedNames, kKeyboardService);
@@ -189,8 +189,18 @@ void UpgradeRun::StoreProfiles() {
     RequireService(223, "SetQonPersistentSettings(persistentSettings, exportedNames)",
                    SetQonPersistentSettings(m_persistentData, m_exportedNames));
   }
-  SetProfileConfigs(m_tasks, m_product, names);
-  SetQonServicesSettings(m_serviceSettings, m_exportedNames);
+  const result_t configurations = SetProfileConfigs(m_tasks, m_product, names);
+  SetQonServicesSettings(m_serviceSettings, m_exportedNames, &m_storedServices);
+  KeepKeyboards();
+  Require(225, configurations);
+  Require(210, schedules);
+}
+
+// The product gives them their first settings otherwise.
+void UpgradeRun::KeepKeyboards() {
+  if (!m_persistentValues || !m_storedServices.contains(kKeyboardService)) return;
+  SetPersistentValue(
+      OpenPersistentValue<bool>(m_persistentValues, "", kAreKeyboardsSet, false), true);
 }
 
 }  // namespace bl::upgrade

@@ -12,6 +12,7 @@
 #include "upgrade/profiles/profile_tree.h"
 #include "upgrade/settings_upgrader.h"
 #include "upgrade/upgrade_context.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 
 namespace bl::upgrade {
 
@@ -32,8 +33,13 @@ class CreatedProfiles {
 class UpgradeRun {
  public:
   UpgradeRun(tessel::ITaskManager& tasks, const ExternalUpgrades& externals,
-             CreatedProfiles& created, CopyMode mode)
-      : m_tasks(tasks), m_externals(externals), m_created(created), m_mode(mode) {}
+             CreatedProfiles& created, CopyMode mode,
+             qon::objptr_t<IPersistentStorage> persistentValues)
+      : m_tasks(tasks),
+        m_externals(externals),
+        m_created(created),
+        m_mode(mode),
+        m_persistentValues(std::move(persistentValues)) {}
 
   void Run(ISourceFilePreparer* preparer, const std::u16string& path);
 
@@ -44,6 +50,7 @@ class UpgradeRun {
   void UpgradeProfiles();
   void Export();
   void StoreProfiles();
+  void KeepKeyboards();
 
   bool IsBefore15() const { return m_version < 15; }
 
@@ -51,6 +58,7 @@ class UpgradeRun {
   const ExternalUpgrades& m_externals;
   CreatedProfiles& m_created;
   const CopyMode m_mode;
+  const qon::objptr_t<IPersistentStorage> m_persistentValues;  // may be null
 
   bool m_dropPortalData = false;
   // Of a settings file of the newer framework. The storages lie in the copy.
@@ -64,6 +72,7 @@ class UpgradeRun {
   std::vector<ServiceSettings> m_serviceSettings;
   std::vector<ServiceSettings> m_persistentData;
   std::vector<std::u16string> m_exportedNames;
+  ServiceNames m_storedServices;
 };
 
 }  // namespace bl::upgrade

@@ -126,6 +126,17 @@ TEST_F(VersionChainTest, ConvertsValuesOnTheWay) {
   }
 }
 
+TEST_F(VersionChainTest, AValueWithoutASingleByteCostsNoOther) {
+  tessel::RegistryKey top = MakeOldSettings(13);
+  tessel::RegistryKey& settings = *top.Open(u"Product\\settings");
+  settings.SetValue(u"EnableSelfProtection", {SettingsValue::kNumber, {}});
+  settings.Open(u"ProxySettings")->SetValue(u"ProxyPassword", {SettingsValue::kText, {}});
+  EXPECT_EQ(Run(Load(top)), "");
+  EXPECT_EQ(Settings().BackupDays, 41u);
+  EXPECT_EQ(Settings().AllowServiceStop, 0u);
+  EXPECT_EQ(Settings().ProxySettings.ProxyPassword, u"");
+}
+
 TEST_F(VersionChainTest, EndsWithTheFirstFailure) {
   const auto without = [](int version, std::u16string_view path, std::u16string_view key) {
     tessel::RegistryKey top = MakeOldSettings(version);

@@ -40,22 +40,24 @@ void ResetUpdaterValues(const Rules& rules) {
   rules.Check(62, rules.settings.SetString(u"RetrPath", {}));
 }
 
-// Whoever had switched the self-defence off could stop the service.
+// Whoever had switched the self-defence off could stop the service. A damaged switch is on.
 void AllowServiceStop(const Rules& rules) {
   IUpgradeContext& target = rules.settings.Destination();
   std::uint32_t isProtected = 0;
   rules.Check(60, target.SelectPath(u"Product/settings"));
-  rules.Check(61, SettingsOperations::GetDword(target, u"EnableSelfProtection", isProtected));
-  rules.Check(62, rules.settings.SetDword(u"AllowServiceStop", isProtected == 0));
+  const result_t read =
+      SettingsOperations::GetDword(target, u"EnableSelfProtection", isProtected);
+  rules.Check(62, rules.settings.SetDword(u"AllowServiceStop", read >= 0 && isProtected == 0));
 }
 
 void Convert13To14(const Rules& rules) {
   AllowServiceStop(rules);
   IUpgradeContext& target = rules.settings.Destination();
-  std::u16string password;
   rules.Check(70, target.SelectPath(u"Product/settings/ProxySettings"));
-  rules.Check(71, SettingsOperations::GetString(target, u"ProxyPassword", password));
-  if (!ReencryptOldPassword(password)) password.clear();
+  // One without a single byte can't be read, and is an empty one.
+  std::u16string password;
+  const result_t read = SettingsOperations::GetString(target, u"ProxyPassword", password);
+  if (read < 0 || !ReencryptOldPassword(password)) password.clear();
   rules.Check(73, rules.settings.SetString(u"ProxyPassword", password));
 }
 

@@ -5,11 +5,13 @@
 #include "platform/qon/settings_manager.h"
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
 namespace {
 
+using qon::result_t;
 using tessel::cProfileTree;
 
 bool HasName(const cProfileTree& profile, std::u16string_view name) {
@@ -24,6 +26,10 @@ cProfileTree* FindBelow(cProfileTree& profile, std::u16string_view name) {
     if (cProfileTree* found = FindBelow(child, name)) return found;
   }
   return nullptr;
+}
+
+void KeepFirst(result_t& refusal, result_t next) {
+  if (refusal >= 0) refusal = next;
 }
 
 }  // namespace
@@ -46,46 +52,53 @@ qon::RecordRef FindProfileSettings(cProfileTree& tree, std::u16string_view name)
   return profile->m_cfg.m_settings;
 }
 
-void SetProfileConfigs(tessel::ITaskManager& tasks, const cProfileTree& profile,
-                       const std::set<std::u16string>& names) {
-  const qon::result_t result = tasks.SetProfileInfo(profile.name, profile.m_cfg);
+result_t SetProfileConfigs(tessel::ITaskManager& tasks, const cProfileTree& profile,
+                           const std::set<std::u16string>& names) {
+  const result_t result = tasks.SetProfileInfo(profile.name, profile.m_cfg);
   if (result < 0) {
     TraceFormatted(nullptr, 300, "Failed to set profile cfg for '%S', err = 0x%x",
                    profile.name.c_str(), result);
   }
+  result_t refusal = IsRefused(result) ? result : qon::sOk;
   for (const cProfileTree& child : profile.children) {
     if (names.contains(child.name)) {
-      SetProfileConfigs(tasks, child, names);
+      KeepFirst(refusal, SetProfileConfigs(tasks, child, names));
     } else {
       TraceFormatted(nullptr, 700, "Ignoring tessel config for profile %S", child.name.c_str());
     }
   }
+  return refusal;
 }
 
-void SetProfileSchedules(tessel::ITaskManager& tasks, const cProfileTree& profile) {
-  const qon::result_t result = tasks.SetProfileInfo(profile.name, profile.m_cfg.schedule);
+result_t SetProfileSchedules(tessel::ITaskManager& tasks, const cProfileTree& profile) {
+  const result_t result = tasks.SetProfileInfo(profile.name, profile.m_cfg.schedule);
   if (result < 0) {
     TraceFormatted(nullptr, 300,
                    BL_TRACE_TAG "Failed to set schedule settings for '%S', err = 0x%x",
                    profile.name.c_str(), result);
   }
-  for (const cProfileTree& child : profile.children) SetProfileSchedules(tasks, child);
+  result_t refusal = IsRefused(result) ? result : qon::sOk;
+  for (const cProfileTree& child : profile.children) {
+    KeepFirst(refusal, SetProfileSchedules(tasks, child));
+  }
+  return refusal;
 }
 
 void SetQonServicesSettings(const std::vector<ServiceSettings>& services,
-                            const std::vector<std::u16string>& leaveOut) {
+                            const std::vector<std::u16string>& leaveOut, ServiceNames* stored) {
   TraceFormatted(nullptr, 700, BL_TRACE_TAG "SetQonServicesSettings start %u",
                  static_cast<std::uint32_t>(services.size()));
   qon::objptr_t<qon::ISettingsManager> manager;
-  const qon::result_t found = qon::GetInterface(ts_qon::GetSL(), manager);
+  const result_t found = Insist([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
   if (!qon::QON_SUCCEEDED(found)) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to get service manager 0x%08x", found);
     return;
   }
   for (const auto& [service, settings] : services) {
     if (std::find(leaveOut.begin(), leaveOut.end(), service) != leaveOut.end()) continue;
-    const qon::result_t result = manager->SetServiceSettings(service, settings);
+    const result_t result = Insist([&] { return manager->SetServiceSettings(service, settings); });
     if (qon::QON_SUCCEEDED(result)) {
+      if (stored) stored->insert(service);
       TraceFormatted(nullptr, 700, BL_TRACE_TAG "Applied settings to %S", service.c_str());
     } else {
       TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to set settings for %S, 0x%08x",

@@ -18,17 +18,22 @@ tessel::cProfileTree* FindProfile(tessel::cProfileTree& tree, std::u16string_vie
 // Empty without such a profile, or when it has no settings.
 qon::RecordRef FindProfileSettings(tessel::cProfileTree& tree, std::u16string_view name);
 
+// Both store all that they can, and answer the first refusal.
+//
 // Of the profiles below the given one only those with these names; what is below another one stays
 // as the task manager has it, too.
-void SetProfileConfigs(tessel::ITaskManager& tasks, const tessel::cProfileTree& profile,
-                       const std::set<std::u16string>& names);
-void SetProfileSchedules(tessel::ITaskManager& tasks, const tessel::cProfileTree& profile);
+qon::result_t SetProfileConfigs(tessel::ITaskManager& tasks, const tessel::cProfileTree& profile,
+                                const std::set<std::u16string>& names);
+qon::result_t SetProfileSchedules(tessel::ITaskManager& tasks, const tessel::cProfileTree& profile);
 
 struct ServiceSettings {
   std::u16string service;
   qon::anyptr_t settings;
 };
+using ServiceNames = std::set<std::u16string>;
+// Adds those that have taken their settings to `stored`.
 void SetQonServicesSettings(const std::vector<ServiceSettings>& services,
-                            const std::vector<std::u16string>& leaveOut);
+                            const std::vector<std::u16string>& leaveOut,
+                            ServiceNames* stored = nullptr);
 
 }  // namespace bl::upgrade

@@ -46,15 +46,18 @@ TEST_F(ProfileTreeTest, TheTaskManagerGetsWhatTheOldSettingsKnew) {
   core.tasks.GetProfileInfo("Product", product);
   core.calls->Take();
   core.tasks.SetResult("SetProfileInfo Updater", qon::eAccessDenied);
-  SetProfileConfigs(core.tasks, product, {u"Protection", u"Hips", u"Updater", u"Firewall"});
+  EXPECT_EQ(
+      SetProfileConfigs(core.tasks, product, {u"Protection", u"Hips", u"Updater", u"Firewall"}),
+      qon::eAccessDenied);
   EXPECT_THAT(core.calls->Take(), ElementsAre("SetProfileInfo Product", "SetProfileInfo Protection",
                                               "SetProfileInfo Hips", "SetProfileInfo Updater"))
       << "Firewall is below a profile that is left out";
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to set profile cfg for 'Updater', err = 0x"));
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Ignoring tessel config for profile FirewallGroup"));
 
-  SetProfileSchedules(core.tasks, product);
+  EXPECT_EQ(SetProfileSchedules(core.tasks, product), qon::eAccessDenied);
   EXPECT_THAT(core.calls->Take(), ::testing::Contains("SetProfileInfo Firewall"));
+  EXPECT_EQ(SetProfileConfigs(core.tasks, Profile(u"of another edition"), {}), qon::sOk);
 }
 
 TEST_F(ProfileTreeTest, ServicesAreSetButForThoseLeftOut) {
@@ -74,6 +77,20 @@ TEST_F(ProfileTreeTest, ServicesAreSetButForThoseLeftOut) {
   core.Remove<qon::ISettingsManager>();
   SetQonServicesSettings({{u"last", {}}}, {});
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get service manager 0x"));
+}
+
+struct BusySettings final : qon::Object<qon::ISettingsManager> {
+  qon::result_t SetServiceSettings(const std::u16string&, const qon::anyptr_t&) override {
+    return ++calls % 3 == 0 ? qon::sOk : qon::eLocked;
+  }
+  int calls = 0;
+};
+
+TEST_F(ProfileTreeTest, AServiceThatIsBusyForAMomentGetsItsSettings) {
+  core.Register<qon::ISettingsManager>(qon::MakeObject<BusySettings>());
+  ServiceNames stored;
+  SetQonServicesSettings({{u"first", {}}, {u"second", {}}}, {}, &stored);
+  EXPECT_THAT(stored, ElementsAre(u"first", u"second"));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "platform/qon/settings_manager.h"
 #include "qon/exception.h"
 #include "qon/system.h"
+#include "upgrade/refusals.h"
 #include "upgrade/secret_names.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -29,7 +30,7 @@ void Require(std::uint32_t line, const char* call, result_t result) {
 template <class I>
 qon::objptr_t<I> GetService(std::uint32_t line, const char* call) {
   qon::objptr_t<I> service;
-  Require(line, call, qon::GetInterface(ts_qon::GetSL(), service));
+  Require(line, call, Insist([&] { return qon::GetInterface(ts_qon::GetSL(), service); }));
   return service;
 }
 
@@ -65,7 +66,7 @@ void ApplyOnDemandTaskSettings(IProductConfig& configuration) {
     TraceFormatted(nullptr, 500,
                    OPERATIONS_TAG "Applying settings to on-demand task %ls, options: %x",
                    name.c_str(), config.options);
-    const result_t result = manager->SetTaskConfig(name, config);
+    const result_t result = Insist([&] { return manager->SetTaskConfig(name, config); });
     if (!qon::QON_SUCCEEDED(result)) {
       TraceFormatted(nullptr, 300,
                      OPERATIONS_TAG "failed to apply on demand task %ls config, err: %x",
@@ -110,7 +111,7 @@ void ApplyMonitoringTaskSettings(IProductConfig& configuration,
   }
   for (const std::u16string& name : names) {
     qon::objptr_t<IMonitoringTask> task;
-    const result_t found = manager->GetTask(name, task.Ref());
+    const result_t found = Insist([&] { return manager->GetTask(name, task.Ref()); });
     if (!qon::QON_SUCCEEDED(found)) {
       TraceFormatted(nullptr, 300, OPERATIONS_TAG "failed to get on monitoring task %ls, err: %x",
                      name.c_str(), found);
@@ -177,7 +178,7 @@ void TraceConfig(const qon::anyptr_t& configuration, const std::u16string& name)
   QON_TRACE(tracer, 500) << "UPGR\t<<< end of " << name << " config";
 }
 
-void ApplyServiceSettings(IProductConfig& configuration) {
+void ApplyServiceSettings(IProductConfig& configuration, ServiceNames* stored) {
   const auto manager = GetService<qon::ISettingsManager>(
       318, "qon::GetInterface(ts_qon::GetSL(), settingsManager.Ref())");
   std::vector<std::u16string> names;
@@ -192,8 +193,10 @@ void ApplyServiceSettings(IProductConfig& configuration) {
     }
     TraceFormatted(nullptr, 500, OPERATIONS_TAG "Applying settings to service %ls", name.c_str());
     TraceConfig(settings, name);
-    const result_t result = manager->SetServiceSettings(name, settings);
-    if (!qon::QON_SUCCEEDED(result)) {
+    const result_t result = Insist([&] { return manager->SetServiceSettings(name, settings); });
+    if (qon::QON_SUCCEEDED(result)) {
+      if (stored) stored->insert(name);
+    } else {
       TraceFormatted(nullptr, 300, OPERATIONS_TAG "failed to set service %ls settings, err: %x",
                      name.c_str(), result);
     }
@@ -213,7 +216,8 @@ result_t Run(std::uint32_t line, const char* call, Step&& step) {
 }  // namespace
 
 result_t ApplyProductConfig(IProductConfig& configuration,
-                            const std::set<std::u16string>& tasksStartStopOnEnabledChanged) {
+                            const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
+                            ServiceNames* storedServices) {
   TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig start");
   result_t result = Run(357, "ApplyOnDemandTaskSettings(productConfig)",
                         [&] { ApplyOnDemandTaskSettings(configuration); });
@@ -224,7 +228,7 @@ result_t ApplyProductConfig(IProductConfig& configuration,
   }
   if (qon::QON_SUCCEEDED(result)) {
     result = Run(359, "ApplyServiceSettings(productConfig)",
-                 [&] { ApplyServiceSettings(configuration); });
+                 [&] { ApplyServiceSettings(configuration, storedServices); });
   }
   if (qon::QON_SUCCEEDED(result)) TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig finished");
   return result;

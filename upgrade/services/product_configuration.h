@@ -5,13 +5,16 @@
 #include <string>
 
 #include "platform/product/settings_export.h"
+#include "upgrade/profiles/profile_tree.h"
 
 namespace bl::upgrade {
 
 // Stops at the first thing that the configuration or the host cannot give; a task or service that
 // refuses its settings is left out. The named tasks are also stopped or started when the
-// configuration switches them off or on; others only hear whether they may start.
+// configuration switches them off or on; others only hear whether they may start. Adds the services
+// that have taken their settings to `storedServices`.
 qon::result_t ApplyProductConfig(product::IProductConfig& configuration,
-                                 const std::set<std::u16string>& tasksStartStopOnEnabledChanged);
+                                 const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
+                                 ServiceNames* storedServices = nullptr);
 
 }  // namespace bl::upgrade

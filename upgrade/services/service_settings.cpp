@@ -13,6 +13,7 @@
 #include "qon/tessel_result.h"
 #include "qon/utf.h"
 #include "upgrade/migrations/old_settings.h"
+#include "upgrade/refusals.h"
 #include "upgrade/upgrade_exception.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -75,17 +76,17 @@ result_t GetQonSettingsFromProfile(tessel::cProfileTree& product,
   if (!holder) return qon::eInvalidType;
 
   SettingsReader reader;
-  result_t result = reader.Open();
+  const result_t result = reader.Open();
+  if (!qon::QON_SUCCEEDED(result)) return result;
   for (const cQonServiceSettings& entry : holder->entries) {
-    if (!qon::QON_SUCCEEDED(result)) break;
     qon::anyptr_t record;
-    result = reader.Read(entry, record);
-    if (!record || !qon::QON_SUCCEEDED(result)) continue;
+    // One that is damaged costs nobody else his settings.
+    if (!qon::QON_SUCCEEDED(reader.Read(entry, record)) || !record) continue;
     TraceFormatted(nullptr, 700, "UPGR\tNeed upgrade %S via the old mechanism of upgrading",
                    entry.name.c_str());
     services.push_back({entry.name, std::move(record)});
   }
-  return result;
+  return qon::sOk;
 }
 
 void ReadSelected(tessel::cProfileTree& product, std::vector<ServiceSettings>& services,
@@ -147,7 +148,7 @@ result_t SetQonPersistentSettings(const std::vector<ServiceSettings>& persistent
     const auto storage = OpenPersistentData();
     for (const ServiceSettings& data : persistentData) {
       if (std::find(leaveOut.begin(), leaveOut.end(), data.service) != leaveOut.end()) continue;
-      const result_t result = Store(*storage, data);
+      const result_t result = Insist([&] { return Store(*storage, data); });
       if (result == qon::sOk) {
         TraceFormatted(nullptr, 700, "UPGR\tApplied persistent settings to %S",
                        data.service.c_str());

@@ -68,7 +68,17 @@ TEST_F(ServiceSettingsTest, OnlyWhatNobodyElseTakesOverIsRead) {
   EXPECT_EQ(Read(), "| ") << "no such profiles";
 }
 
-TEST_F(ServiceSettingsTest, WhatCannotBeReadEndsTheUpgrade) {
+TEST_F(ServiceSettingsTest, ADamagedEntryCostsNoOther) {
+  const std::u16string settings = Xml(tessel::cMask{5, u"text"});
+  Set(0, {{u"other", u"<propertiesmap><key"},
+          {u"", u""},
+          {u"plugins.virtual_keyboard_facade", settings},
+          {u"last", u""}});
+  Set(1, {{u"QPX-agent", u"<propertiesmap><key"}});
+  EXPECT_EQ(Read(), "plugins.virtual_keyboard_facade | ");
+}
+
+TEST_F(ServiceSettingsTest, ProfilesWithoutTheirSettingsEndTheUpgrade) {
   const auto fails = [this] {
     try {
       Read();
@@ -77,8 +87,6 @@ TEST_F(ServiceSettingsTest, WhatCannotBeReadEndsTheUpgrade) {
     }
     return qon::sOk;
   };
-  Set(1, {{u"QPX-agent", u"<propertiesmap><key"}});
-  EXPECT_LT(fails(), 0);
   product.children[0].children[1].m_cfg.m_settings = qon::anyptr_t(tessel::cMask());
   EXPECT_EQ(fails(), qon::eInvalidType);
   product.children[0].children[1].m_cfg.m_settings = {};

@@ -7,6 +7,7 @@
 #include "product_configuration.h"
 #include "qon/system.h"
 #include "upgrade/freg_context.h"
+#include "upgrade/refusals.h"
 #include "upgrade/upgrade_exception.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -46,10 +47,11 @@ qon::objptr_t<product::IProductConfig> MakeConfiguration(IUpgradeContext& settin
   const auto registry = CopyProduct(settings);
   qon::objptr_t<product::ITesselSettingsExporter> exporter;
   RequireService(68, "qon::GetInterface(ts_qon::GetSL(), settingsExporter.Ref())",
-                 qon::GetInterface(ts_qon::GetSL(), exporter));
+                 Insist([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
   qon::objptr_t<product::IProductConfig> configuration;
   TraceFormatted(nullptr, 500, "UPGR\tTesselSettingsExporter start");
-  const result_t result = exporter->Export(*registry, services, configuration.Ref());
+  const result_t result =
+      Insist([&] { return exporter->Export(*registry, services, configuration.Ref()); });
   TraceFormatted(nullptr, 500, "UPGR\tTesselSettingsExporter finished");
   if (qon::QON_SUCCEEDED(result)) return configuration;
   TraceFormatted(nullptr, 300, "UPGR\tTesselSettingsExporter failed, err: %terr", result);
@@ -60,8 +62,8 @@ void ExportPersistentData(qon::IStorage* data) {
   TraceFormatted(nullptr, 500, "UPGR\tPersistentDataExporter start");
   qon::objptr_t<product::IPersistentDataExporter> exporter;
   RequireService(84, "qon::GetInterface(ts_qon::GetSL(), persistentDataExporter.Ref())",
-                 qon::GetInterface(ts_qon::GetSL(), exporter));
-  exporter->Export(data);
+                 Insist([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
+  Insist([&] { return exporter->Export(data); });
   TraceFormatted(nullptr, 500, "UPGR\tPersistentDataExporter finished");
 }
 
@@ -92,7 +94,7 @@ void RestartProtection(tessel::ITaskManager& tasks) {
 
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
-                    CopyMode mode, tessel::ITaskManager& tasks) {
+                    CopyMode mode, tessel::ITaskManager& tasks, ServiceNames* storedServices) {
   const std::uint32_t stateBefore = GetProtectionState(tasks);
   const auto configuration = MakeConfiguration(settings, services);
   if (persistentData) ExportPersistentData(persistentData);
@@ -104,7 +106,7 @@ void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
     startStop = {u"DntTask", u"IM_Monitoring", u"AVStreamMonitorTask", u"WiFiProtection", u"Orvik"};
   }
   RequireService(113, "ApplyProductConfig(productConfig, tasksStartStopOnEnabledChanged)",
-                 ApplyProductConfig(*configuration, startStop));
+                 ApplyProductConfig(*configuration, startStop, storedServices));
   const std::uint32_t stateAfter = GetProtectionState(tasks);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state before upgrade = %u", stateBefore);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state after upgrade = %u", stateAfter);

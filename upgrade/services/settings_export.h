@@ -8,6 +8,7 @@
 #include "platform/qon/storage.h"
 #include "platform/tessel/task_manager.h"
 #include "upgrade/base_settings.h"
+#include "upgrade/profiles/profile_tree.h"
 #include "upgrade/upgrade_context.h"
 
 namespace bl::upgrade {
@@ -17,6 +18,7 @@ namespace bl::upgrade {
 // host that makes nothing of the settings is no failure.
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
-                    CopyMode mode, tessel::ITaskManager& tasks);
+                    CopyMode mode, tessel::ITaskManager& tasks,
+                    ServiceNames* storedServices = nullptr);
 
 }  // namespace bl::upgrade

@@ -8,7 +8,9 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/system_info.h"
+#include "platform/windows/file.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
@@ -162,25 +164,146 @@ TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {
   EXPECT_EQ(product.PopBalloon(), eNtfAdaptationDoneAfterOsVerChanged);
 }
 
-TEST_F(Starts, TakeOverTheSettingsOfAnOlderVersion) {
-  std::u16string root, data;
-  product.environment->Expand(u"%ProductRoot%", root);
-  product.environment->Expand(u"%Data%", data);
-  upgrade::InstallDefaults(data);
-  upgrade::WriteTesselSettings(root + u"\\install.cfg", upgrade::MakeOldSettings(13));
-  const Start byInstaller{.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT};
-  Run(byInstaller);
-  tessel::cProductSettings settings;
-  EXPECT_EQ(product.tasks.GetProfileInfo("Product", settings), qon::sOk);
-  EXPECT_EQ(settings.BackupDays, 41u);
-  EXPECT_EQ(settings.ProxySettings.ProxyHost, u"proxy.example");
+// Some components have work to do after each restart of the machine.
+TEST_F(Starts, AreTheFirstOnesForComponentsUntilOneWasComplete) {
+  const auto isFirst = [this] {
+    bool isFirst = false;
+    EXPECT_EQ(product.Load(), qon::sOk);
+    product.Core().Signals().OnStartup.Connect([&](bool isTold) { isFirst = isTold; });
+    product.SendStartup();
+    product.Unload();
+    return isFirst;
+  };
+  const auto endEarly = [this] {
+    EXPECT_EQ(product.Load(), qon::sOk);
+    product.Unload();
+  };
+  for (int restarts = 0; restarts < 2; ++restarts) {
+    endEarly();
+    endEarly();
+    EXPECT_TRUE(isFirst());
+    EXPECT_FALSE(isFirst());
+    RestartMachine();
+  }
+}
 
-  // Once: what the user has set since then is newer.
-  settings.BackupDays = 77;
-  product.tasks.SetProfileInfo("Product", settings);
+struct OldSettings : Starts {
+  static constexpr std::uint32_t kOld = 41, kNew = 30, kUsers = 77;  // days of the backup
+
+  OldSettings() {
+    std::u16string data;
+    product.environment->Expand(u"%Data%", data);
+    upgrade::InstallDefaults(data);
+  }
+  std::u16string File() const {
+    std::u16string root;
+    product.environment->Expand(u"%ProductRoot%", root);
+    return root + u"\\install.cfg";
+  }
+  tessel::cProductSettings Settings() {
+    tessel::cProductSettings settings;
+    EXPECT_EQ(product.tasks.GetProfileInfo("Product", settings), qon::sOk);
+    return settings;
+  }
+  void ChooseBackupDays() {
+    tessel::cProductSettings settings = Settings();
+    settings.BackupDays = kUsers;
+    product.tasks.SetProfileInfo("Product", settings);
+  }
+
+  // A new version is installed and loaded.
+  void Install() {
+    ASSERT_GE(product.tasks.Load(installed), 0);
+    clock.SetTime(now += 10'000'000);
+    upgrade::WriteTesselSettings(File(), upgrade::MakeOldSettings(13));
+    ASSERT_EQ(product.Load(), qon::sOk);
+    product.ChangeSetting(&tessel::cProductSettings::InitMode, tessel::BL_INITMODE_INIT);
+  }
+
+  const std::string installed = product.tasks.Save();
+  const Start byInstaller{.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT};
+};
+
+TEST_F(OldSettings, AreTakenOverOnce) {
+  Install();
+  EXPECT_LT(product.SendStartup(), 0);
+  EXPECT_EQ(Settings().BackupDays, kOld);
+  EXPECT_EQ(Settings().ProxySettings.ProxyHost, u"proxy.example");
+  // The machine restarts during the first steps.
+  ChooseBackupDays();
+  product.Unload();
   Run(byInstaller);
-  product.tasks.GetProfileInfo("Product", settings);
-  EXPECT_EQ(settings.BackupDays, 77u);
+  EXPECT_EQ(Settings().BackupDays, kUsers);
+}
+
+TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
+  using Step = std::function<void()>;
+  struct Moment {
+    const char* what;
+    Step begin, end;
+  };
+  std::optional<fake::FullDisk> fullDisk;
+  windows::File backup;
+  const auto refuse = [this](const char* call) {
+    return Moment{call, [=, this] { product.tasks.SetResult(call, qon::eLocked); },
+                  [=, this] { product.tasks.SetResult(call, 0); }};
+  };
+  const Moment moments[] = {
+      {"a program that holds the file",
+       [&] { backup.Open(File(), windows::GENERIC_READ, 0, windows::OPEN_EXISTING); },
+       [&] { backup.Close(); }},
+      {"a full disk", [&] { fullDisk.emplace(); }, [&] { fullDisk.reset(); }},
+      refuse("SetProfileInfo Product"),
+      refuse("GetProfileInfo Product"),
+      refuse("SetProfileInfo HipsTask"),
+  };
+  for (const auto& [what, begin, end] : moments) {
+    for (const bool isLong : {false, true}) {
+      SCOPED_TRACE(what);
+      Install();
+      begin();
+      EXPECT_LT(product.SendStartup(), 0);
+      if (!isLong) end();
+      product.GetService<IInitModeResetter>()->ResetInitMode();
+      product.GetService<IEula>()->Accept();
+      if (isLong) end();
+      product.SendPrepareToStop();
+      product.Unload();
+      Run({.what = "ordinary"});
+      EXPECT_EQ(Settings().BackupDays, kOld) << isLong;
+    }
+  }
+}
+
+TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
+  constexpr std::uint64_t kDay = 864'000'000'000;
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    std::uint64_t time;
+    std::uint32_t days;
+  } kCases[] = {
+      {"nothing", [] {}, 2 * kDay, kOld},
+      {"the product's settings", [&] { ChooseBackupDays(); }, 0, kUsers},
+      {"the switch of a guard",
+       [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); }, 0, kNew},
+      {"four days", [] {}, 4 * kDay, kNew},
+      {"a clock that is set back", [] {}, 0 - 30 * kDay, kOld},
+  };
+  for (const auto& [what, change, time, days] : kCases) {
+    Install();
+    product.tasks.SetResult("SetProfileInfo Product", qon::eLocked);
+    EXPECT_LT(product.SendStartup(), 0);
+    product.tasks.SetResult("SetProfileInfo Product", 0);
+    product.Unload();
+    change();
+    clock.SetTime(now += time);
+    product.tracer->Clear();
+    Run({.what = "ordinary"});
+    EXPECT_EQ(Settings().BackupDays, days) << what;
+    const bool isGivenUp = product.tracer->Text().find("Upgrade is given up") != std::string::npos;
+    EXPECT_EQ(isGivenUp, days != kOld) << what;
+  }
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/requests.h"
+#include "settings_takeover.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/eula.h"
@@ -97,7 +98,6 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t Startup();
   void AcquireApplicationControl();
   void RunFirstSteps(qon::IMigrationService* migration);
-  void UpgradeSettings();
   void RegisterCatalogFiles();
   std::uint32_t GetInitMode();
   bool ArriveForDelayedStart(bool& thisSide, const bool& otherSide);
@@ -135,9 +135,9 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   std::shared_ptr<BlCore> Core() const;
 
   const qon::objptr_t<IPersistentValue> m_lastStart;
-  // When the old settings were written with which the user has gone on; 0 for none.
-  const qon::objptr_t<IPersistentValue> m_settingsTakenOver;
-  std::uint64_t m_oldSettingsTime = 0;  // of those that this start has taken over
+  // The machine was restarted, or the product installed, and no start has been complete since.
+  const qon::objptr_t<IPersistentValue> m_isFirstStartDue;
+  SettingsTakeover m_settingsTakeover;
   const bool m_selfDefenceAvailable;
   const bool m_managedSystem;
 

@@ -7,15 +7,12 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
 #include "platform/windows/clock.h"
-#include "platform/windows/file.h"
 #include "platform/windows/library.h"
 #include "qon/datetime.h"
-#include "qon/filesystem.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"
 #include "startup_snapshot.h"
 #include "startup_task_data.h"
-#include "upgrade/settings_upgrader.h"
 #include "wud_platform/bl/interfaces/os_upgrade.h"
 #include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
 #include "wud_platform/bl/interfaces/updater_filters.h"
@@ -63,7 +60,9 @@ bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
       m_lastStart(OpenTime(environment, "LastStart", kNeverStarted)),
-      m_settingsTakenOver(OpenTime(environment, "SettingsTakenOver", 0)),
+      m_isFirstStartDue(OpenPersistentValue<bool>(
+          environment.Core()->GetService<IPersistentStorage>(), "", "FirstStartDue", false)),
+      m_settingsTakeover(environment, environment.Core()->GetService<IPersistentStorage>()),
       m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
       m_managedSystem(IsManagedSystem()) {
   SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
@@ -113,13 +112,7 @@ result_t BlImpl::ObjectInitDone() {
 // it last did.
 bool BlImpl::UpdateLastStartTime() {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
-  std::uint64_t last;
-  {
-    PersistentLockGuard lock(*m_lastStart);
-    last = GetPersistentValue<std::uint64_t>(m_lastStart);
-    SetPersistentValue(m_lastStart, now);
-  }
-  m_startTick = windows::GetTickCount64();
+  const auto last = GetPersistentValue<std::uint64_t>(m_lastStart);
   const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
   QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
   QON_TRACE(Tracer(), 700) << "Last start time is " << DescribeTime(last);
@@ -139,6 +132,10 @@ bool BlImpl::UpdateLastStartTime() {
     m_startAfterReboot = osStart > last || last > now;
   }
   if (m_startAfterReboot) QON_TRACE(Tracer(), 700) << "Start after reboot";
+  // This start may end before the components hear of it. Then the next one is the first for them.
+  if (isFirstStart || m_startAfterReboot) SetPersistentValue(m_isFirstStartDue, true);
+  SetPersistentValue(m_lastStart, now);
+  m_startTick = windows::GetTickCount64();
   return isFirstStart;
 }
 
@@ -234,11 +231,12 @@ result_t BlImpl::Startup() {
     QON_TRACE(Tracer(), 700) << "startup already completed";
     return qon::eAlreadyDone;
   }
+  m_settingsTakeover.TryAgain();
   SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
   m_startedUp = true;
-  if (m_oldSettingsTime != 0) SetPersistentValue(m_settingsTakenOver, m_oldSettingsTime);
-  Signals().OnStartup(m_startKind != StartKind::kOrdinary);
+  Signals().OnStartup(GetPersistentValue<bool>(m_isFirstStartDue));
+  SetPersistentValue(m_isFirstStartDue, false);
   QON_TRACE(Tracer(), 700) << "startup: done";
   if (ArriveForDelayedStart(m_isStartupDone, m_delayedEventReceived)) FireOnStartupDelayed();
   return qon::sOk;
@@ -279,7 +277,7 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
 
   PrepareStartupTaskData(*Core()->TaskManager(), Environment());
   Signals().OnStartupTaskData();
-  if (isInstallation) UpgradeSettings();
+  if (isInstallation) m_settingsTakeover.Begin();
   FireAsync([this] { RegisterCatalogFiles(); });
 
   if (isInstallation) {
@@ -300,35 +298,6 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
     Signals().OnPostMigrate();
     migration->OnMigrated();
     migration->Complete();
-  }
-}
-
-// The file stays where the installer has put it. When first steps are due again much later, the
-// user has other settings than the old ones in it.
-void BlImpl::UpgradeSettings() {
-  const std::u16string path =
-      qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
-  const result_t exists = qon::filesystem::CheckExists(path);
-  if (exists != qon::sOk) {
-    QON_TRACE(Tracer(), 700) << "No upgrade, cfg not exists: " << path
-                             << ", error: " << qon::ResultText{exists};
-    return;
-  }
-  windows::FileData file;
-  if (windows::GetFileData(path, file)) m_oldSettingsTime = file.lastWriteTime;
-  if (m_oldSettingsTime != 0 &&
-      m_oldSettingsTime == GetPersistentValue<std::uint64_t>(m_settingsTakenOver)) {
-    QON_TRACE(Tracer(), 700) << "No upgrade, cfg was taken over before: " << path;
-    return;
-  }
-  const auto upgrader = upgrade::CreateSettingsUpgrader(Core()->TaskManager());
-  if (!upgrader) {
-    QON_TRACE(Tracer(), 300) << "Failed to create Upgrader component locally";
-    return;
-  }
-  const result_t result = upgrader->Upgrade(nullptr, path, 0);
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Upgrade failed, err = " << qon::Hex(result);
   }
 }
 

@@ -8,8 +8,8 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
-#include "qon/tessel_result.h"
 #include "upgrade/base_settings.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -35,12 +35,6 @@ class DefaultSettingsReceiver final : public qon::Object<qon::IDefaultSettingsRe
   const qon::objptr_t<qon::ISettingsManager> m_manager;
   const qon::ClassId m_component;
 };
-
-// Not every edition has every component.
-bool IsNotInstalled(result_t result) {
-  return result == qon::eNotFound || result == qon::ISettingsManager::eSettingsNotFound ||
-         ts_qon::TesselErrorToQonResult(result) == qon::eNotFound;
-}
 
 void Require(result_t result, std::uint32_t line, const char16_t* failure) {
   if (!qon::QON_SUCCEEDED(result)) {
@@ -85,9 +79,7 @@ result_t ResetSettings::Reset(const std::u16string& userId) {
       Guard([&] { ResetPreferences(userId); }),
   };
   const auto* const failure =
-      std::find_if(std::begin(results), std::end(results), [](result_t result) {
-        return !qon::QON_SUCCEEDED(result) && !IsNotInstalled(result);
-      });
+      std::find_if(std::begin(results), std::end(results), &upgrade::IsRefused);
   return failure == std::end(results) ? qon::sOk : *failure;
 }
 

@@ -1,8 +1,13 @@
 #include "init_mode_resetter.h"
 
+#include <algorithm>
+
 #include "platform/qon/service_hooks.h"
+#include "platform/qon/system_info.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/machine.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -13,11 +18,14 @@ namespace bl {
 const LogicConstructor kConstructor = Constructs<InitModeResetter>(0xF5DE3142);
 
 InitModeResetter::InitModeResetter(LogicEnvironment& environment)
-    : Logic(environment, "InitModeResetter") {
+    : Logic(environment, "InitModeResetter"),
+      m_start(MakeRetriedStep([this] { return StartProduct(); })),
+      m_findActiveSessions(MakeRetriedStep([this] { return FindActiveSessions(); })) {
   Connect(Signals().OnCustomizeSettings, &InitModeResetter::OnCustomizeSettings);
   Connect(Signals().OnStop, &InitModeResetter::ReleaseAll);
   Connect(Signals().OnGuiReady, &InitModeResetter::OnGuiReady);
   Connect(Signals().OnGuiDisconnected, &InitModeResetter::OnGuiDisconnected);
+  SubscribeEvents<qon::ISessionEventsSource>(this);
 }
 
 result_t InitModeResetter::WaitForInitModeEnd() {
@@ -30,7 +38,10 @@ result_t InitModeResetter::WaitForInitModeEnd() {
       QON_TRACE(Tracer(), 700) << "Service not restarted after migration";
       return qon::sFalse;
     }
-    return WaitForTurn() ? qon::sOk : qon::sFalse;
+    if (!WaitForTurn()) return qon::sFalse;
+    const ProductSyncDataAccessor data(Environment().Core(), false);
+    m_isResetAwaited = data.GetData().GetStateData().Settings().InitMode != 0;
+    return qon::sOk;
   });
 }
 
@@ -46,15 +57,42 @@ bool InitModeResetter::WaitForTurn() {
   --m_waiting;
   if (m_isOver && m_isBegun) return false;
   m_isBegun = true;
-  m_hasAnyEnded = false;
+  m_mayBeLeft = false;
   QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
   return true;
 }
 
-// The user interface that did them may have been closed or have failed, and protection would wait
-// for it until the service starts again. It is gone when all that are left are waiting.
+// The user interface that did them may have been closed or have failed, or its user may have gone,
+// and protection would wait for it until the service starts again. That is so when all whose users
+// are at the machine are waiting.
 bool InitModeResetter::AreFirstStepsFree() const {
-  return !m_isBegun || (m_hasAnyEnded && m_waiting >= m_userInterfaces.size());
+  return !m_isBegun || (m_mayBeLeft && m_waiting >= CountPresentInterfaces());
+}
+
+std::size_t InitModeResetter::CountPresentInterfaces() const {
+  return std::count_if(m_userInterfaces.begin(), m_userInterfaces.end(), [this](const auto& entry) {
+    const std::optional<std::uint32_t>& session = entry.second;
+    return !session || !m_activeSessions || m_activeSessions->contains(*session);
+  });
+}
+
+result_t InitModeResetter::OnSessionChange(qon::SessionChange) {
+  return m_findActiveSessions.Take();
+}
+
+result_t InitModeResetter::FindActiveSessions() {
+  qon::objptr_t<qon::ISystemInfo> systemInfo;
+  std::vector<qon::SessionRecord> records;
+  result_t result = qon::GetInterface(GetServiceLocator(), systemInfo);
+  if (qon::QON_SUCCEEDED(result)) result = systemInfo->GetActiveSessions(records);
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  std::set<std::uint64_t> sessions;
+  for (const qon::SessionRecord& record : records) sessions.insert(record.sessionId);
+  std::scoped_lock lock(Lock());
+  m_activeSessions = std::move(sessions);
+  m_mayBeLeft = true;
+  m_changed.notify_all();
+  return qon::sOk;
 }
 
 void InitModeResetter::ReleaseAll() {
@@ -77,27 +115,38 @@ result_t InitModeResetter::ResetInitMode() {
     }
     if (!ClearProductInitMode()) {
       QON_TRACE(Tracer(), 700) << "already reset";
-      return qon::sOk;
+      return m_isStartRefused ? m_start.Take() : qon::sOk;
     }
     QON_TRACE(Tracer(), 700) << "Init mode reset";
-    tessel::ITaskManager* tasks = Environment().GetTM();
-    const result_t started =
-        tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
+    const result_t started = m_start.Take();
     ReleaseAll();
     FireAsync([this] { NotifySinks(&IInitModeEvents::OnInitModeReset); });
     return started;
   });
 }
 
+// The mode is off by now, as the start would stop at it, and nobody else remembers that the product
+// is still to be started.
+result_t InitModeResetter::StartProduct() {
+  tessel::ITaskManager* tasks = Environment().GetTM();
+  const result_t result =
+      tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
+  const bool isStarted = qon::QON_SUCCEEDED(result) || result == qon::eAlreadyDone;
+  m_isStartRefused = !isStarted;
+  return isStarted ? qon::sOk : result;
+}
+
 void InitModeResetter::OnGuiReady(std::uint32_t processId) {
+  std::uint32_t session = 0;
+  const bool isKnown = windows::ProcessIdToSessionId(processId, session);
   std::scoped_lock lock(Lock());
-  m_userInterfaces.insert(processId);
+  m_userInterfaces[processId] = isKnown ? std::optional(session) : std::nullopt;
 }
 
 void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {
   std::scoped_lock lock(Lock());
   m_userInterfaces.erase(processId);
-  m_hasAnyEnded = true;
+  m_mayBeLeft = true;
   m_changed.notify_all();
 }
 
@@ -109,13 +158,15 @@ void InitModeResetter::OnCustomizeSettings(const std::string&, qon::RecordRef se
   if (product->InitMode != 0 && GetProductInitMode() == 0) product->InitMode = 0;
 }
 
-// Whether it was on: of several who reset it at once, one has done it.
+// Whether there was anything to reset: of several who do it at once, one has done it. Somebody may
+// have stored settings without the mode during the first steps; the product waits all the same.
 bool InitModeResetter::ClearProductInitMode() {
   ProductSyncDataAccessor data(Environment().Core(), true);
   ProductStateData& product = data.GetData().GetStateData();
+  const bool wasAwaited = std::exchange(m_isResetAwaited, false);
   const bool wasOn = product.Settings().InitMode != 0;
   product.Set(&tessel::cBLBaseSettings::InitMode, 0);
-  return wasOn;
+  return wasOn || wasAwaited;
 }
 
 std::uint32_t InitModeResetter::GetProductInitMode() const {

@@ -1,27 +1,35 @@
 // Ends the mode in which the product waits, after its installation, for the first steps with the
 // user. The first user interface that asks does them; the others wait until they are done. If it
-// ends without that, another one begins anew.
+// ends without that, or its user leaves the machine to another one, the next begins anew: to do
+// them twice does no harm, but no guard runs before.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
+#include <map>
 #include <set>
 
+#include "platform/qon/accounts.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 
 class InitModeResetter final
-    : public Logic<IInitModeResetter, EventsSubscriptionImpl<IInitModeEventsSubscription>> {
+    : public Logic<IInitModeResetter, EventsSubscriptionImpl<IInitModeEventsSubscription>,
+                   qon::ISessionEvents> {
  public:
   explicit InitModeResetter(LogicEnvironment& environment);
 
   result_t ResetInitMode() override;
   result_t WaitForInitModeEnd() override;
+  result_t OnSessionChange(qon::SessionChange) override;
 
  private:
   bool WaitForTurn();
   bool AreFirstStepsFree() const;
+  std::size_t CountPresentInterfaces() const;
+  result_t FindActiveSessions();
   void ReleaseAll();
   void OnGuiReady(std::uint32_t processId);
   void OnGuiDisconnected(std::uint32_t processId);
@@ -30,14 +38,22 @@ class InitModeResetter final
   bool IsRestartAwaited() const;
   std::uint32_t GetProductInitMode() const;
   bool ClearProductInitMode();
+  result_t StartProduct();
 
   // Guarded by the component's lock.
   std::condition_variable_any m_changed;
-  std::set<std::uint32_t> m_userInterfaces;
+  std::map<std::uint32_t, std::optional<std::uint32_t>> m_userInterfaces;  // with their sessions
+  std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until one has changed
   std::size_t m_waiting = 0;
   bool m_isBegun = false;
-  bool m_hasAnyEnded = false;  // since the first steps were begun
-  bool m_isOver = false;       // by the reset, or by the product's end
+  bool m_mayBeLeft = false;  // somebody has come or gone since the first steps were begun
+  bool m_isOver = false;     // by the reset, or by the product's end
+
+  // Guarded by the lock of the product's shared data: a user interface does the first steps.
+  bool m_isResetAwaited = false;
+  std::atomic<bool> m_isStartRefused{false};
+  RetriedStep m_start;
+  RetriedStep m_findActiveSessions;
 };
 
 }  // namespace bl

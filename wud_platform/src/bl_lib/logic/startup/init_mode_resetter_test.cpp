@@ -7,6 +7,9 @@
 
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/legacy_bl_service.h"
+#include "platform/testing/accounts.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -45,6 +48,8 @@ class InitModeResetterTest : public ::testing::Test {
     return std::async(std::launch::async, [this] { return resetter->WaitForInitModeEnd(); });
   }
 
+  fake::StoppedClock clock;
+  fake::Machine machine;
   TestCore core;
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
   const qon::objptr_t<InitModeResetter> resetter = MakeLogic<InitModeResetter>(core.Environment());
@@ -100,6 +105,49 @@ TEST_F(InitModeResetterTest, LeavesTheFirstStepsToTheNextWhenAllUserInterfacesHa
     EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
     core.Signals().OnGuiDisconnected(processId);
   }
+}
+
+TEST_F(InitModeResetterThreads, LeavesTheFirstStepsToWhoeverIsAtTheMachine) {
+  for (const std::uint32_t id : {1, 2}) {
+    machine->processes.push_back({.id = id + 6, .sessionId = id});
+    core.Signals().OnGuiReady(id + 6);
+  }
+  const auto areAtTheMachine = [this](std::vector<std::uint32_t> sessions) {
+    machine->sessions.clear();
+    for (const std::uint32_t id : sessions) machine->sessions.push_back({.id = id});
+    core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                         qon::SessionChange::kConsoleConnect);
+  };
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  auto second = AskFromAnotherThread();
+  areAtTheMachine({1, 2});
+  areAtTheMachine({2});
+  EXPECT_EQ(second.get(), 0);
+
+  auto first = AskFromAnotherThread();  // its window was closed
+  areAtTheMachine({1, 2});
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  EXPECT_EQ(first.get(), 1);
+}
+
+TEST_F(InitModeResetterTest, StartsTheProductHoweverOftenThatIsRefused) {
+  core.tasks.SetResult("StartProduct", qon::eLocked);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::eLocked);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::eLocked) << "a user interface tries again";
+  core.tasks.SetResult("StartProduct", 0);
+  core.calls->Take();
+  clock.Advance(1000);
+  EXPECT_THAT(core.calls->Take(), Contains("StartProduct"));
+  clock.Advance(1'000'000);
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+}
+
+TEST_F(InitModeResetterTest, StartsTheProductAfterSettingsWithoutTheMode) {
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
+  SetInitMode(0);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
+  EXPECT_THAT(core.calls->Take(), Contains("StartProduct").Times(1));
 }
 
 TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {

@@ -1,0 +1,51 @@
+// Takes over the settings of an older version, which the installer leaves in "install.cfg". The
+// file stays there: when first steps are due again much later, the user has other settings than
+// those in it, so that they are taken over once.
+//
+// What fails is tried again at later starts: for three days, and as long as the settings of the
+// product and the switches of its guards are as the last attempt has left them.
+#pragma once
+
+#include <string>
+
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/logic_accessories.h"
+#include "wud_platform/bl/retried_step.h"
+
+namespace bl {
+
+class SettingsTakeover : private LogicAccessories {
+ public:
+  SettingsTakeover(LogicEnvironment& environment, qon::objptr_t<IPersistentStorage> storage);
+
+  // In the first steps after an installation.
+  void Begin();
+  // At any start. Costs nothing unless an attempt has failed.
+  void TryAgain();
+  // Writes down how the last attempt has ended, if the disk had no room for that.
+  qon::result_t NoteOutcome();
+
+ private:
+  struct File {
+    std::u16string path;
+    std::uint64_t time = 0;  // when it was written; 0 without a file
+  };
+
+  File FindFile() const;
+  void Attempt(const File& file);
+  const char* FindReasonToGiveUp(std::uint64_t now, const qon::Blob& settings) const;
+  qon::result_t Upgrade(const File& file) const;
+  void SetDone(const File& file);
+  qon::Blob DescribeSettings() const;
+
+  const qon::objptr_t<IPersistentStorage> m_storage;
+  // Times of files; 0 for none.
+  const qon::objptr_t<IPersistentValue> m_done;
+  const qon::objptr_t<IPersistentValue> m_failed;
+  const qon::objptr_t<IPersistentValue> m_failedSince;
+  // A digest of the settings that the last attempt has left; empty until they can be read.
+  const qon::objptr_t<IPersistentValue> m_left;
+  RetriedStep m_noteOutcome;
+};
+
+}  // namespace bl
