@@ -60,8 +60,8 @@ class SettingsUpgrader {
   ExternalUpgrades m_externals;
 };
 
-// Empty without a task manager. In the persistent values it notes down what the product need not set
-// any more.
+// Empty without a task manager. In the persistent values it notes down what the product need not
+// set any more.
 std::shared_ptr<SettingsUpgrader> CreateSettingsUpgrader(
     tessel::ITaskManager* taskManager, qon::objptr_t<IPersistentStorage> persistentValues = {});
 

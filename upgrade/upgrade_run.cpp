@@ -199,8 +199,8 @@ void UpgradeRun::StoreProfiles() {
 // The product gives them their first settings otherwise.
 void UpgradeRun::KeepKeyboards() {
   if (!m_persistentValues || !m_storedServices.contains(kKeyboardService)) return;
-  SetPersistentValue(
-      OpenPersistentValue<bool>(m_persistentValues, "", kAreKeyboardsSet, false), true);
+  SetPersistentValue(OpenPersistentValue<bool>(m_persistentValues, "", kAreKeyboardsSet, false),
+                     true);
 }
 
 }  // namespace bl::upgrade

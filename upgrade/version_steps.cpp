@@ -45,8 +45,7 @@ void AllowServiceStop(const Rules& rules) {
   IUpgradeContext& target = rules.settings.Destination();
   std::uint32_t isProtected = 0;
   rules.Check(60, target.SelectPath(u"Product/settings"));
-  const result_t read =
-      SettingsOperations::GetDword(target, u"EnableSelfProtection", isProtected);
+  const result_t read = SettingsOperations::GetDword(target, u"EnableSelfProtection", isProtected);
   rules.Check(62, rules.settings.SetDword(u"AllowServiceStop", read >= 0 && isProtected == 0));
 }
 
