@@ -285,8 +285,8 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
   } kCases[] = {
       {"nothing", [] {}, 2 * kDay, kOld},
       {"the product's settings", [&] { ChooseBackupDays(); }, 0, kUsers},
-      {"the switch of a guard",
-       [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); }, 0, kNew},
+      {"the switch of a guard", [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); },
+       0, kNew},
       {"four days", [] {}, 4 * kDay, kNew},
       {"a clock that is set back", [] {}, 0 - 30 * kDay, kOld},
   };

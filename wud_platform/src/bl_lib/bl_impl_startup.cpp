@@ -26,10 +26,8 @@ namespace {
 constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
 constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
 
-qon::objptr_t<IPersistentValue> OpenTime(LogicEnvironment& environment, const char* name,
-                                         std::uint64_t defaultTime) {
-  return OpenPersistentValue<std::uint64_t>(environment.Core()->GetService<IPersistentStorage>(),
-                                            "", name, defaultTime);
+qon::objptr_t<IPersistentStorage> StorageOf(LogicEnvironment& environment) {
+  return environment.Core()->GetService<IPersistentStorage>();
 }
 
 bool IsManagedSystem() {
@@ -59,10 +57,11 @@ bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
 
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
-      m_lastStart(OpenTime(environment, "LastStart", kNeverStarted)),
-      m_isFirstStartDue(OpenPersistentValue<bool>(
-          environment.Core()->GetService<IPersistentStorage>(), "", "FirstStartDue", false)),
-      m_settingsTakeover(environment, environment.Core()->GetService<IPersistentStorage>()),
+      m_lastStart(OpenPersistentValue<std::uint64_t>(StorageOf(environment), "", "LastStart",
+                                                     kNeverStarted)),
+      m_isFirstStartDue(
+          OpenPersistentValue<bool>(StorageOf(environment), "", "FirstStartDue", false)),
+      m_settingsTakeover(environment, StorageOf(environment)),
       m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
       m_managedSystem(IsManagedSystem()) {
   SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
@@ -231,7 +230,7 @@ result_t BlImpl::Startup() {
     QON_TRACE(Tracer(), 700) << "startup already completed";
     return qon::eAlreadyDone;
   }
-  m_settingsTakeover.TryAgain();
+  Guard([this] { m_settingsTakeover.TryAgain(); });
   SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
   m_startedUp = true;
@@ -277,7 +276,7 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
 
   PrepareStartupTaskData(*Core()->TaskManager(), Environment());
   Signals().OnStartupTaskData();
-  if (isInstallation) m_settingsTakeover.Begin();
+  if (isInstallation) Guard([this] { m_settingsTakeover.Begin(); });
   FireAsync([this] { RegisterCatalogFiles(); });
 
   if (isInstallation) {

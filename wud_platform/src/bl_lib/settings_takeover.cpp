@@ -82,17 +82,20 @@ SettingsTakeover::File SettingsTakeover::FindFile() const {
 
 void SettingsTakeover::Attempt(const File& file) {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
-  if (file.time == GetTime(m_failed)) {
+  const bool hasFailed = file.time == GetTime(m_failed);
+  if (hasFailed) {
     const qon::Blob settings = DescribeSettings();
     if (settings.empty()) return;  // nobody knows whether they have changed
     if (const char* reason = FindReasonToGiveUp(now, settings)) {
-      QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as " << reason << ": " << file.path;
+      QON_TRACE(ModuleTracer(), 300)
+          << "bl\tUpgrade is given up, as " << reason << ": " << file.path;
       return SetDone(file);
     }
   }
-  if (file.time != GetTime(m_failed) || now < GetTime(m_failedSince)) {
-    SetPersistentValue(m_failedSince, now);
-  }
+  if (!hasFailed || now < GetTime(m_failedSince)) SetPersistentValue(m_failedSince, now);
+  // Should the machine lose its power now, half of the settings may be the old ones.
+  m_noteOutcome.Cancel();
+  SetPersistentValue(m_left, qon::Blob());
   const result_t result = Upgrade(file);
   if (qon::QON_SUCCEEDED(result)) return SetDone(file);
   QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result);
@@ -125,8 +128,8 @@ result_t SettingsTakeover::NoteOutcome() {
     SetPersistentValue(m_left, DescribeSettings());
     if (GetPersistentValue<qon::Blob>(m_left).empty()) return qon::eNotReady;
   }
-  return std::min({WriteAgain(m_done), WriteAgain(m_left), WriteAgain(m_failedSince),
-                   WriteAgain(m_failed)});
+  return std::min(
+      {WriteAgain(m_done), WriteAgain(m_left), WriteAgain(m_failedSince), WriteAgain(m_failed)});
 }
 
 // What the user sets. The mode ends with the first steps.

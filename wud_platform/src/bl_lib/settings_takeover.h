@@ -43,7 +43,7 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_done;
   const qon::objptr_t<IPersistentValue> m_failed;
   const qon::objptr_t<IPersistentValue> m_failedSince;
-  // A digest of the settings that the last attempt has left; empty until they can be read.
+  // A digest of the settings that the last attempt has left; empty while nobody knows.
   const qon::objptr_t<IPersistentValue> m_left;
   RetriedStep m_noteOutcome;
 };
