@@ -75,9 +75,17 @@ void IntegrityControlWarmer::StartWarmUp() {
       QON_TRACE(Tracer(), 700) << "Warming up cancelled: Service is stopping";
       return;
     }
+    if (m_processor) {
+      QON_TRACE(Tracer(), 700) << "Warming up goes on already";
+      return;
+    }
     m_processor = processor;
   }
-  FireAsync([this, filePatterns] { WarmUp(filePatterns); });
+  FireAsync([this, filePatterns] {
+    Guard([&] { WarmUp(filePatterns); });
+    std::scoped_lock lock(Lock());
+    m_processor = nullptr;
+  });
 }
 
 void IntegrityControlWarmer::OnGoingToStop() {

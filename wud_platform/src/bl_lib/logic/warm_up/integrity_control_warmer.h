@@ -40,7 +40,8 @@ class IntegrityControlWarmer final : public Logic<> {
                              Paths& files) const;
 
   const qon::objptr_t<IPersistentValue> m_isComplete;
-  Processor m_processor;  // guarded by the component's lock
+  // Of the one run that goes on, if any; guarded by the component's lock.
+  Processor m_processor;
 };
 
 }  // namespace bl

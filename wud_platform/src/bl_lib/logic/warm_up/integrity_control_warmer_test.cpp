@@ -87,6 +87,27 @@ TEST_F(IntegrityControlWarmerTest, BeginsNothingThatItCouldNotComplete) {
   EXPECT_THAT(info.TakeFiles(), IsEmpty());
 }
 
+// Another message about the delayed start comes while the list is made.
+struct InterruptedPatterns final : qon::Object<product::IWarmupFilePatterns> {
+  explicit InterruptedPatterns(SignalHub& signals) : signals(signals) {}
+  result_t GetPatterns(std::vector<std::u16string>&) override {
+    if (++calls == 1) signals.OnStartupDelayed();
+    return qon::eLocked;
+  }
+  SignalHub& signals;
+  std::atomic<int> calls{0};
+};
+
+TEST_F(IntegrityControlWarmerTest, RunsOnceAtATime) {
+  const auto patterns = qon::MakeObject<InterruptedPatterns>(core.Signals());
+  core.Register<product::IWarmupFilePatterns>(patterns);
+  Start();
+  EXPECT_EQ(patterns->calls, 1);
+  core.Signals().OnStartupDelayed();
+  core.WaitForTasks();
+  EXPECT_EQ(patterns->calls, 2) << "the first run has failed";
+}
+
 // The product is stopped while the first list is made.
 struct LastPatterns final : qon::Object<product::IWarmupFilePatterns> {
   explicit LastPatterns(SignalHub& signals) : signals(signals) {}
