@@ -11,6 +11,7 @@
 #include "qon/exception.h"
 #include "qon/system.h"
 #include "upgrade/profiles/profile_tree.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
@@ -51,14 +52,13 @@ void ForEachProgram(HipsApplication& root, Visit&& visit) {
 }
 
 // Asks for all ids before the first one changes: an old id may be another program's new one.
-result_t AskForIds(product::IApplicationManager& manager, CHipsSettings& settings,
-                   std::vector<std::uint32_t>& ids) {
+template <class Ask>
+result_t AskForIds(CHipsSettings& settings, std::vector<std::uint32_t>& ids, const Ask& ask) {
   result_t result = qon::sOk;
   ForEachProgram(settings.applications, [&](const HipsApplication& application) {
     if (IsSet(application) || result != qon::sOk) return;
-    result =
-        Traced(71, "details::GetApplicationId(applicationManager, app->m_sName, newApplicationId)",
-               manager.GetApplicationId(application.name, ids.emplace_back()));
+    std::uint32_t& id = ids.emplace_back();
+    result = Insist([&] { return ask(application.name, id); });
   });
   return result;
 }
@@ -84,6 +84,7 @@ Renumbering Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& 
     for (std::uint32_t& member : application.memberIds) Replace(member, newIds);
   });
   for (tessel::HipsRule& rule : settings.rules) Replace(rule.applicationId, newIds);
+  for (tessel::HipsRule& rule : settings.defaultRules) Replace(rule.applicationId, newIds);
   return result;
 }
 
@@ -94,7 +95,11 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done)
                            qon::GetInterface(ts_qon::GetSL(), manager));
   if (!qon::QON_SUCCEEDED(result)) return result;
   std::vector<std::uint32_t> ids;
-  result = AskForIds(*manager, settings, ids);
+  result = AskForIds(settings, ids, [&](const std::u16string& name, std::uint32_t& id) {
+    return Traced(71,
+                  "details::GetApplicationId(applicationManager, app->m_sName, newApplicationId)",
+                  manager->GetApplicationId(name, id));
+  });
   if (result != qon::sOk) return result;
   done = Renumber(settings, ids);
   FixHipsSettingsConsistency(settings);
@@ -138,6 +143,24 @@ void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parental
 }
 
 }  // namespace
+
+result_t TakeAppIdsFromProcmon(CHipsSettings& settings) {
+  const auto manager = qon::TryGetInterface<product::IApplicationManager>(ts_qon::GetSL());
+  if (!manager) return qon::sFalse;
+  constexpr std::uint32_t kUnknown = HipsApplication::kGroup - 1;
+  std::vector<std::uint32_t> ids;
+  const result_t result =
+      AskForIds(settings, ids, [&](const std::u16string& name, std::uint32_t& id) {
+        const result_t answer = manager->GetApplicationId(name, id);
+        if (answer == qon::eNotFound) id = kUnknown;
+        return answer == qon::eNotFound ? qon::sOk : answer;
+      });
+  if (result != qon::sOk) return result;
+  Renumber(settings, ids);
+  hips::RemoveBelow(settings.applications,
+                    [](const HipsApplication& application) { return application.id == kUnknown; });
+  return result;
+}
 
 void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl) {
   Renumbering done;

@@ -8,7 +8,13 @@
 
 namespace bl::upgrade {
 
-// The settings of the parental control, if there are any, follow the changes.
+// Gives the programs and the rules for them those ids; programs that the application control
+// doesn't know are left out. "False" without an application control; after a failure nothing has
+// changed.
+qon::result_t TakeAppIdsFromProcmon(tessel::CHipsSettings& settings);
+
+// The same for settings in use, which the application control takes for its own from then on. The
+// settings of the parental control, if there are any, follow the changes.
 void RepairHipsSettings(tessel::CHipsSettings& settings, qon::RecordRef parentalControl);
 
 // The same for the settings in a tree of profiles, if there are any.

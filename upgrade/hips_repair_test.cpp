@@ -107,6 +107,17 @@ TEST_F(HipsRepair, RightIdsAndUnknownOnesChangeNothing) {
   EXPECT_THAT(core.calls->Take(), ::testing::Contains("SetProcessMonitorStorageInitialized"));
 }
 
+TEST_F(HipsRepair, OtherSettingsGetTheIdsWithoutBeingTakenForThoseInUse) {
+  settings.defaultRules = settings.rules;
+  manager->ids = {{u"two", 1}, {u"below", 6}};
+  EXPECT_EQ(TakeAppIdsFromProcmon(settings), qon::sOk);
+  EXPECT_THAT(Ids(), ElementsAre(1, HipsApplication::kGroup | 7, 3)) << "nobody knows the first";
+  EXPECT_EQ(settings.rules[2].applicationId, 1u);
+  EXPECT_EQ(settings.defaultRules[2].applicationId, 1u);
+  EXPECT_EQ(manager->removals, 0);
+  EXPECT_THAT(core.calls->Take(), Not(::testing::Contains("SetProcessMonitorStorageInitialized")));
+}
+
 TEST_F(HipsRepair, OneOfTwoProgramsWithTheSameIdIsAChange) {
   settings.applications.children[1].id = 1;
   manager->ids = {{u"one", 8}, {u"two", 1}, {u"below", 5}};

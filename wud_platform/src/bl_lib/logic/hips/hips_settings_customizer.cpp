@@ -8,12 +8,14 @@
 #include "qon/system.h"
 #include "settings_merge.h"
 #include "upgrade/hips_repair.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
 namespace {
 
+using hips::ProgramPlaces;
 using qon::QON_SUCCEEDED;
 using tessel::CHipsSettings;
 
@@ -26,41 +28,70 @@ const LogicConstructor kConstructor = Constructs<HipsSettingsCustomizer>(0x07E36
 HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment)
     : Logic(environment, "HipsSettingsCustomizer") {
   Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeSettings);
-  Connect(Signals().OnReportDbCreated, &HipsSettingsCustomizer::CoordinateHipsSettings);
+  Connect(Signals().OnReportDbCreated, &HipsSettingsCustomizer::OnReportDbCreated);
 }
 
-// What the application control knows of programs goes in any case: it may rest on old rules.
+// What the application control knows of programs goes in any case: it may rest on old rules. It
+// goes first, so that the settings have the ids that are given from now on.
 void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
                                                  std::uint32_t, std::uint32_t) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!hips) return;
   QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
+  RemoveApplications();
   auto updated = LoadUpdatedSettings();
   if (qon::TraceFailedCheck(Tracer(), kSource, 138, "updatedSettings", updated.has_value(),
                             " Can't load setting from xml")) {
     Merge(*hips, *updated);
   }
-  RemoveApplications();
 }
 
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
+  return Guard([&] { return MergeWithDatabase(*hips) ? qon::sOk : qon::sFalse; }) == qon::sOk;
+}
+
+std::optional<ProgramPlaces> HipsSettingsCustomizer::MergeWithDatabase(CHipsSettings& settings) {
   QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
   auto updated = LoadUpdatedSettings();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 91, "updatedSettings", updated.has_value(),
                              " Can't load setting from xml")) {
-    return false;
+    return std::nullopt;
   }
   updated->defaultRules = updated->rules;
-  return QON_SUCCEEDED(Merge(*hips, *updated));
+  return Merge(settings, *updated);
 }
 
-result_t HipsSettingsCustomizer::Merge(CHipsSettings& settings, CHipsSettings& updated) const {
-  const result_t result = hips::MergeSettings(Tracer(), settings, updated);
-  if (QON_SUCCEEDED(result)) settings = std::move(updated);
+std::optional<ProgramPlaces> HipsSettingsCustomizer::Merge(CHipsSettings& settings,
+                                                           CHipsSettings& updated) {
+  const ProgramPlaces places = hips::GetProgramPlaces(updated);
+  const ProgramPlaces formerPlaces = AddPlaces(places);
+  const result_t result = hips::MergeSettings(Tracer(), settings, updated, &formerPlaces);
   QON_TRACE(Tracer(), 600) << "MergeSettingsWithDatabase end with result:" << result;
-  return result;
+  if (!QON_SUCCEEDED(result)) return std::nullopt;
+  settings = std::move(updated);
+  return places;
+}
+
+std::u16string HipsSettingsCustomizer::GetPlacesPath() const {
+  return qon::filesystem::Join(ExpandEnvironmentString(u"%DataFolder%"), u"hips_places.txt");
+}
+
+// Answers those that were known before. They stay until settings with the new ones are in force.
+ProgramPlaces HipsSettingsCustomizer::AddPlaces(const ProgramPlaces& places) {
+  std::scoped_lock lock(m_placesLock);
+  const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
+  ProgramPlaces all = former;
+  all.insert(places.begin(), places.end());
+  if (all != former) hips::StoreProgramPlaces(GetPlacesPath(), all);
+  return former;
+}
+
+result_t HipsSettingsCustomizer::ReplacePlaces(const ProgramPlaces& places) {
+  std::scoped_lock lock(m_placesLock);
+  if (hips::LoadProgramPlaces(GetPlacesPath()) == places) return qon::sOk;
+  return hips::StoreProgramPlaces(GetPlacesPath(), places);
 }
 
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
@@ -80,7 +111,10 @@ std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const
         ->DeserializeAny(file.Get(), record);
   });
   // Another document would pass for a database without rules, and take those in force away.
-  if (const auto* settings = record.As<CHipsSettings>()) return *settings;
+  if (auto* settings = record.As<CHipsSettings>()) {
+    qon::CheckResult(upgrade::TakeAppIdsFromProcmon(*settings), kSource, 0);
+    return std::move(*settings);
+  }
   if (QON_SUCCEEDED(result)) result = qon::eInvalidType;
   QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), CHipsSettings::deserialize() returns: "
                            << qon::Hex(result);
@@ -97,20 +131,26 @@ void HipsSettingsCustomizer::RemoveApplications() const {
                          manager->RemoveApplications());
 }
 
+void HipsSettingsCustomizer::OnReportDbCreated() {
+  RetryUntilDone([this] { return CoordinateHipsSettings(); });
+}
+
 // A new reports database knows nothing of the programs that the settings speak of.
-void HipsSettingsCustomizer::CoordinateHipsSettings() {
+result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
   auto* const tasks = Environment().GetTM();
-  if (!tasks) return;
+  if (!tasks) return qon::sOk;
   CHipsSettings settings;
   const result_t result = tasks->GetProfileInfo(tessel::profile::kHips, settings);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 500) << "Can't get profile info for 'Hips': " << qon::Hex(result);
-    return;
+    return upgrade::IsRefused(result) ? result : qon::sOk;
   }
-  MergeSettingsWithDatabase(settings);
+  const auto places = MergeWithDatabase(settings);
   if (ShouldCoordinate()) CoordinateWithProcessMonitor(settings);
   qon::RequireResult(Tracer(), kSource, 222, "ts_qon::TesselErrorToQonResult(err)",
                      tasks->SetProfileInfo(tessel::profile::kHips, settings));
+  if (places) RetryUntilDone([this, places] { return ReplacePlaces(*places); });
+  return qon::sOk;
 }
 
 // Either both settings are stored or none: their ids have to agree.

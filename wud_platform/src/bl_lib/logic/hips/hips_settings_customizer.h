@@ -2,9 +2,11 @@
 // with the databases in the file "hipsdb5.xml".
 #pragma once
 
+#include <mutex>
 #include <optional>
 
 #include "platform/tessel/records/hips_settings.h"
+#include "program_places.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -19,14 +21,23 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
  private:
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t,
                            std::uint32_t);
-  void CoordinateHipsSettings();
+  void OnReportDbCreated();
+  result_t CoordinateHipsSettings();
 
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;
-  result_t Merge(tessel::CHipsSettings& settings, tessel::CHipsSettings& updated) const;
+  // Both answer where the database has its programs, and nothing after a failure.
+  std::optional<hips::ProgramPlaces> MergeWithDatabase(tessel::CHipsSettings& settings);
+  std::optional<hips::ProgramPlaces> Merge(tessel::CHipsSettings& settings,
+                                           tessel::CHipsSettings& updated);
+  std::u16string GetPlacesPath() const;
+  hips::ProgramPlaces AddPlaces(const hips::ProgramPlaces& places);
+  result_t ReplacePlaces(const hips::ProgramPlaces& places);
   void RemoveApplications() const;
   bool ShouldCoordinate() const;
   bool IsProcessMonitorStorageInitialized() const;
   void CoordinateWithProcessMonitor(tessel::CHipsSettings& settings) const;
+
+  std::mutex m_placesLock;  // guards their file
 };
 
 }  // namespace bl

@@ -7,6 +7,7 @@
 #include "platform/qon/storage.h"
 #include "platform/tessel/records/parental_control.h"
 #include "platform/testing/application_control.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "settings_merge.h"
@@ -99,6 +100,23 @@ TEST_F(HipsMerge, ApplicationsOfTheUserStay) {
                                                        u"eight", u"cmd.exe \"mine\""));
 }
 
+TEST_F(HipsMerge, ProgramsAreKnownByTheirNamesAndRulesFollowThem) {
+  updated.applications.children = {
+      Application(kGroup | 2, kRoot, u"trusted", {Application(1000, kGroup | 2, u"a.exe")})};
+  updated.resources.children = {Resource(1, 1)};
+  current.applications.children = {
+      Application(kGroup | 7, kRoot, u"trusted",
+                  {Application(5, kGroup | 7, u"a.exe"), Application(6, kGroup | 7, u"b.exe")})};
+  current.rules = {Rule(1, 0, 2), Rule(2, 0, 2)};
+  current.rules[0].applicationId = 5;
+  current.rules[1].applicationId = kGroup | 7;
+  Merge();
+  EXPECT_THAT(Names(updated.applications), ElementsAre(u"trusted", u"a.exe", u"b.exe"));
+  ASSERT_EQ(updated.rules.size(), 2u);
+  EXPECT_EQ(updated.rules[0].applicationId, 1000u);
+  EXPECT_EQ(updated.rules[1].applicationId, kGroup | 2);
+}
+
 TEST_F(HipsMerge, ResourcesOfTheUserStayAndPrivilegesFitTheSystem) {
   machine->version = {.major = 6, .minor = 1, .build = 7601};
   machine->is64Bit = true;
@@ -152,13 +170,18 @@ struct FakeReportDb final : qon::Object<IReportDbState> {
 struct HipsSettingsCustomizerTest : testing::Test {
   HipsSettingsCustomizerTest() {
     core.environment->Set(u"Bases", u"C:\\Bases");
+    core.environment->Set(u"DataFolder", u"C:\\Data");
+    drives.MakeFolder(u"C:\\Data");
     core.Register<IReportDbState>(reports);
   }
   void WriteDatabase() {
-    drives.MakeFolder(u"C:\\Bases");
     CHipsSettings database;
     database.rules = {Rule(1, 9)};
     database.defaultRules = {Rule(2, 0)};
+    WriteDatabase(database);
+  }
+  void WriteDatabase(const CHipsSettings& database) {
+    drives.MakeFolder(u"C:\\Bases");
     qon::objptr_t<qon::IStorage> file;
     qon::GetInterface<qon::IXmlStorageFactory>(core.Locator())
         ->CreateXmlStorageFromFile(u"C:\\Bases\\hipsdb5.xml", false, file.Ref());
@@ -172,6 +195,7 @@ struct HipsSettingsCustomizerTest : testing::Test {
   }
   std::string Calls() { return ::testing::PrintToString(core.calls->Take()); }
 
+  fake::StoppedClock clock;
   fake::Machine machine;
   fake::DriveRoot drives;
   TestCore core;
@@ -236,6 +260,95 @@ TEST_F(HipsSettingsCustomizerTest, ANewReportDatabaseBringsSettingsAndProgramsTo
   EXPECT_THAT(create(), Not(HasSubstr("SetProfileInfo Hips")));
   core.Remove<IReportDbState>();
   EXPECT_THAT(create(), Not(HasSubstr("SetProfileInfo Hips")));
+}
+
+struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
+  static constexpr std::uint32_t kTrusted = kGroup | 2, kLocked = kGroup | 3;
+
+  ProgramsOfTheMaker() {
+    SetDatabase({u"a.exe", u"b.exe", u"c.exe"}, {});
+    core.tasks.SetProfileInfo("Hips", settings);
+    Start();
+  }
+  static std::vector<HipsApplication> Groups(const std::vector<std::u16string>& trusted,
+                                             const std::vector<std::u16string>& locked) {
+    std::vector<HipsApplication> groups = {Application(kTrusted, kRoot, u"trusted"),
+                                           Application(kLocked, kRoot, u"locked")};
+    std::uint32_t id = 5;  // the database's own
+    for (const auto& name : trusted)
+      groups[0].children.push_back(Application(id++, kTrusted, name));
+    for (const auto& name : locked) groups[1].children.push_back(Application(id++, kLocked, name));
+    return groups;
+  }
+  void SetDatabase(const std::vector<std::u16string>& trusted,
+                   const std::vector<std::u16string>& locked) {
+    CHipsSettings database;
+    database.applications.children = Groups(trusted, locked);
+    database.resources.children = {Resource(1, 1)};
+    database.rules = {Rule(1, 0)};
+    database.rules[0].applicationId = 5;
+    WriteDatabase(database);
+  }
+  void Start() {
+    core.Signals().OnReportDbCreated();
+    EXPECT_EQ(core.tasks.GetProfileInfo("Hips", settings), 0);
+  }
+  // As the user does it.
+  void Move(std::u16string_view name, HipsApplication& target) {
+    std::vector<HipsApplication> moved;
+    hips::RemoveBelow(settings.applications, [&](const HipsApplication& application) {
+      if (application.name != name) return false;
+      moved.push_back(application);
+      return true;
+    });
+    moved.at(0).parentId = target.id;
+    target.children.push_back(moved[0]);
+    core.tasks.SetProfileInfo("Hips", settings);
+  }
+  HipsApplication& Group(std::u16string_view name) {
+    return *hips::FindApplicationGroup(settings.applications, name);
+  }
+};
+
+TEST_F(ProgramsOfTheMaker, HaveTheIdsOfTheApplicationControl) {
+  auto& control = core.Get<fake::ApplicationControl>();
+  for (int start = 0; start < 3; ++start) {
+    std::uint32_t id = 0;
+    control.GetApplicationId(u"a.exe", id);
+    EXPECT_EQ(settings.rules.at(0).applicationId, id);
+    EXPECT_THAT(Names(settings.applications),
+                ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked"));
+    control.SetInitialized();
+    Start();
+  }
+}
+
+TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
+  Move(u"a.exe", Group(u"locked"));
+  settings.applications.children.push_back(Application(kOwnNode | kGroup | 9, kRoot, u"mine"));
+  Move(u"b.exe", Group(u"mine"));
+  const auto check = [this] {
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"c.exe", u"a.exe"));
+    EXPECT_THAT(Names(Group(u"mine")), ElementsAre(u"b.exe"));
+    EXPECT_THAT(Names(Group(u"trusted")), ElementsAre());
+  };
+  SetDatabase({u"a.exe", u"b.exe"}, {u"c.exe"});
+  // Defaults with the new places are asked for before the settings in force have them.
+  CHipsSettings defaults;
+  Customize(defaults);
+  core.tasks.SetResult("SetProfileInfo Hips", qon::eLocked);
+  Start();
+  core.tasks.SetResult("SetProfileInfo Hips", 0);
+  clock.Advance(1000);
+  core.tasks.GetProfileInfo("Hips", settings);
+  check();
+  Start();
+  check();
+  for (const char* content : {"", "x\n5\n99999999999 a.exe\n\n"}) {
+    drives.Write(u"C:\\Data\\hips_places.txt", content);
+    Start();
+    check();
+  }
 }
 
 }  // namespace

@@ -35,8 +35,9 @@ struct Details {
 
 class Merge {
  public:
-  Merge(qon::ITracer* tracer, const CHipsSettings& current, CHipsSettings& updated)
-      : m_tracer(tracer), m_current(current), m_updated(updated) {}
+  Merge(qon::ITracer* tracer, const CHipsSettings& current, CHipsSettings& updated,
+        const ProgramPlaces* formerPlaces)
+      : m_tracer(tracer), m_current(current), m_updated(updated), m_formerPlaces(formerPlaces) {}
 
   void Run() {
     QON_TRACE(m_tracer, 600) << "MergeSettings(): OSNum = " << GetOsNumber();
@@ -116,39 +117,95 @@ class Merge {
 
   void KeepApplications() {
     GrowingTree<HipsApplication> updated(m_updated.applications);
-    WalkBelow(m_current.applications, [&](const HipsApplication& application) {
-      if (application.id & kOwnNode) {
-        updated.Append(application);
-        return false;
+    WalkBelow(m_updated.applications, [this](const HipsApplication& application) {
+      const bool isProgram = !(application.id & HipsApplication::kGroup);
+      if (isProgram && !application.name.empty()) {
+        m_programs.try_emplace(application.name, application.id);
       }
-      if (application.id & HipsApplication::kGroup) return KeepGroup(updated, application);
-      KeepApplication(updated, application);
       return true;
     });
+    WalkBelow(m_current.applications, [&](const HipsApplication& application) {
+      if (application.id & kOwnNode) {
+        Add(updated, application);
+      } else if (application.id & HipsApplication::kGroup) {
+        KeepGroup(updated, application);
+      } else {
+        KeepApplication(updated, application);
+      }
+      return true;
+    });
+    MovePrograms();
   }
 
-  // Whether its members are still to be looked at.
-  bool KeepGroup(GrowingTree<HipsApplication>& updated, const HipsApplication& group) {
-    if (FindApplicationGroup(m_updated.applications, group.name)) return true;
+  // Its members follow one by one: the database may have some of them elsewhere.
+  void Add(GrowingTree<HipsApplication>& updated, const HipsApplication& application) const {
+    HipsApplication alone = application;
+    alone.children.clear();
+    alone.parentId = NewId(alone.parentId);
+    updated.Append(alone);
+  }
+
+  void KeepGroup(GrowingTree<HipsApplication>& updated, const HipsApplication& group) {
+    if (const auto* const same = FindApplicationGroup(m_updated.applications, group.name)) {
+      m_newIds[group.id] = same->id;
+      return;
+    }
     QON_TRACE(m_tracer, 600) << "Application group added, name: " << Details{group};
-    updated.Append(group);
-    return false;
+    Add(updated, group);
   }
 
   // Command lines once got into the settings as if they were programs.
   void KeepApplication(GrowingTree<HipsApplication>& updated, const HipsApplication& application) {
-    if (application.name.find(u"cmd.exe \"") != std::u16string::npos) {
+    const bool isCommandLine = application.name.find(u"cmd.exe \"") != std::u16string::npos;
+    if (isCommandLine && !(application.parentId & kOwnNode)) {
       QON_TRACE(m_tracer, 600) << "Application skipped, name: " << Details{application};
-    } else if (updated.Find(application.id)) {
+    } else if (const HipsApplication* const same = FindProgram(updated, application)) {
       QON_TRACE(m_tracer, 600) << "Application exist, name: " << Details{application};
+      m_newIds[application.id] = same->id;
+      if (IsMovedByUser(application, *same)) m_moved[same->id] = NewId(application.parentId);
     } else {
       QON_TRACE(m_tracer, 600) << "Application added, name: " << Details{application};
-      updated.Append(application);
+      Add(updated, application);
     }
+  }
+
+  // Once programs came in with the ids that the database has for them.
+  const HipsApplication* FindProgram(GrowingTree<HipsApplication>& updated,
+                                     const HipsApplication& application) const {
+    if (const HipsApplication* const same = updated.Find(application.id)) return same;
+    const auto named = m_programs.find(application.name);
+    return named == m_programs.end() ? nullptr : updated.Find(named->second);
+  }
+
+  bool IsMovedByUser(const HipsApplication& application, const HipsApplication& updated) const {
+    return m_formerPlaces && NewId(application.parentId) != updated.parentId &&
+           !m_formerPlaces->contains({application.name, application.parentId});
+  }
+
+  void MovePrograms() {
+    std::vector<HipsApplication> moved;
+    RemoveBelow(m_updated.applications, [&](const HipsApplication& application) {
+      const bool isMoved = m_moved.contains(application.id);
+      if (isMoved) moved.push_back(application);
+      return isMoved;
+    });
+    GrowingTree<HipsApplication> updated(m_updated.applications);
+    for (HipsApplication& program : moved) {
+      const std::uint32_t place = std::exchange(program.parentId, m_moved[program.id]);
+      if (qon::QON_SUCCEEDED(updated.Append(program))) continue;
+      program.parentId = place;
+      updated.Append(program);
+    }
+  }
+
+  std::uint32_t NewId(std::uint32_t id) const {
+    const auto found = m_newIds.find(id);
+    return found == m_newIds.end() ? id : found->second;
   }
 
   void MergeRules() {
     std::vector<HipsRule> rules = m_current.rules;
+    for (HipsRule& rule : rules) rule.applicationId = NewId(rule.applicationId);
     std::unordered_map<std::uint32_t, std::size_t> places;  // of the first rule with an id
     for (std::size_t i = 0; i < rules.size(); ++i) places.try_emplace(rules[i].id, i);
     std::unordered_set<std::uint32_t> updatedIds;
@@ -184,13 +241,18 @@ class Merge {
   qon::ITracer* const m_tracer;
   const CHipsSettings& m_current;
   CHipsSettings& m_updated;
+  const ProgramPlaces* const m_formerPlaces;
+  // Of applications: what has another id in the updated settings, and where programs are to go.
+  std::unordered_map<std::uint32_t, std::uint32_t> m_newIds;
+  std::unordered_map<std::uint32_t, std::uint32_t> m_moved;
+  std::unordered_map<std::u16string, std::uint32_t> m_programs;  // of the database, by name
 };
 
 }  // namespace
 
 qon::result_t MergeSettings(qon::ITracer* tracer, const CHipsSettings& current,
-                            CHipsSettings& updated) {
-  return qon::Guard(tracer, [&] { Merge(tracer, current, updated).Run(); });
+                            CHipsSettings& updated, const ProgramPlaces* formerPlaces) {
+  return qon::Guard(tracer, [&] { Merge(tracer, current, updated, formerPlaces).Run(); });
 }
 
 }  // namespace bl::hips

@@ -4,13 +4,16 @@
 
 #include "platform/qon/tracer.h"
 #include "platform/tessel/records/hips_settings.h"
+#include "program_places.h"
 #include "qon/result.h"
 
 namespace bl::hips {
 
 // `updated` comes as the database has it, and becomes the settings to use. After a failure it is
-// good for nothing.
+// good for nothing. Single programs stay where the user has put them, unless nobody knows the
+// places that earlier databases have given them: then those of the new one count.
 qon::result_t MergeSettings(qon::ITracer* tracer, const tessel::CHipsSettings& current,
-                            tessel::CHipsSettings& updated);
+                            tessel::CHipsSettings& updated,
+                            const ProgramPlaces* formerPlaces = nullptr);
 
 }  // namespace bl::hips

@@ -1,0 +1,57 @@
+#include "program_places.h"
+
+#include <charconv>
+
+#include "common/hips_tree.h"
+#include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
+#include "qon/utf.h"
+
+namespace bl::hips {
+namespace {
+
+constexpr std::uint64_t kMaximumSize = 16 << 20;
+
+void AddLine(std::string_view line, ProgramPlaces& places) {
+  std::uint32_t id = 0;
+  const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), id);
+  const std::string_view name = line.substr(end - line.data());
+  if (error == std::errc() && name.starts_with(' ')) {
+    places.emplace(qon::FromUtf8(name.substr(1)), id);
+  }
+}
+
+}  // namespace
+
+ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database) {
+  ProgramPlaces places;
+  WalkBelow(database.applications, [&](const tessel::HipsApplication& application) {
+    if (!(application.id & application.kGroup)) {
+      places.emplace(application.name, application.parentId);
+    }
+    return true;
+  });
+  return places;
+}
+
+ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
+  const std::string text = windows::ReadWholeFile(path, kMaximumSize).value_or("");
+  ProgramPlaces places;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    AddLine(line, places);
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+  }
+  return places;
+}
+
+qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces& places) {
+  std::string text;
+  for (const auto& [name, id] : places) {
+    text += std::to_string(id) + ' ' + qon::ToUtf8(name) + '\n';
+  }
+  if (windows::WriteFileAtomically(path, text)) return qon::sOk;
+  return qon::Win32ErrorToResult(windows::GetLastError());
+}
+
+}  // namespace bl::hips

@@ -1,0 +1,25 @@
+// Where the maker's rules put single programs. A program that stands elsewhere was moved by the
+// user.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "platform/tessel/records/hips_settings.h"
+#include "qon/result.h"
+
+namespace bl::hips {
+
+// Names of programs, each with the id of the group that it is in.
+using ProgramPlaces = std::set<std::pair<std::u16string, std::uint32_t>>;
+
+ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database);
+
+// They are kept in a file: one line for each, "<id> <name>". Nothing for a file that cannot be
+// read; damaged lines are left out.
+ProgramPlaces LoadProgramPlaces(const std::u16string& path);
+qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces& places);
+
+}  // namespace bl::hips
