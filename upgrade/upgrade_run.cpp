@@ -74,8 +74,9 @@ void FinishProductSettings(cProfileTree& product, tessel::ITaskManager& tasks, C
   ClearGroupProfileStates(product);
   RefreshTaskSettingsVersions(product);
   HandOverProfiles(product, tasks);
-  CustomizeHipsSettings(product);
+  // The database comes with the ids of this installation: those of the older one have to go first.
   CoordinateAppIdsWithProcmonForProfiles(product);
+  CustomizeHipsSettings(product);
   const result_t result = FinishProductProfileSettings(product, tasks, mode);
   if (result < 0) throw UpgradeException("upgrade\\settings_upgrader", 41, result);
 }

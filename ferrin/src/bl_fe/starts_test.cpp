@@ -5,6 +5,7 @@
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/product/installer.h"
 #include "platform/qon/storage.h"
+#include "platform/tessel/records/hips_settings.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
@@ -272,6 +273,47 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
       Run({.what = "ordinary"});
       EXPECT_EQ(Settings().BackupDays, kOld) << isLong;
     }
+  }
+}
+
+TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
+  constexpr std::uint32_t kTrusted = tessel::HipsApplication::kGroup | 2;
+  const auto describe = [](std::vector<std::u16string> programs) {
+    tessel::HipsApplication trusted{.id = kTrusted, .parentId = tessel::HipsApplication::kRootId};
+    trusted.name = u"trusted";
+    for (std::uint32_t id = 1000; const std::u16string& name : programs) {
+      trusted.children.push_back({.id = id++, .parentId = kTrusted, .name = name});
+    }
+    tessel::CHipsSettings settings;
+    settings.applications.children = {trusted};
+    return settings;
+  };
+  std::u16string bases;
+  product.environment->Expand(u"%Bases%", bases);
+  product.drives.MakeFolder(bases);
+  qon::objptr_t<qon::IStorage> database;
+  qon::GetInterface<qon::IXmlStorageFactory>(product.Locator())
+      ->CreateXmlStorageFromFile(bases + u"\\hipsdb5.xml", false, database.Ref());
+  const tessel::CHipsSettings makers = describe({u"maker.exe", u"both.exe"});
+  qon::GetInterface<qon::IStorageSerializer>(product.Locator())->Serialize(database.Get(), makers);
+  ASSERT_EQ(database->Flush(), qon::sOk);
+
+  Install();
+  tessel::RegistryKey old = upgrade::MakeOldSettings(16);
+  WriteRecord(describe({u"user.exe", u"both.exe"}),
+              *old.Open(u"Product\\profiles\\Hips\\settings"));
+  upgrade::WriteTesselSettings(File(), old);
+  for (int starts = 0; starts < 3; ++starts) {
+    product.SendStartup();
+    tessel::CHipsSettings settings;
+    EXPECT_EQ(product.tasks.GetProfileInfo("Hips", settings), 0);
+    std::vector<std::u16string> names;
+    for (const auto& group : settings.applications.children) {
+      for (const auto& program : group.children) names.push_back(program.name);
+    }
+    EXPECT_THAT(names, ::testing::UnorderedElementsAre(u"maker.exe", u"both.exe", u"user.exe"));
+    product.Unload();
+    ASSERT_EQ(product.Load(), qon::sOk);
   }
 }
 

@@ -49,18 +49,21 @@ void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::Record
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
-  return Guard([&] { return MergeWithDatabase(*hips) ? qon::sOk : qon::sFalse; }) == qon::sOk;
+  const result_t result = Guard([&] {
+    auto database = LoadDatabase();
+    return database && Merge(*hips, *database) ? qon::sOk : qon::sFalse;
+  });
+  return result == qon::sOk;
 }
 
-std::optional<ProgramPlaces> HipsSettingsCustomizer::MergeWithDatabase(CHipsSettings& settings) {
+std::optional<CHipsSettings> HipsSettingsCustomizer::LoadDatabase() const {
   QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
-  auto updated = LoadUpdatedSettings();
-  if (!qon::TraceFailedCheck(Tracer(), kSource, 91, "updatedSettings", updated.has_value(),
-                             " Can't load setting from xml")) {
-    return std::nullopt;
+  auto database = LoadUpdatedSettings();
+  if (qon::TraceFailedCheck(Tracer(), kSource, 91, "updatedSettings", database.has_value(),
+                            " Can't load setting from xml")) {
+    database->defaultRules = database->rules;
   }
-  updated->defaultRules = updated->rules;
-  return Merge(settings, *updated);
+  return database;
 }
 
 std::optional<ProgramPlaces> HipsSettingsCustomizer::Merge(CHipsSettings& settings,
@@ -145,8 +148,10 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
     QON_TRACE(Tracer(), 500) << "Can't get profile info for 'Hips': " << qon::Hex(result);
     return upgrade::IsRefused(result) ? result : qon::sOk;
   }
-  const auto places = MergeWithDatabase(settings);
+  // Both sides have the same ids when they meet.
+  auto database = LoadDatabase();
   if (ShouldCoordinate()) CoordinateWithProcessMonitor(settings);
+  const auto places = database ? Merge(settings, *database) : std::nullopt;
   qon::RequireResult(Tracer(), kSource, 222, "ts_qon::TesselErrorToQonResult(err)",
                      tasks->SetProfileInfo(tessel::profile::kHips, settings));
   if (places) RetryUntilDone([this, places] { return ReplacePlaces(*places); });

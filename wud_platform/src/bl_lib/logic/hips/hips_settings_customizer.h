@@ -25,8 +25,9 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   result_t CoordinateHipsSettings();
 
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;
-  // Both answer where the database has its programs, and nothing after a failure.
-  std::optional<hips::ProgramPlaces> MergeWithDatabase(tessel::CHipsSettings& settings);
+  // With its rules as the default ones.
+  std::optional<tessel::CHipsSettings> LoadDatabase() const;
+  // Answers where the database has its programs, and nothing after a failure.
   std::optional<hips::ProgramPlaces> Merge(tessel::CHipsSettings& settings,
                                            tessel::CHipsSettings& updated);
   std::u16string GetPlacesPath() const;

@@ -323,6 +323,24 @@ TEST_F(ProgramsOfTheMaker, HaveTheIdsOfTheApplicationControl) {
   }
 }
 
+TEST_F(ProgramsOfTheMaker, StayKnownToTheParentalControlOverANewReportDatabase) {
+  const std::uint32_t before = Group(u"trusted").children.at(0).id;
+  tessel::cParCtlUserSettings user;
+  user.applications.entries = {{.id = before}};
+  tessel::cParCtlSettings parentalControl;
+  parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(user)}};
+  core.tasks.SetProfileInfo("ParCtl", parentalControl);
+  core.Get<fake::ApplicationControl>().RemoveApplications();
+  reports->isCorrupted = true;
+  Start();
+  const std::uint32_t after = Group(u"trusted").children.at(0).id;
+  EXPECT_NE(after, before);
+  core.tasks.GetProfileInfo("ParCtl", parentalControl);
+  const auto* stored = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+  ASSERT_EQ(stored->applications.entries.size(), 1u);
+  EXPECT_EQ(stored->applications.entries[0].id, after);
+}
+
 TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   Move(u"a.exe", Group(u"locked"));
   settings.applications.children.push_back(Application(kOwnNode | kGroup | 9, kRoot, u"mine"));
@@ -344,7 +362,7 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   check();
   Start();
   check();
-  for (const char* content : {"", "x\n5\n99999999999 a.exe\n\n"}) {
+  for (const char* content : {"", "x\n5\n99999999999 a.exe\n7 \xFF\n\n"}) {
     drives.Write(u"C:\\Data\\hips_places.txt", content);
     Start();
     check();

@@ -15,10 +15,9 @@ constexpr std::uint64_t kMaximumSize = 16 << 20;
 void AddLine(std::string_view line, ProgramPlaces& places) {
   std::uint32_t id = 0;
   const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), id);
-  const std::string_view name = line.substr(end - line.data());
-  if (error == std::errc() && name.starts_with(' ')) {
-    places.emplace(qon::FromUtf8(name.substr(1)), id);
-  }
+  const std::string_view rest = line.substr(end - line.data());
+  if (error != std::errc() || !rest.starts_with(' ')) return;
+  if (const auto name = qon::TryFromUtf8(rest.substr(1))) places.emplace(*name, id);
 }
 
 }  // namespace
