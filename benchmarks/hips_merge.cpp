@@ -2,6 +2,7 @@
 // complexity is to be linear in the number of applications.
 #include <benchmark/benchmark.h>
 
+#include "qon/utf.h"
 #include "wud_platform/src/bl_lib/logic/hips/settings_merge.h"
 
 namespace {
@@ -18,7 +19,8 @@ CHipsSettings MakeSettings(std::uint32_t applications, std::uint32_t firstId) {
   group.name = u"trusted";
   for (std::uint32_t id = firstId; id < firstId + applications; ++id) {
     HipsApplication application{.id = id, .parentId = group.id};
-    application.name = u"c:\\program files\\some program\\program.exe";
+    application.name =
+        u"c:\\program files\\some program\\program" + qon::FromUtf8(std::to_string(id));
     group.children.push_back(std::move(application));
     for (std::uint32_t rule = 0; rule < 4; ++rule) {
       settings.rules.push_back(

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/structure.h"
 #include "qon/exception.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/logic_accessories.h"
 #include "wud_platform/bl/text_scanner.h"
 
@@ -75,7 +76,10 @@ void HandOverProfiles(const cProfileTree& profile, tessel::ITaskManager& tasks) 
   for (const cProfileTree& child : profile.children) {
     const tessel::cCfg& configuration = child.m_cfg;
     if (configuration.level != tessel::kSettingsCustom) {
-      tasks.SetSettingsByLevel(child.name, configuration.level, false, configuration.m_settings);
+      Insist([&] {
+        return tasks.SetSettingsByLevel(child.name, configuration.level, false,
+                                        configuration.m_settings);
+      });
     }
     HandOverProfiles(child, tasks);
   }

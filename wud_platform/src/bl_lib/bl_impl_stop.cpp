@@ -69,7 +69,7 @@ void BlImpl::StopProduct() {
                                 .sender = Core().get()});
   });
   Signals().OnAnnounceStop();
-  Guard([this] { m_settingsTakeover.NoteOutcome(); });
+  Guard([this] { m_settingsTakeover.Stop(); });
   tell(m_secureStorage.Get(), &qon::ISecureStorageSession::OnProductStop);
   // Taken before the components go, stopped after them: they may still have work under way.
   qon::objptr_t<IThreadPool> threadPool;

@@ -73,6 +73,10 @@ void SettingsTakeover::TryAgain() {
   if (file.time == failed) Attempt(file);
 }
 
+void SettingsTakeover::Stop() {
+  if (m_noteOutcome.IsAwaited()) NoteOutcome();
+}
+
 SettingsTakeover::File SettingsTakeover::FindFile() const {
   File file{qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg")};
   windows::FileData data;

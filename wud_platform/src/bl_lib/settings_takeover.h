@@ -22,8 +22,8 @@ class SettingsTakeover : private LogicAccessories {
   void Begin();
   // At any start. Costs nothing unless an attempt has failed.
   void TryAgain();
-  // Writes down how the last attempt has ended, if the disk had no room for that.
-  qon::result_t NoteOutcome();
+  // The last chance to write down how an attempt has ended, if the disk had no room for that.
+  void Stop();
 
  private:
   struct File {
@@ -36,6 +36,7 @@ class SettingsTakeover : private LogicAccessories {
   const char* FindReasonToGiveUp(std::uint64_t now, const qon::Blob& settings) const;
   qon::result_t Upgrade(const File& file) const;
   void SetDone(const File& file);
+  qon::result_t NoteOutcome();
   qon::Blob DescribeSettings() const;
 
   const qon::objptr_t<IPersistentStorage> m_storage;
