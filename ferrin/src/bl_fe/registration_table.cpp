@@ -171,7 +171,7 @@ const LogicRow kRows[] = {
      {0x5AA2DB32, 0x34B279F8, 0xED2E9D04},
      {0x5AA2DB32, 0x34B279F8},
      {0xD0C2F082, 0xE2E06DE0}},
-    {"CostAwareNetworking", 0xF843FA8E, {0xDDA4CFE9}, {}, {0x90DC697D, 0x0D639D2D}},
+    {"CostAwareNetworking", 0xF843FA8E, {0xDDA4CFE9}, {}, {0x90DC697D, 0x0D639D2D, 0xE2E06DE0}},
     {"SelfDefenceLogic", 0xE524A168, {}, {}, {0xF4184521, 0xDD58002D}},
     {"AutoUpdate",
      0x288A7440,

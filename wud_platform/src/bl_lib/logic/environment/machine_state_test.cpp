@@ -22,6 +22,7 @@
 #include "user_activities.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/network/cost_aware_networking.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
 
@@ -140,7 +141,8 @@ class MachineStateTest : public ::testing::Test {
   const qon::objptr_t<PauseTasksInHibernation> hibernation = MakeLogic<PauseTasksInHibernation>(
       core.Environment(), tasks, activities, activities, nyq, antiMalware);
   const qon::objptr_t<CostAwareNetworking> networking = MakeLogic<CostAwareNetworking>(
-      core.Environment(), tasks, qon::MakeObject<qon::Object<IUpdaterControl>>());
+      core.Environment(), tasks, qon::MakeObject<qon::Object<IUpdaterControl>>(),
+      MakeLogic<PersistentStorage>(core.Environment()));
 };
 
 TEST_F(MachineStateTest, TasksRunOnlyWhenTheMachineHasTimeForThem) {

@@ -5,7 +5,6 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
-#include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "qon/datetime.h"
 #include "qon/sync.h"
@@ -17,13 +16,14 @@ namespace {
 
 constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
 constexpr result_t kPaidConnection = qon::Code(0xA1910009);
-constexpr std::uint64_t kOldDays = 2;
+constexpr char kSection[] = "CostAwareNetworking";
+constexpr std::uint64_t kDay = qon::MakeTimeSpan(1, 0, 0, 0);
+constexpr std::uint64_t kOldAge = 2 * kDay;
 constexpr result_t kAnswered = 1, kNoUserInterface = 2;
 constexpr std::uint32_t kYes = 1;
 
 // Milliseconds.
 constexpr std::uint32_t kStopTimeout = 5000;
-constexpr std::uint64_t kQuestionInterval = 24 * 3'600'000;
 
 bool IsWindows8OrLater() {
   qon::OsVersion version;
@@ -38,20 +38,23 @@ bool IsPaidConnectionCost(windows::NetworkCostType type) {
 // An unknown date counts as old, one that lies ahead does not.
 bool IsOld(qon::FileTime time) {
   const qon::FileTime now = qon::GetCurrentUtcTime();
-  return time == 0 || (time < now && (now - time) / qon::MakeTimeSpan(1, 0, 0, 0) >= kOldDays);
+  return time == 0 || (time < now && now - time >= kOldAge);
 }
 
 }  // namespace
 
-const LogicConstructor kConstructor =
-    Constructs<CostAwareNetworking, IResourceSavingTaskManager, IUpdaterControl>(0xF843FA8E);
+const LogicConstructor kConstructor = Constructs<CostAwareNetworking, IResourceSavingTaskManager,
+                                                 IUpdaterControl, IPersistentStorage>(0xF843FA8E);
 
 CostAwareNetworking::CostAwareNetworking(LogicEnvironment& environment,
                                          qon::objptr_t<IResourceSavingTaskManager> taskManager,
-                                         qon::objptr_t<IUpdaterControl> updater)
+                                         qon::objptr_t<IUpdaterControl> updater,
+                                         const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "cost_aware"),
       m_taskManager(std::move(taskManager)),
       m_updater(std::move(updater)),
+      m_lastQuestion(OpenPersistentValue<std::uint64_t>(storage, kSection, "LastQuestion", 0)),
+      m_hasUserAgreed(OpenPersistentValue<bool>(storage, kSection, "HasUserAgreed", false)),
       m_nextReading(MakeRetriedStep([this] {
         PushUpdate(/*forceNotify=*/false);
         return qon::eNotReady;  // until one has succeeded
@@ -152,7 +155,7 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
 // Told again and again of the same update, which may have been held back when the databases were
 // still new.
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
-  const bool isRefused = IsQuestionResting() && !m_hasUserAgreed;
+  const bool isRefused = IsQuestionResting() && !GetPersistentValue<bool>(m_hasUserAgreed);
   if (tessel::task_type::kUpdater != taskType || isRefused || !ShouldAskAboutUpdate()) return;
   if (m_isAsking.exchange(true)) return;
   m_questions.Add(MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate));
@@ -188,13 +191,16 @@ void CostAwareNetworking::AskUserAboutPaidUpdate() {
   m_isAsking = false;
 }
 
+// A question that lies far ahead is from before the clock was set back.
 bool CostAwareNetworking::IsQuestionResting() const {
-  return windows::GetTickCount64() < m_nextQuestion;
+  const auto last = GetPersistentValue<std::uint64_t>(m_lastQuestion);
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  return (last < now ? now - last : last - now) < kDay;
 }
 
 // What he says holds until the next question. When nobody was there, he has yet to be asked.
 bool CostAwareNetworking::DoesUserAgree() {
-  if (IsQuestionResting()) return m_hasUserAgreed;
+  if (IsQuestionResting()) return GetPersistentValue<bool>(m_hasUserAgreed);
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet";
   tessel::cGuiQuestion question;
   question.m_sTaskType = tessel::task_type::kUpdater;
@@ -203,12 +209,14 @@ bool CostAwareNetworking::DoesUserAgree() {
   tessel::ITaskManager* tasks = Environment().GetTM();
   const result_t result = tasks ? tasks->AskAction(0, tessel::kAskUseMeteredConnection, question)
                                 : qon::eNotInitialized;
-  m_hasUserAgreed = result == kAnswered && question.answer == kYes;
+  const bool agrees = result == kAnswered && question.answer == kYes;
+  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
   const bool wasNobodyThere = !qon::QON_SUCCEEDED(result) || result == kNoUserInterface;
-  if (!wasNobodyThere) m_nextQuestion = windows::GetTickCount64() + kQuestionInterval;
-  QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: "
-                           << m_hasUserAgreed.load();
-  return m_hasUserAgreed;
+  if (!wasNobodyThere) {
+    SetPersistentValue(m_hasUserAgreed, agrees);
+    SetPersistentValue(m_lastQuestion, qon::GetCurrentUtcTime());
+  }
+  return agrees;
 }
 
 }  // namespace bl

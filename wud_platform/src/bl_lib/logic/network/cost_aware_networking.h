@@ -7,6 +7,7 @@
 
 #include "platform/windows/network_cost.h"
 #include "wud_platform/bl/interfaces/cost_aware_networking.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/updater_control.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
@@ -18,7 +19,8 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
  public:
   CostAwareNetworking(LogicEnvironment& environment,
                       qon::objptr_t<IResourceSavingTaskManager> taskManager,
-                      qon::objptr_t<IUpdaterControl> updater);
+                      qon::objptr_t<IUpdaterControl> updater,
+                      const qon::objptr_t<IPersistentStorage>& storage);
 
   result_t SetSuppressedTaskTypes(const std::vector<SuppressedTaskType>& types) override;
   Connection SubscribePaidConnection(std::function<void(bool isPaid)> handler) override;
@@ -45,13 +47,13 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   const qon::objptr_t<IUpdaterControl> m_updater;
+  const qon::objptr_t<IPersistentValue> m_lastQuestion;  // a file time, 0 for none
+  const qon::objptr_t<IPersistentValue> m_hasUserAgreed;
   std::atomic<bool> m_isWatching{false};
   std::atomic<bool> m_isNotifyForced{false};  // by settings that came since the last reading
   std::atomic<bool> m_limitsTraffic{true};
   OutsideCalls m_questions;  // the user may take longer than the product has to stop
   std::atomic<bool> m_isAsking{false};
-  std::atomic<std::uint64_t> m_nextQuestion{0};  // not before, in ticks of the machine
-  std::atomic<bool> m_hasUserAgreed{false};
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
   std::optional<windows::NetworkStatusEvents> m_statusEvents;  // guarded by the component's lock

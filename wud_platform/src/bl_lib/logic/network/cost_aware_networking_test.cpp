@@ -12,6 +12,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/network_cost.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -70,6 +71,10 @@ class CostAwareNetworkingTest : public ::testing::Test {
     core.Signals().OnSettingsChanged(settings, settings);
     core.WaitForTasks();
   }
+  qon::objptr_t<CostAwareNetworking> MakeNetworking() {
+    return MakeLogic<CostAwareNetworking>(core.Environment(), taskManager, updater,
+                                          MakeLogic<PersistentStorage>(core.Environment()));
+  }
   std::vector<std::string> Take() { return std::exchange(taskManager->calls, {}); }
   int CountUpdates() {
     taskManager->onSuppressed("updater", "Updater");
@@ -85,8 +90,7 @@ class CostAwareNetworkingTest : public ::testing::Test {
   int questions = 0;
   const qon::objptr_t<TaskManager> taskManager = qon::MakeObject<TaskManager>();
   const qon::objptr_t<Updater> updater = qon::MakeObject<Updater>();
-  const qon::objptr_t<CostAwareNetworking> networking =
-      MakeLogic<CostAwareNetworking>(core.Environment(), taskManager, updater);
+  qon::objptr_t<CostAwareNetworking> networking = MakeNetworking();
 };
 
 TEST_F(CostAwareNetworkingTest, HoldsTasksBackWhileTheConnectionIsPaid) {
@@ -189,6 +193,9 @@ TEST_F(CostAwareNetworkingTest, AsksOnceADayWhateverTheUserSays) {
     userAgrees = day.agrees;
     questions = 0;
     int updates = CountUpdates();
+    networking = nullptr;
+    networking = MakeNetworking();  // the service restarts
+    Start(NetworkCostType::kFixed);
     for (int i = 0; i < 2; ++i) {
       clock.Advance(kDay / kMillisecond / 2 - 1);
       updates += CountUpdates();
@@ -197,6 +204,16 @@ TEST_F(CostAwareNetworkingTest, AsksOnceADayWhateverTheUserSays) {
     EXPECT_EQ(updates, day.updates) << day.name;
     clock.Advance(2);
   }
+}
+
+TEST_F(CostAwareNetworkingTest, AsksAgainHoweverFarTheClockWasAhead) {
+  Start(NetworkCostType::kFixed);
+  core.Get<fake::Bases>().Set({});
+  clock.Advance(365 * kDay / kMillisecond);
+  CountUpdates();
+  clock.SetTime(fake::StoppedClock::kDefaultTime);
+  CountUpdates();
+  EXPECT_EQ(questions, 2);
 }
 
 // The network may not change again for weeks.
