@@ -119,12 +119,11 @@ void ScanTaskStateProvider::OnPrepareTask(Profile task, qon::RecordRef parameter
 void ScanTaskStateProvider::OnTaskStateChanged(Profile task) {
   const bool isFollowed = IsScanTask(task.name);
   if (!isFollowed && !IsKnown(task.m_nRuntimeId)) return;
-  if (task.state == tessel::kTaskStarting) {
-    StartTask(task);
-  } else {
-    UpdateTask(task, isFollowed);
-  }
-  if (isFollowed) NotifyStateChanged(task.m_nRuntimeId);
+  // Its state is known, and told, whatever else of it can't be had.
+  Guard([&] {
+    task.state == tessel::kTaskStarting ? StartTask(task) : UpdateTask(task, isFollowed);
+  });
+  if (isFollowed && IsKnown(task.m_nRuntimeId)) NotifyStateChanged(task.m_nRuntimeId);
 }
 
 void ScanTaskStateProvider::StartTask(Profile task) {

@@ -345,6 +345,14 @@ TEST_F(ScanTaskStateProviderTest, KnowsWhatACustomScanLooksAt) {
   EXPECT_EQ(objects.size(), 1u);
 }
 
+TEST_F(ScanTaskStateProviderTest, TellsTheEndOfAScanOfWhichNothingElseCanBeHad) {
+  Start("Scan_Qscan");
+  Told();
+  core.tasks.SetResult("GetTaskInfo Scan_Qscan", qon::eNotReady);
+  core.tasks.Finish("Scan_Qscan");
+  EXPECT_THAT(ToldStates(), ElementsAre(kFinished));
+}
+
 TEST_F(ScanTaskStateProviderThreads, UserInterfacesDoNotWaitForEachOther) {
   struct Waiting final : qon::Object<IScanTaskStateEvents> {
     explicit Waiting(std::latch& l) : both(l) {}
