@@ -225,7 +225,7 @@ void AutoUpdate::OnCustomizeSettings(const std::string& task, qon::RecordRef set
 }
 
 void AutoUpdate::CustomizeUpdaterSchedule(cTaskSchedule& schedule) const {
-  schedule.needsInternet = IsInternetNeeded().value_or(false);
+  schedule.needsInternet = IsInternetNeeded().value_or(schedule.needsInternet);
   QON_TRACE(Tracer(), 700) << "Is need internet " << schedule.needsInternet;
   if (schedule.mode != ScheduleMode::kAutomatic) return;
   const std::optional<std::uint32_t> refusal = m_refusalTime;
