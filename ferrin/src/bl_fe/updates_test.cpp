@@ -175,10 +175,10 @@ TEST_F(Updates, AreOfferedOnceADayWhileTheyCostSomething) {
   BringBases();
   fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});
   product.WaitForTasks();
-  Live(2, Outcome::kSuccess);
+  Live(1, Outcome::kFailure);
   EXPECT_EQ(questions, 0);
-  pauses.clear();
-  Live(5, Outcome::kFailure);
+  clock.Advance(12 * 3'600'000);
+  Live(5, Outcome::kFailure);  // from the third day on they are old
   EXPECT_EQ(questions, 5);
   EXPECT_GT(pauses.size(), 100u);
 }
