@@ -50,7 +50,7 @@ class ProxyCredentialsPrompt {
   // they name what the server has refused.
   void CountPromptedCredentials(const ProxyServer& server, const ProxyCredentials& answer,
                                 const ProxyDispatcherQueue::Entries& requests);
-  // The user has chosen another proxy.
+  // The user has chosen another proxy, or this one has let him through.
   void ForgetAnswers();
 
   // Ends the open question as if it were cancelled.

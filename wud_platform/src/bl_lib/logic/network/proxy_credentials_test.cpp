@@ -202,6 +202,16 @@ TEST_F(ProxyCredentialsThreads, WhoGivesTheSameWrongAnswerThreeTimesIsLeftAlone)
   EXPECT_EQ(Request(last), (Outcome{qon::sOk, last}));
 }
 
+// A proxy may refuse for a while what it takes before and after.
+TEST_F(ProxyCredentialsThreads, TheRightAnswerIsNoNuisance) {
+  user->Give(u"user", EncryptedPassword(u"secret"));
+  const Proxy proxy{kServer.address, kServer.port, {u"user", u"secret"}};
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_EQ(Request(u"secret"), (Outcome{qon::sOk, u"secret"}));
+    provider->StoreSucceedProxyAuth(proxy, proxy);
+  }
+}
+
 TEST_F(ProxyCredentialsThreads, WhoChangesBetweenTwoProxiesIsAskedEachTime) {
   user->Give(u"user", EncryptedPassword(u"secret"));
   for (int day = 1; day <= 10; ++day) {

@@ -276,6 +276,7 @@ result_t ProxySettingsProvider::StoreSucceedProxyAuth(const Proxy& server,
                              << server.port << ", user name "
                              << DescribeSecret(credentials.credentials.userName) << ", password "
                              << DescribeSecret(credentials.credentials.password);
+    m_prompt.ForgetAnswers();
     return GetProxyDetector()->StoreSucceedAuth(credentials, credentials);
   });
 }
