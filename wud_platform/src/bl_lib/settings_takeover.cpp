@@ -50,7 +50,7 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment,
     : LogicAccessories(environment),
       m_storage(std::move(storage)),
       m_done(OpenTime(m_storage, "SettingsTakenOver")),
-      m_failed(OpenTime(m_storage, "SettingsNotTakenOver")),
+      m_failed(OpenTime(m_storage, kFailedTakeover)),
       m_failedSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
       m_left(OpenPersistentValue<qon::Blob>(m_storage, "", "SettingsLeft", {}, kSecret)),
       m_noteOutcome(GetServiceLocator(), [this] { return NoteOutcome(); }) {}

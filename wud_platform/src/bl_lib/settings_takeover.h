@@ -14,6 +14,9 @@
 
 namespace bl {
 
+// The persistent time of the file that is still to be taken over, as that has failed; 0 for none.
+inline constexpr const char* kFailedTakeover = "SettingsNotTakenOver";
+
 class SettingsTakeover : private LogicAccessories {
  public:
   SettingsTakeover(LogicEnvironment& environment, qon::objptr_t<IPersistentStorage> storage);

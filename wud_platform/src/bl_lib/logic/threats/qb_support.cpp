@@ -5,6 +5,7 @@
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
 
@@ -48,7 +49,7 @@ void Write(const qon::objptr_t<IPersistentValue>& kept, T value) {
 QbSupport::QbSupport(LogicEnvironment& environment)
     : Logic(environment, "QbSupport"),
       m_isSynchronizationDue(OpenKept<bool>(environment, "IsSynchronizationWithQBDue")),
-      m_failedTakeover(OpenKept<std::uint64_t>(environment, "SettingsNotTakenOver")),
+      m_failedTakeover(OpenKept<std::uint64_t>(environment, kFailedTakeover)),
       m_time(OpenKept<std::uint64_t>(environment, "QBTime")),
       m_ages(Read<std::uint64_t>(m_time)) {
   Connect(Signals().OnStartup, &QbSupport::OnStartupDone);

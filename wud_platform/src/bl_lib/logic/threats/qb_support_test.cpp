@@ -8,6 +8,7 @@
 #include "platform/windows/file.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 
 namespace bl {
@@ -92,7 +93,7 @@ TEST_F(QbSupportTest, DeletesNothingByLimitsThatAreNotTheUsers) {
   drives.Write(u"C:\\Product\\install.cfg", "");
   windows::FileData file;
   ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
-  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", "SettingsNotTakenOver", 0);
+  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0);
   SetPersistentValue(failed, file.lastWriteTime);
   core.Signals().OnStartupDelayed();
   EXPECT_THAT(core.calls->Take(), IsEmpty());
