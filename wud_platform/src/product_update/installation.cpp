@@ -131,10 +131,13 @@ void Installation::RemoveSetup() {
 void Installation::Start() {
   ReleaseDownloader();
   const result_t started = qon::Guard(m_tracer.Get(), [this] { return StartSetup(); });
-  if (started == qon::sOk) return;
-  // What cannot be checked now, or was stopped, is tried again.
-  const bool isLost = started == qon::eInvalidSignature || started == qon::eNotReady;
-  isLost || started == qon::sFalse ? m_owner.Post(Event::SetupLost{}) : Fail();
+  const bool isUntrusted = started == qon::eInvalidSignature || started == qon::eNotReady;
+  m_isLost = isUntrusted || (started != qon::sOk && m_isStopping);
+  if (m_isLost) {
+    m_owner.Post(Event::SetupLost{});
+  } else if (started != qon::sOk) {
+    Fail();
+  }
 }
 
 result_t Installation::StartSetup() {

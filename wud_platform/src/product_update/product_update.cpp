@@ -228,8 +228,8 @@ void ProductUpdate::OnStartupDelayed() {
 
 void ProductUpdate::OnStop() {
   QON_TRACE(Tracer(), 700) << "OnGoingToStop";
-  m_installation.Stop();
   EndImportWait(false);
+  m_installation.Stop();
   if (m_isMainMachineBuilt) m_mainMachine->Post(Event::OnGoingToStop{});
 }
 

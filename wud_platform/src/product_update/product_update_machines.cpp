@@ -89,6 +89,12 @@ void ProductUpdate::BuildMainMachine(State state) {
   const auto watch = [this](const Event::SetupStarted& e) {
     m_installation.Watch(e.processId, Starter::kUser);
   };
+  // The next run of the product would wait for an installation that has not begun.
+  const auto isLost = [this] { return m_installation.IsLost(); };
+  const auto stopWithoutSetup = [this] {
+    m_installation.Stop();
+    m_record.state.Set(static_cast<std::uint32_t>(WaitReloadDistrSchedule));
+  };
   const auto loadAgain = [this] { m_schedules.ScheduleReloadDistributive(); };
 
   m_mainMachine = std::make_unique<StateMachine<State>>(state);
@@ -147,6 +153,7 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{},                         On<Migration>(),                    [this](const Migration& e) { AllowMigration(*e); },  {}},
       {{},                         On<Event::UpdaterFinished>(),       [this] { m_updaterRunning = false; },                {}},
 
+      {{WaitSilentInstRes},        On<Event::OnGoingToStop>(isLost),   stopWithoutSetup,                                    {Stopped}},
       {{},                         On<Event::OnGoingToStop>(),         [this] { m_installation.Stop(); },                   {Stopped}},
       {{},                         On<Event::SetupDownloaded>(),       [this] { m_record.isSetupDownloaded.Set(true); },    {}},
 

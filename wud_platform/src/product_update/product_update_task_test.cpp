@@ -18,6 +18,7 @@
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/src/product_update/testing/setup_server.h"
+#include "wud_platform/src/product_update/testing/slow_files.h"
 
 namespace bl::product_update {
 namespace {
@@ -317,7 +318,10 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
     EXPECT_EQ(qon::filesystem::CheckIsDirectory(folder), qon::sOk);
     drives.Write(planted, "");
   }
-  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\mine\\version.dll"), qon::sOk);
+  for (const std::u16string_view file :
+       {u"version.dll", u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe"}) {
+    EXPECT_EQ(qon::filesystem::CheckExists(qon::filesystem::Join(u"C:\\mine", file)), qon::sOk);
+  }
 
   // One that cannot be removed.
   loosen();
@@ -371,45 +375,14 @@ TEST_F(ProductUpdateTaskThreads, RefusesAProgramThatIsTooLarge) {
   EXPECT_EQ(qon::filesystem::CheckExists(Path()), qon::sFalse);
 }
 
-// Gives out files that can be read only once the test lets them.
-struct SlowFiles final : qon::Object<qon::IFileFactory> {
-  struct File final : qon::Object<qon::IStream> {
-    File(SlowFiles& f, qon::objptr_t<qon::IStream> s) : files(f), stream(std::move(s)) {}
-    qon::result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
-      files.reads.release();
-      files.goOn.acquire();
-      return stream->Read(buffer, count, read);
-    }
-    qon::result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* at) override {
-      return stream->Seek(origin, offset, at);
-    }
-    qon::result_t GetSize(std::uint64_t* size) override { return stream->GetSize(size); }
-    SlowFiles& files;
-    const qon::objptr_t<qon::IStream> stream;
-  };
-  explicit SlowFiles(qon::objptr_t<qon::IFileFactory> f) : files(std::move(f)) {}
-  qon::result_t Open(const std::u16string& path, std::uint32_t access, std::uint32_t share,
-                     Disposition disposition, std::uint32_t attributes,
-                     qon::IStream** stream) override {
-    qon::objptr_t<qon::IStream> file;
-    const auto result = files->Open(path, access, share, disposition, attributes, file.Ref());
-    if (result >= 0) *stream = qon::MakeObject<File>(*this, std::move(file)).Detach();
-    return result;
-  }
-  const qon::objptr_t<qon::IFileFactory> files;
-  std::counting_semaphore<> reads{0}, goOn{0};
-};
-
 TEST_F(ProductUpdateTaskThreads, KeepsNobodyWaitingForTheCheckOfAProgram) {
   Download("");
   task.CancelDownloading();
-  const auto files = qon::GetInterface<qon::IFileFactory>(host.Locator(), qon::IFileFactory::clsid);
-  const auto slow = qon::MakeObject<SlowFiles>(files);
-  host.Register<qon::IFileFactory>(slow, qon::IFileFactory::clsid);
+  const auto slow = SlowFiles::PutInto(host);
   StartDownload(/*isSetupDownloaded=*/true);
   slow->reads.acquire();
   task.CancelDownloading();
-  host.Register<qon::IFileFactory>(files, qon::IFileFactory::clsid);
+  slow->TakeOutOf(host);
   slow->goOn.release();  // for one read: no other one follows
   EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
   EXPECT_FALSE(slow->reads.try_acquire());

@@ -27,6 +27,7 @@
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/product_update/testing/setup_server.h"
+#include "wud_platform/src/product_update/testing/slow_files.h"
 
 namespace bl::product_update {
 namespace {
@@ -820,6 +821,24 @@ TEST_F(ProductUpdateThreads, GoesOnOnceTheHostTakesTheScheduleOfItsNextStep) {
   EXPECT_EQ(After(2 * kDay), State::WaitFirstNtfSchedule);
   schedules->isRefusing = false;
   EXPECT_EQ(After(10 * kMinute), State::WaitReloadDistrSchedule);
+}
+
+TEST_F(ProductUpdateThreads, AwaitsNoInstallationThatTheStopHasForestalled) {
+  server.SetScript("1 result 0\n3 result 0\n");
+  reboots->isScheduled = true;
+  StartProduct();
+  Publish(Offer("a"));
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  reboots->isScheduled = false;
+  const auto slow = SlowFiles::PutInto(core);
+  clock.Advance(60 * kMinute);
+  slow->reads.acquire();  // for the check of the program
+  core.Signals().OnStop();
+  slow->TakeOutOf(core);
+  slow->goOn.release();
+  core.WaitForTasks();
+  update = nullptr;
+  EXPECT_EQ(StoredState(), State::WaitReloadDistrSchedule);
 }
 
 TEST_F(ProductUpdateThreads, InstallsOnceEvenIfNothingCanBeStored) {

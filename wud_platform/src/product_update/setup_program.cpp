@@ -129,11 +129,14 @@ result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
     return qon::sOk;
   }
   const std::u16string path = GetSetupPath(locator);
-  QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path << ": " << std::hex
-                         << result;
-  if (result != qon::eInvalidSignature) return qon::eNotReady;
-  file = nullptr;
-  qon::filesystem::DeleteFile(path);
+  if (result != qon::eInvalidSignature) {
+    QON_TRACE(tracer, 300) << "product update\tCannot check " << path << ", res: " << std::hex
+                           << result;
+    return qon::eNotReady;
+  }
+  QON_TRACE(tracer, 300) << "product update\tInvalid signature of " << path;
+  // What was not even opened lies in a folder that may lead anywhere.
+  if (std::exchange(file, nullptr)) qon::filesystem::DeleteFile(path);
   return result;
 }
 
