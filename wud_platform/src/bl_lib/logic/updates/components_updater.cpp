@@ -6,6 +6,7 @@
 #include "common/product_version_info.h"
 #include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
+#include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -159,17 +160,21 @@ void ComponentsUpdater::RestartPendingProfiles() {
     std::scoped_lock lock(Lock());
     profiles.swap(m_pendingRestarts);
   }
-  for (const std::u16string& profile : profiles) RestartIfMalfunctioning(profile);
+  for (const std::u16string& profile : profiles) {
+    RetryUntilDone([this, profile] { return RestartIfMalfunctioning(profile); });
+  }
 }
 
-void ComponentsUpdater::RestartIfMalfunctioning(const std::u16string& profile) {
+result_t ComponentsUpdater::RestartIfMalfunctioning(const std::u16string& profile) {
   tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return;
+  if (!tasks) return qon::eNotInitialized;
   tessel::cProfileBase info;
-  tasks->GetProfileInfo(profile, info, tessel::ITaskManager::kWithoutSettings);
-  if (!(info.state & tessel::kTaskStateMalfunction)) return;
+  const result_t known = ts_qon::TesselErrorToQonResult(
+      tasks->GetProfileInfo(profile, info, tessel::ITaskManager::kWithoutSettings));
+  if (known == qon::eNotFound) return qon::sFalse;  // removed by the update
+  if (!qon::QON_SUCCEEDED(known) || !(info.state & tessel::kTaskStateMalfunction)) return known;
   QON_TRACE(Tracer(), 600) << "malfunction profile is restarting: " << profile;
-  tasks->SetProfileState(profile, tessel::TaskRequest::kStart, nullptr, kRepair);
+  return tasks->SetProfileState(profile, tessel::TaskRequest::kStart, nullptr, kRepair);
 }
 
 }  // namespace bl

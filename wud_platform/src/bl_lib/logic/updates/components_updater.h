@@ -47,7 +47,7 @@ class ComponentsUpdater final
   // The product has a component of its own beside those of its tasks.
   bool IsProductComponentNeeded(WhichProfiles which) const;
   void RestartPendingProfiles();
-  void RestartIfMalfunctioning(const std::u16string& profile);
+  result_t RestartIfMalfunctioning(const std::u16string& profile);
 
   const qon::objptr_t<IProductStatesReader> m_productStates;
   const qon::objptr_t<IUpdateHistory> m_updateHistory;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/system_info.h"
 #include "platform/testing/update_events.h"
@@ -113,6 +114,7 @@ class ComponentsUpdaterTest : public ::testing::Test {
   }
 
   fake::Machine machine;
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<IProductStates> states = MakeLogic<ProductStatesProvider>(core.Environment());
   const qon::objptr_t<History> history = qon::MakeObject<History>();
@@ -166,7 +168,12 @@ TEST_F(ComponentsUpdaterTest, RestartsWhatMalfunctionsAfterTheUpdate) {
   core.calls->Take();
   FinishTask(u"ods");
   EXPECT_THAT(core.calls->Take(), IsEmpty());
+  core.tasks.SetResult("GetProfileInfo GUARD", qon::eNotReady);
   FinishTask(u"updater");
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  core.tasks.SetResult("GetProfileInfo GUARD", 0);
+  clock.Advance(1000);
+  core.WaitForTasks();
   EXPECT_THAT(core.calls->Take(), Contains(HasSubstr("Start ")));
   core.tasks.Finish("Guard", tessel::kTaskFailed);
   core.calls->Take();
