@@ -5,6 +5,7 @@
 
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "reporting/writer/reports_writer.h"
@@ -53,6 +54,8 @@ struct Product {
     core.Signals().OnSettingsApplied(settings);
     writer->Subscribe(watcher.Get());
     core.Signals().OnStartup(false);
+    while (fake::QueryDatabase(kPath, "select count(*) from Version") != "1") {
+    }
   }
   ~Product() {
     core.Signals().OnStop();

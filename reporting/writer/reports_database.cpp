@@ -198,6 +198,7 @@ bool ReportsDatabase::DropReports() {
     m_db->Exec("drop table " + table.Name() + ";");
   };
   try {
+    m_db->InterruptWhen(m_mustEnd);  // a large file takes seconds
     Savepoint changes(*m_db);
     SaveRunningTasks(*m_db);
     for (const auto& table : m_model.PlainTables()) drop(*table);
@@ -207,7 +208,9 @@ bool ReportsDatabase::DropReports() {
     m_model.CreateSchema(*m_db);
     RestoreRunningTasks(*m_db);
     changes.Release();
+    m_db->InterruptWhen({});
   } catch (const SqliteError& error) {
+    m_db->InterruptWhen({});
     if (!IsDamage(error) && !HasCode(error, SQLITE_FULL, SQLITE_IOERR)) throw;
     QON_TRACE(m_tracer, 500) << "Trying to repair reports after error: " << error.Code();
     return false;

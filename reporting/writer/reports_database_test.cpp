@@ -124,6 +124,25 @@ TEST_F(ReportsDatabaseTest, AFileThatAnotherProcessUpgradesMeanwhileStays) {
   EXPECT_EQ(Events(), 4);
 }
 
+TEST_F(ReportsDatabaseTest, AnUpgradeEndsWithTheProductAndBeginsAnew) {
+  database.MakeReady();
+  Add(4);
+  database.Connection()->Exec(
+      "update Version set schemaVersion='43';"
+      "with recursive Day(n) as (select 1 union all select n+1 from Day where n<5000) "
+      "insert into AggregatedDailyProtectionStatistics "
+      "select 0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,n from Day;");
+  database.Close();
+  bool mustEnd = true;
+  ReportsDatabase other(
+      model, kPath, nullptr, [](const std::u16string&) {}, [&] { return mustEnd; });
+  EXPECT_FALSE(other.MakeReady());
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select schemaVersion from Version"), "43");
+  mustEnd = false;
+  EXPECT_TRUE(other.MakeReady());
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "4");
+}
+
 TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
   database.MakeReady();
   Add(4);

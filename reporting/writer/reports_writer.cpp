@@ -484,7 +484,7 @@ void ReportsWriter::CheckFile() {
   m_timer->Cancel(m_check.Get());
   if (!*isDamaged) return;
   m_database.SetDamaged();
-  AskForStatistics();
+  Wake();
 }
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {

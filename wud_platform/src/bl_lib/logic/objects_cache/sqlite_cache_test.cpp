@@ -9,6 +9,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/host.h"
+#include "platform/windows/file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "wud_platform/common/sqlite_file.h"
@@ -103,6 +104,11 @@ TEST_F(SqliteCacheTest, LosesNothingWhenAKeyIsAbsent) {
 
 TEST_F(SqliteCacheTest, ReplacesWhatIsNoCache) {
   drives.Write(kFile, std::string(5000, 'x'));
+  EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+
+  std::string laterFormat = *windows::ReadWholeFile(kFile);
+  laterFormat[18] = 3;  // SQLite may only read it
+  drives.Write(kFile, laterFormat);
   EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
 
   qon::filesystem::DeleteFile(kFile);
