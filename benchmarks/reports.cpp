@@ -1,7 +1,8 @@
 // The reports writer under load: 200,000 mixed reports from four threads until the last one is
 // committed, beside the same rows written with bare calls; how long publishers are held up (the
 // worst of each thousand calls), without a limit and while a limit of 10 MB removes old reports;
-// and the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys.
+// the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys; and how long
+// a lower age limit holds up the change of settings, new reports and the stop at 150 MB.
 // "writer ms" is the processor time that is not the publishers': other work on the machine changes
 // it less than the time that passes.
 #include <benchmark/benchmark.h>
@@ -98,6 +99,30 @@ void RemoveOldReportsByForeignKeys(benchmark::State& state) {
   });
 }
 
+void LowerAgeLimit(benchmark::State& state) {
+  tessel::cProductSettings before, after;
+  before.LimitReportsTime = before.LimitReportsSize = after.LimitReportsSize = 0;
+  after.LimitReportsTime = after.ReportsDays = 1;
+  for (auto _ : state) {
+    Product product(0);
+    BareWriter(kPath).WriteBatch(1'300'000);
+    product.clock.Advance(3 * 86'400'000);
+    const auto begin = Clock::now();
+    product.core.Signals().OnSettingsChanged(before, after);
+    state.counters["settings ms"] = SecondsSince(begin) * 1e3;
+
+    const std::int64_t last = product.watcher->last;
+    for (int i = 0; i < 2'000; ++i) product.writer->Publish(kTask, NetworkAttackEvent());
+    while (product.watcher->last == last) std::this_thread::yield();
+    state.SetIterationTime(SecondsSince(begin));
+
+    const auto stopped = Clock::now();
+    product.core.Signals().OnStop();
+    state.counters["stop ms"] = SecondsSince(stopped) * 1e3;
+  }
+}
+
+BENCHMARK(LowerAgeLimit)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(WriteBare)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(Publish)
     ->ArgName("megabytes")

@@ -47,13 +47,15 @@ bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
 }
 
 bool ReportsDatabase::MakeReady() {
-  if (m_db && !m_isDamaged) return true;
+  if (m_db && !m_isDamaged && !m_db->IsFileGone()) return true;
   try {
     m_isDamaged ? Replace() : OpenOrCreate();
     m_hasBeenReady = true;
+    m_failureLevel = 300;
     return true;
   } catch (...) {
-    qon::ManageException(m_tracer.Get(), "Cannot open reports now: ");
+    qon::ManageException(m_tracer.Get(), m_failureLevel, "Cannot open reports now: ");
+    m_failureLevel = 700;
     Close();
     return false;
   }
@@ -131,7 +133,7 @@ void ReportsDatabase::Open() {
   try {
     m_db = Connect(MissingFile::kCreate, m_lockTimeout);
   } catch (const SqliteError& error) {
-    QON_TRACE(m_tracer, 300) << "Failed to open connection: " << error;
+    QON_TRACE(m_tracer, m_failureLevel) << "Failed to open connection: " << error;
     throw;
   }
   m_protectFile(m_path);

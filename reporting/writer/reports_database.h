@@ -79,6 +79,7 @@ class ReportsDatabase {
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
   std::uint32_t m_lockTimeout = 100;  // readers lock it for a moment as they come and go
+  std::uint32_t m_failureLevel = 300;  // of the traces; lower once it has been said
   bool m_hasBeenReady = false;
   bool m_wasInterrupted = false;
   std::atomic<bool> m_isDamaged{false};

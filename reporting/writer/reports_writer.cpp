@@ -255,10 +255,12 @@ void ReportsWriter::WriteAsEventsCome() {
 
 void ReportsWriter::Work() {
   m_isHeldUp = !m_database.MakeReady();
-  WriteQueue();
-  if (m_areStatisticsDue.exchange(false)) WriteStatistics();
+  if (!m_isHeldUp) {
+    WriteQueue();
+    if (m_areStatisticsDue.exchange(false)) WriteStatistics();
+    if (m_areLimitsDue) ApplyLimits();
+  }
   ClearIfAsked();
-  if (m_areLimitsDue) ApplyLimits();
 }
 
 void ReportsWriter::WriteLast() {
@@ -313,7 +315,9 @@ ReportsWriter::Outcome ReportsWriter::TryToWrite(const Batch& batch) {
   }
 }
 
-void ReportsWriter::TraceFailure(const SqliteError& error) const {
+// Once, though it is tried again each second.
+void ReportsWriter::TraceFailure(const SqliteError& error) {
+  if (std::exchange(m_isFailureTraced, true)) return;
   switch (error.PrimaryCode()) {
     case SQLITE_FULL:
       QON_TRACE(Tracer(), 300) << "Disk or database is full";
@@ -348,6 +352,7 @@ void ReportsWriter::Write(const Batch& batch) {
     WriteBatch(batch, /*onItsOwn=*/true);
   }
   m_model.ForgetWrittenStatistics();
+  m_isFailureTraced = false;
 
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;

@@ -88,7 +88,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // In one transaction, together with the statistics. An event that the database refuses ends it,
   // unless each event is written on its own.
   void WriteBatch(const Batch& batch, bool onItsOwn);
-  void TraceFailure(const sqlite_wrappers::SqliteError& error) const;
+  void TraceFailure(const sqlite_wrappers::SqliteError& error);
   bool IsTimeOver() const;
   // A user interface that hangs does not hold up the writing.
   void Tell(result_t (IReportsWriterEventsSink::*event)());
@@ -109,6 +109,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Events are taken until the stop, and written until this tick.
   std::atomic<bool> m_isStopped{false};
   std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};
+  std::atomic<bool> m_isStarted{false};
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
   std::atomic<bool> m_areLimitsDue{false};
   std::atomic<bool> m_areStatisticsDue{false};
@@ -119,7 +120,6 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   std::size_t m_queuedJobs = 0;
   std::size_t m_batchesInHand = 0;
   bool m_isOverflowTraced = false;
-  bool m_isStarted = false;
   ReportsLimits m_limits;
   std::shared_ptr<Clearing> m_clearing;  // if somebody waits for it
 
@@ -128,6 +128,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   std::uint32_t m_writtenJobs = 0;
   std::uint64_t m_nextWriting = 0;  // the tick, while old reports are removed
   bool m_isCleaning = false;
+  bool m_isFailureTraced = false;  // since something was written
 
   const qon::objptr_t<qon::ITask> m_firstLimits;
   const qon::objptr_t<qon::ITask> m_dailyLimits;

@@ -20,6 +20,7 @@
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/path.h"
+#include "qon/filesystem.h"
 #include "reporting/model/records/antispam.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/parental_control.h"
@@ -272,6 +273,16 @@ TEST_F(ReportsWriterThreadsTest, WritesIntoANewFileWhatADamagedOneRefuses) {
   Publish(Attack(u"old"));
   Flush();
   Read("drop table NetworkAttackEvent");
+  Publish(Attack(u"new"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
+}
+
+TEST_F(ReportsWriterThreadsTest, WritesNothingIntoAFileThatIsGone) {
+  Start();
+  Publish(Attack(u"old"));
+  Flush();
+  qon::filesystem::DeleteFile(kPath);
   Publish(Attack(u"new"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");

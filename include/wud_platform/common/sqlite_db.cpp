@@ -71,7 +71,7 @@ void SqliteDb::Close() {
 // SQLite reports what a trigger runs as comments. The values are put into the text only when
 // somebody reads it: that costs more than the statement itself.
 void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
-  if (text.starts_with("--") || text.find("-- TRIGGER") != text.npos) return;
+  if (text.starts_with("--")) return;
   QON_TRACE(m_tracer, m_traceLevel)
       << "sqlite query processed: '" << SqliteText(sqlite3_expanded_sql(statement)).get() << "'";
 }
@@ -107,6 +107,12 @@ void SqliteDb::InterruptWhen(std::function<bool()> isOver) {
     return static_cast<int>((*static_cast<std::function<bool()>*>(isOver))());
   };
   sqlite3_progress_handler(m_handle, m_isOver ? kSteps : 0, ask, &m_isOver);
+}
+
+bool SqliteDb::IsFileGone() const {
+  int isGone = 0;
+  sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_HAS_MOVED, &isGone);
+  return isGone != 0;
 }
 
 void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
@@ -155,17 +161,18 @@ Statement SqliteDb::Prepare(const std::string& sql) {
         sqlite3_prepare_v3(m_handle, sql.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &handle, nullptr);
     if (result != SQLITE_OK) Throw(result);
     statement.front().handle.reset(handle);
+    statement.front().parameters = sqlite3_bind_parameter_count(handle);
   }
   return Statement(*this, std::move(statement));
 }
 
 // Only statements with parameters come again. A pragma must not be kept in any case: it does its
 // work while it is compiled.
-void SqliteDb::Keep(CompiledStatements& statement) {
+void SqliteDb::Keep(CompiledStatements& statement, bool holdsCopies) {
+  if (!m_handle || statement.front().parameters == 0) return;
   sqlite3_stmt* const handle = statement.front().handle.get();
-  if (!m_handle || sqlite3_bind_parameter_count(handle) == 0) return;
   sqlite3_reset(handle);
-  sqlite3_clear_bindings(handle);
+  if (holdsCopies) sqlite3_clear_bindings(handle);
   m_idle.splice(m_idle.begin(), statement);
   if (m_idle.size() > kIdleStatements) m_idle.pop_back();
 }
@@ -183,6 +190,11 @@ std::int64_t SqliteDb::GetLastInsertRowId() const {
 Statement& Statement::Check(int result) {
   if (result != SQLITE_OK) m_db.Throw(result);
   return *this;
+}
+
+// The last use may have left its values.
+void Statement::BindRest() {
+  while (m_nextIndex <= m_compiled.front().parameters) BindNull();
 }
 
 Statement& Statement::BindNull() { return Check(sqlite3_bind_null(m_stmt, m_nextIndex++)); }
@@ -208,6 +220,7 @@ Statement& Statement::Bind(std::u16string_view text) {
 
 // SQLite takes a null pointer for NULL, so an empty value needs an address.
 Statement& Statement::Bind(std::string_view utf8) {
+  m_holdsCopies = true;
   return Check(sqlite3_bind_text64(m_stmt, m_nextIndex++, utf8.data() ? utf8.data() : "",
                                    utf8.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
@@ -218,11 +231,13 @@ Statement& Statement::BindInPlace(std::string_view utf8) {
 }
 
 Statement& Statement::Bind(std::span<const std::uint8_t> blob) {
+  m_holdsCopies = true;
   const void* const data = blob.data() ? static_cast<const void*>(blob.data()) : "";
   return Check(sqlite3_bind_blob64(m_stmt, m_nextIndex++, data, blob.size(), SQLITE_TRANSIENT));
 }
 
 Statement& Statement::Step() {
+  BindRest();
   const int result = sqlite3_step(m_stmt);
   if (result != SQLITE_ROW && result != SQLITE_DONE) m_db.Throw(result);
   m_stepResult = result;
@@ -230,6 +245,7 @@ Statement& Statement::Step() {
 }
 
 void Statement::StepDone() {
+  BindRest();
   const int result = sqlite3_step(m_stmt);
   if (result != SQLITE_DONE) m_db.Throw(result);
 }

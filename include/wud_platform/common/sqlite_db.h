@@ -46,6 +46,7 @@ struct FinalizeStatement {
 struct CompiledStatement {
   std::string text;
   std::unique_ptr<sqlite3_stmt, FinalizeStatement> handle;
+  int parameters = 0;
 };
 // Moving a statement from one list to another takes no memory.
 using CompiledStatements = std::list<CompiledStatement>;
@@ -80,6 +81,9 @@ class SqliteDb {
   // Ends what the connection runs in the same way, from now on, once `isOver` says so.
   void InterruptWhen(std::function<bool()> isOver);
 
+  // Whether somebody has deleted the file or put another one in its place.
+  bool IsFileGone() const;
+
   // Instead of failing at once.
   void WaitForLocks(std::uint32_t milliseconds);
 
@@ -93,7 +97,7 @@ class SqliteDb {
  private:
   friend class Statement;
 
-  void Keep(CompiledStatements& statement);
+  void Keep(CompiledStatements& statement, bool holdsCopies);
   void Trace(sqlite3_stmt* statement, std::string_view text) const;
   bool HasLaterFormat() const;
   [[noreturn]] void Throw(int code, const char* message = nullptr) const;
@@ -110,7 +114,7 @@ class SqliteDb {
 // Parameters are bound in their order. A value that SQLite refuses uses up its place all the same.
 class Statement {
  public:
-  ~Statement() { m_db.Keep(m_compiled); }
+  ~Statement() { m_db.Keep(m_compiled, m_holdsCopies); }
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
 
@@ -148,11 +152,13 @@ class Statement {
       : m_db(db), m_compiled(std::move(compiled)), m_stmt(m_compiled.front().handle.get()) {}
 
   Statement& Check(int result);
+  void BindRest();
 
   SqliteDb& m_db;
   CompiledStatements m_compiled;  // one
   sqlite3_stmt* const m_stmt;
   int m_nextIndex = 1;
+  bool m_holdsCopies = false;  // of values, in SQLite's memory
   int m_stepResult = 5;  // not stepped yet: neither a row nor the end
 };
 
