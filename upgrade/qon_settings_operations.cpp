@@ -128,13 +128,14 @@ result_t RemoveQpxAgentNode(IStorage& persistentData) {
       objptr_t<IStorage> entry;
       Require(139, "persistentStorage->GetNode(i, entry.Ref())",
               persistentData.GetNode(i, entry.Ref()));
+      // Nobody finds the data of an entry without a name.
       qon::variant_t value;
-      Require(142, "entry->GetValue(\"name\", value)", entry->GetValue("name", value));
+      entry->GetValue("name", value);
       const auto* name = value.GetIf<std::u16string>();
-      qon::Check(name, kSource, 143);
-      if (!windows::EqualNoCase(*name, u"QPX-agent")) continue;
+      if (!name || !windows::EqualNoCase(*name, u"QPX-agent")) continue;
       QON_TRACE(ModuleTracer().Get(), 700) << "bl\tRemoving QPX persistent data";
-      Require(147, "entry->RemoveNode(\"data\")", entry->RemoveNode("data"));
+      const result_t removed = entry->RemoveNode("data");
+      if (removed != qon::ePathNotFound) Require(147, "entry->RemoveNode(\"data\")", removed);
     }
   });
 }

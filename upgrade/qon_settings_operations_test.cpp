@@ -54,6 +54,19 @@ TEST_F(QonSettingsOperationsTest, LoadsACopyAndCanDropThePortalsData) {
   EXPECT_EQ(windows::ReadWholeFile(kFile), before);
 }
 
+TEST_F(QonSettingsOperationsTest, DamagedPersistentDataCostsNoOther) {
+  const auto data = Node({Entry("first", u"QPX-agent", false),
+                          Entry("second", 5u),
+                          {"third", {}, Node({})},
+                          Entry("last", u"QPX-agent")});
+  WriteQonSettings(kFile, {}, Node({}), data);
+  qon::objptr_t<qon::IStorage> settings, persistentData;
+  std::u16string copy;
+  ASSERT_EQ(LoadQonSettings(kFile, settings.Ref(), persistentData.Ref(), true, copy), qon::sOk);
+  EXPECT_TRUE(HasData(*persistentData, "second"));
+  EXPECT_FALSE(HasData(*persistentData, "last"));
+}
+
 TEST_F(QonSettingsOperationsTest, LeavesNoCopyBehindWhenItFails) {
   qon::objptr_t<qon::IStorage> settings, persistentData;
   std::u16string copy;
@@ -64,12 +77,6 @@ TEST_F(QonSettingsOperationsTest, LeavesNoCopyBehindWhenItFails) {
   WriteQonSettings(kFile, {}, nullptr, nullptr);
   EXPECT_EQ(LoadQonSettings(kFile, settings.Ref(), persistentData.Ref(), false, copy),
             qon::ePathNotFound);
-  WriteQonSettings(kFile, {}, Node({}), Node({Entry("first", u"QPX-agent", false)}));
-  EXPECT_EQ(LoadQonSettings(kFile, settings.Ref(), persistentData.Ref(), true, copy),
-            qon::ePathNotFound);
-  WriteQonSettings(kFile, {}, Node({}), Node({Entry("first", 5u)}));
-  EXPECT_THROW(LoadQonSettings(kFile, settings.Ref(), persistentData.Ref(), true, copy),
-               qon::CheckFailedException);
   EXPECT_EQ(copy, u"");
   EXPECT_EQ(CountTempFiles(), 0u);
 

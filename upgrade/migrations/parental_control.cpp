@@ -206,16 +206,13 @@ void UpgradeParCtlUrlCategories(tessel::cProfileTree& profiles) {
   TraceFormatted(nullptr, 700, BL_TRACE_TAG "Upgrade ParCtl url cats");
   const auto settings = FindProfileSettings(profiles, tessel::profile::kParentalControl);
   if (!settings) return;
-  const auto* const parentalControl = settings.As<cParCtlSettings>();
-  if (!parentalControl) {
+  if (!settings.As<cParCtlSettings>()) {
     RefuseType(
         "Parental Control upgrade url categories has failed: upgrade within settings with "
         "serialization id %X is not supported",
         settings);
   }
-  for (const cUserSettings& user : parentalControl->users) {
-    ExpandUrlCategories(GetUserSettings<cParCtlUserSettings>(user).webFilter.urlCategories);
-  }
+  VisitUrlCategories(profiles, [](const auto&, auto& selected) { ExpandUrlCategories(selected); });
 }
 
 void CollectParCtlUrlCategories(UrlCategoriesOfUsers& collected, tessel::cProfileTree& profiles) {

@@ -199,8 +199,7 @@ TEST_F(ParentalControlMigration, ACategoryThatTheOldVersionDidNotKnowStaysSelect
 
   auto old = profiles({{u"a", {2}}, {u"b", {12, 2}}, {u"c", {2}}});
   ApplyParCtlUrlCategories(old, collected);
-  auto& users = old.m_cfg.m_settings.As<cParCtlSettings>()->users;
-  users.pop_back();
+  const auto& users = old.m_cfg.m_settings.As<cParCtlSettings>()->users;
   UpgradeParCtlUrlCategories(old);
   const auto selected = [&](int user) {
     return users[user].settings.As<cParCtlUserSettings>()->webFilter.urlCategories;

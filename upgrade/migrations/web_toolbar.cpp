@@ -78,9 +78,11 @@ void UpgradeUrlCategories(qon::RecordRef settings) {
         "Web toolbar content categories upgrade failed: invalid settings structure passed");
   }
   for (const cUserSettings& user : toolBar->users) {
-    auto* const own = user.settings.As<cWebToolBarUserSettings>();
-    if (!own) throw std::invalid_argument("Invalid or empty web toolbar user settings");
-    ExpandUrlCategories(own->urlCategories);
+    if (auto* const own = user.settings.As<cWebToolBarUserSettings>()) {
+      ExpandUrlCategories(own->urlCategories);
+    } else {
+      TraceFormatted(nullptr, 300, BL_TRACE_TAG "Invalid or empty web toolbar user settings");
+    }
   }
 }
 

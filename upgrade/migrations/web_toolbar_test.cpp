@@ -38,6 +38,7 @@ TEST(WebToolBarMigration, UsersKeepTheirSettingsWithTheirCategoriesAsAList) {
   EXPECT_EQ(own->list28.at(1).text, u"c");
   EXPECT_THAT(own->urlCategories, ElementsAre(1, 2, 64));
 
+  upgraded.As<cWebToolBarSettings>()->users.insert(settings->users.begin(), {u"broken", {}});
   UpgradeUrlCategories(upgraded);
   EXPECT_THAT(own->urlCategories, ElementsAre(1, 2, 22, 64));
 
