@@ -6,6 +6,7 @@
 #include "platform/product/installer.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/records/hips_settings.h"
+#include "platform/tessel/records/task_settings.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
@@ -163,6 +164,19 @@ TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {
   product.ConnectUserInterface();
   product.WaitForTasks();
   EXPECT_EQ(product.PopBalloon(), eNtfAdaptationDoneAfterOsVerChanged);
+}
+
+TEST_F(Starts, BringTheDataOfTasksUpToDateAsSoonAsTheyMay) {
+  constexpr const char* kTask = "OHV_Scan_Vulnerabilities";
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.ChangeSetting(&tessel::cProductSettings::InitMode, tessel::BL_INITMODE_INIT);
+  product.tasks.SetResult("SetProfileInfo " + std::string(kTask), qon::eLocked);
+  product.SendStartup();
+  product.tasks.SetResult("SetProfileInfo " + std::string(kTask), 0);
+  clock.Advance(1000);
+  tessel::cVulnerabilitiesScanSettings settings;
+  EXPECT_EQ(product.tasks.GetProfileInfo(kTask, settings), 0);
+  EXPECT_EQ(settings.scripts.size(), 90u);
 }
 
 // Some components have work to do after each restart of the machine.

@@ -274,7 +274,7 @@ void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
   const bool isOsUpgrade = mode & tessel::BL_INITMODE_OSUPGRADE;
   const bool isInstallation = !isOsUpgrade && !migration;
 
-  PrepareStartupTaskData(*Core()->TaskManager(), Environment());
+  for (const auto& step : PrepareStartupTaskData(Environment())) RetryUntilDone(step);
   Signals().OnStartupTaskData();
   if (isInstallation) Guard([this] { m_settingsTakeover.Begin(); });
   FireAsync([this] { RegisterCatalogFiles(); });

@@ -4,10 +4,12 @@
 
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/task_settings.h"
+#include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
 #include "platform/windows/file.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/text_scanner.h"
 #include "wud_platform/bl/trace_formatted.h"
 
@@ -113,35 +115,42 @@ void ResetScripts(tessel::cVulnerabilitiesScanSettings& settings) {
 }
 
 // A task that does not exist is left out.
-template <class Settings>
-void UpdateTask(tessel::ITaskManager& taskManager, LogicEnvironment& environment,
-                const tessel::ProfileName& task) {
-  tessel::cProfileBase profile;
+template <class Settings, class Update>
+qon::result_t UpdateTask(LogicEnvironment& environment, const tessel::ProfileName& task,
+                         const Update& update) {
+  tessel::ITaskManager* const tasks = environment.GetTM();
+  if (!tasks) return qon::sOk;
   Settings settings;
-  if (taskManager.GetProfileInfo(task, profile) < 0) return;
-  if (taskManager.GetProfileInfo(task, settings) < 0) return;
-  Merge(settings, environment);
-  taskManager.SetProfileInfo(task, settings);
+  qon::result_t result = tasks->GetProfileInfo(task, settings);
+  if (qon::QON_SUCCEEDED(result)) {
+    update(settings);
+    result = tasks->SetProfileInfo(task, settings);
+  }
+  return upgrade::IsRefused(result) ? result : qon::sOk;
 }
 
-void InitOHVScanVulnerabilities(tessel::ITaskManager& taskManager) {
-  tessel::cVulnerabilitiesScanSettings settings;
-  qon::result_t result = taskManager.GetProfileInfo(tessel::profile::kSystemCheck, settings);
-  if (qon::QON_SUCCEEDED(result)) {
-    ResetScripts(settings);
-    result = taskManager.SetProfileInfo(tessel::profile::kSystemCheck, settings);
-  }
+qon::result_t InitOHVScanVulnerabilities(LogicEnvironment& environment) {
+  const qon::result_t result = UpdateTask<tessel::cVulnerabilitiesScanSettings>(
+      environment, tessel::profile::kSystemCheck, &ResetScripts);
   if (!qon::QON_SUCCEEDED(result)) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "InitOHVScanVulnerabilities, err = %terr", result);
   }
+  return result;
 }
 
 }  // namespace
 
-void PrepareStartupTaskData(tessel::ITaskManager& taskManager, LogicEnvironment& environment) {
-  UpdateTask<tessel::cAntiSpamSettings>(taskManager, environment, kAntiSpam);
-  UpdateTask<tessel::cMailMonitoringSettings>(taskManager, environment, kMailMonitoring);
-  InitOHVScanVulnerabilities(taskManager);
+std::vector<RetriedStep::Step> PrepareStartupTaskData(LogicEnvironment& environment) {
+  const auto merge = [&](auto& settings) { Merge(settings, environment); };
+  return {
+      [&environment, merge] {
+        return UpdateTask<tessel::cAntiSpamSettings>(environment, kAntiSpam, merge);
+      },
+      [&environment, merge] {
+        return UpdateTask<tessel::cMailMonitoringSettings>(environment, kMailMonitoring, merge);
+      },
+      [&environment] { return InitOHVScanVulnerabilities(environment); },
+  };
 }
 
 void CustomizeTaskDefaults(const std::string& task, qon::RecordRef settings,

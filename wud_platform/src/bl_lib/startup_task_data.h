@@ -2,15 +2,17 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
-#include "platform/tessel/task_manager.h"
 #include "qon/record.h"
 #include "wud_platform/bl/logic_environment.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 
-// After an installation, an upgrade or a migration: the stored settings of the tasks.
-void PrepareStartupTaskData(tessel::ITaskManager& taskManager, LogicEnvironment& environment);
+// After an installation, an upgrade or a migration: a step for the stored settings of each task.
+// The environment must live as long.
+std::vector<RetriedStep::Step> PrepareStartupTaskData(LogicEnvironment& environment);
 // Settings that the task manager has just made for a task.
 void CustomizeTaskDefaults(const std::string& task, qon::RecordRef settings,
                            LogicEnvironment& environment);
