@@ -7,6 +7,7 @@
 #include "qon/tessel_result.h"
 #include "qon/text.h"
 #include "qon/trace.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl::upgrade {
@@ -18,7 +19,8 @@ class PasswordCryptHolder {
  public:
   PasswordCryptHolder() {
     qon::IServiceLocator* const locator = ts_qon::GetSL();
-    const result_t result = locator ? qon::GetInterface(locator, m_crypt) : qon::eNotInitialized;
+    const result_t result = locator ? Insist([&] { return qon::GetInterface(locator, m_crypt); })
+                                    : qon::eNotInitialized;
     if (result < 0) {
       throw qon::ResultCodeException(kSource, 28, result, u"Failed to get IPasswordCrypt object");
     }
@@ -26,14 +28,17 @@ class PasswordCryptHolder {
     m_isDiagnosed = diagnostics && diagnostics->IsEnabled(1, 0) == 0;
   }
 
-  qon::IPasswordCrypt* operator->() const { return m_crypt.Get(); }
+  result_t Crypt(std::u16string& password, bool decrypt) const {
+    return Insist([&] { return m_crypt->Crypt(password, decrypt); });
+  }
 
   // With the first container that can.
   bool Decrypt(const std::u16string& password, const std::vector<std::u16string>& containers,
                std::u16string& decrypted) const {
     for (const std::u16string& container : containers) {
       decrypted = password;
-      if (m_crypt->DecryptWithContainer(decrypted, container) < 0) continue;
+      const auto decrypt = [&] { return m_crypt->DecryptWithContainer(decrypted, container); };
+      if (Insist(decrypt) < 0) continue;
       if (m_isDiagnosed) {
         QON_TRACE(ModuleTracer().Get(), 700)
             << "bl\tPassword successfully decrypted with container " << container;
@@ -44,7 +49,7 @@ class PasswordCryptHolder {
   }
 
   void Encrypt(std::u16string& password) const {
-    qon::CheckResult(m_crypt->Crypt(password, false), kSource, 77);
+    qon::CheckResult(Crypt(password, false), kSource, 77);
     QON_TRACE(ModuleTracer().Get(), 700) << "bl\tPassword successfully encrypted";
   }
 
@@ -60,7 +65,7 @@ result_t ReencryptPassword(std::u16string& password,
   try {
     const PasswordCryptHolder crypt;
     std::u16string decrypted = password;
-    const result_t result = crypt->Crypt(decrypted, true);
+    const result_t result = crypt.Crypt(decrypted, true);
     if (result == qon::sOk) {
       QON_TRACE(ModuleTracer().Get(), 700) << "bl\tPassword does not require reencryption.";
       return qon::eAlreadyDone;

@@ -78,7 +78,12 @@ void SettingsTakeover::Stop() {
 }
 
 SettingsTakeover::File SettingsTakeover::FindFile() const {
-  File file{qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg")};
+  std::u16string folder;
+  upgrade::Insist([&] {
+    folder = GetEnvironmentString(u"ProductRoot");
+    return folder.empty() ? qon::eNotReady : qon::sOk;
+  });
+  File file{qon::filesystem::Join(folder, u"install.cfg")};
   windows::FileData data;
   if (windows::GetFileData(file.path, data)) file.time = data.lastWriteTime;
   return file;

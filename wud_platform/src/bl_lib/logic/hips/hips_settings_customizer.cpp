@@ -77,8 +77,10 @@ std::optional<ProgramPlaces> HipsSettingsCustomizer::Merge(CHipsSettings& settin
   return places;
 }
 
+// Empty, which is no file, while nobody knows the folder.
 std::u16string HipsSettingsCustomizer::GetPlacesPath() const {
-  return qon::filesystem::Join(ExpandEnvironmentString(u"%DataFolder%"), u"hips_places.txt");
+  const std::u16string folder = ExpandEnvironmentString(u"%DataFolder%");
+  return folder.empty() ? folder : qon::filesystem::Join(folder, u"hips_places.txt");
 }
 
 // Answers those that were known before. They stay until settings with the new ones are in force.
