@@ -3,7 +3,6 @@
 #include "platform/qon/thread_pool.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
-#include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
 
 namespace bl {
 
@@ -59,8 +58,7 @@ result_t BufferedSqliteCache::SetMany(std::span<const ObjectsCacheEntry> entries
     std::vector<Entry> copies;
     copies.reserve(entries.size());
     for (const ObjectsCacheEntry& entry : entries) {
-      copies.push_back(
-          {{entry.value.begin(), entry.value.end()}, ExpirationTime(entry.timeToLive)});
+      copies.push_back({{entry.value.begin(), entry.value.end()}, BeginLife(entry.timeToLive)});
     }
     std::uint32_t delay = 0;
     {
@@ -127,7 +125,7 @@ result_t BufferedSqliteCache::Store(const Buffer& batch) {
     std::vector<ObjectsCacheEntry> entries;
     entries.reserve(batch.size());
     for (const auto& [key, entry] : batch) {
-      entries.push_back({AsBytes(key), entry.value, RemainingTime(entry.expirationTime)});
+      entries.push_back({AsBytes(key), entry.value, RemainingTime(entry.life)});
     }
     return m_store->SetMany(entries);
   } catch (...) {
@@ -153,7 +151,7 @@ bool BufferedSqliteCache::GetBuffered(CacheBytes key, qon::Blob& value, std::uin
   const Entry* const entry = Find(AsText(key));
   if (!entry) return false;
   value = entry->value;
-  remaining = RemainingTime(entry->expirationTime);
+  remaining = RemainingTime(entry->life);
   return true;
 }
 

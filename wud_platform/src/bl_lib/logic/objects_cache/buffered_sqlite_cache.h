@@ -7,9 +7,9 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "qon/datetime.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/interfaces/objects_cache.h"
+#include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
 
 namespace bl {
 
@@ -29,7 +29,7 @@ class BufferedSqliteCache final : public qon::Object<IBufferedObjectsCache> {
  private:
   struct Entry {
     qon::Blob value;
-    qon::FileTime expirationTime;
+    Lifetime life;
   };
   // Finds a key by the caller's bytes.
   struct HashKey : std::hash<std::string_view> {

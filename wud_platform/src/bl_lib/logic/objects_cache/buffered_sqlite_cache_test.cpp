@@ -96,6 +96,10 @@ TEST_F(BufferedSqliteCacheTest, AnswersFromMemoryAndFromTheStore) {
   EXPECT_EQ(cache->Get(Bytes("a"), value, remaining), qon::sOk);
   EXPECT_EQ(Text(value), "1");
   EXPECT_EQ(remaining, 1000);
+  clock.SetTime(fake::StoppedClock::kDefaultTime / 2);
+  EXPECT_EQ(cache->Get(Bytes("a"), value, remaining), qon::sOk);
+  EXPECT_EQ(remaining, 1000);
+  clock.SetTime(fake::StoppedClock::kDefaultTime);
   clock.Advance(2000);
   EXPECT_EQ(cache->Get(Bytes("a"), value, remaining), qon::sOk);
   EXPECT_EQ(remaining, 0);

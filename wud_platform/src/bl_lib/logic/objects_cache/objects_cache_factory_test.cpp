@@ -141,6 +141,7 @@ TEST_F(ObjectsCachesTest, RollbackInformationOutlivesAFullDisk) {
   value.clear();
   EXPECT_EQ(cache->Get(Bytes("a"), value), IObjectsCacheService::kExpired);
   EXPECT_EQ(value, qon::Blob{'1'});
+  clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
   EXPECT_EQ(cache->Get(Bytes("b"), value), qon::sOk);
   EXPECT_EQ(cache->Delete(Bytes("b")), qon::sOk);
   core.tracer->Clear();
@@ -165,6 +166,9 @@ TEST_F(ObjectsCachesTest, TheReputationCacheWaitsForItsStore) {
   EXPECT_EQ(cache->Get(Bytes("a"), value), IObjectsCacheService::kExpired);
   EXPECT_EQ(cache->Delete(Bytes("a")), qon::sOk);
   EXPECT_EQ(cache->Get(Bytes("a"), value), qon::eNotFound);
+  EXPECT_EQ(cache->Put(Bytes("b"), Bytes("2"), 4'294'968), qon::sOk);
+  clock.SetTime(fake::StoppedClock::kDefaultTime + 1'000ull * 864'000'000'000);
+  EXPECT_EQ(cache->Get(Bytes("b"), value), qon::sOk);
 }
 
 }  // namespace

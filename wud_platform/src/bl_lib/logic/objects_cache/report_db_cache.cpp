@@ -16,6 +16,7 @@ namespace {
 
 constexpr const char* kSource = "logic\\reportdb_cache_impl";
 constexpr std::uint32_t kPartParameter = 1;
+constexpr std::uint32_t kNever = ~std::uint32_t{0};
 
 }  // namespace
 
@@ -108,7 +109,8 @@ result_t ReportDbCache::Set(CacheBytes key, CacheBytes value, std::uint32_t time
     const result_t stored =
         TesselErrorToQonResult(m_reportDb->PutObjectData(id, value, IReportDb::kValue));
     if (!QON_SUCCEEDED(stored)) return stored;
-    return WriteInfo(id, {qon::FileTimeToUnixSeconds(ExpirationTime(timeToLive))});
+    const std::uint32_t end = qon::FileTimeToUnixSeconds(BeginLife(timeToLive).end);
+    return WriteInfo(id, {timeToLive == kWithoutEnd ? kNever : end});
   });
 }
 

@@ -8,6 +8,7 @@ namespace bl {
 
 using qon::result_t;
 using sqlite_wrappers::InsertConflict;
+using sqlite_wrappers::SqliteError;
 
 namespace {
 
@@ -23,18 +24,45 @@ SqliteRecordsDb<SqliteCacheRecord>::Schema MakeSchema() {
 }
 
 SqliteCacheRecord MakeRecord(const ObjectsCacheEntry& entry) {
-  return {entry.key,
-          {entry.value.begin(), entry.value.end()},
-          ExpirationTime(entry.timeToLive),
-          qon::GetCurrentUtcTime()};
+  const Lifetime life = BeginLife(entry.timeToLive);
+  return {entry.key, {entry.value.begin(), entry.value.end()}, life.end, life.begin};
+}
+
+void RenewLivesIn(sqlite_wrappers::SqliteDb& db) {
+  db.Prepare(
+        "update Data set expirationTime=expirationTime-insertionTime+?1,insertionTime=?1 "
+        "where insertionTime>?1;")
+      .Bind(qon::GetCurrentUtcTime())
+      .StepDone();
 }
 
 }  // namespace
 
+SqliteCacheDb::SqliteCacheDb(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings)
+    : SqliteRecordsDb(locator, settings.path,
+                      {settings.sizeLimit, settings.ageLimit, settings.recordsLimit},
+                      settings.journal, MakeSchema()) {}
+
+void SqliteCacheDb::RenewLives() {
+  const auto renew = [](SqliteDb& db) {
+    RenewLivesIn(db);
+    return qon::sOk;
+  };
+  try {
+    RunTransaction(renew, {});
+  } catch (const SqliteError&) {
+    // Whoever looks next tries it again.
+  }
+}
+
+void SqliteCacheDb::DeleteByLimits(SqliteDb& db, std::optional<std::uint32_t> count,
+                                   std::optional<std::uint64_t> threshold) {
+  RenewLivesIn(db);
+  SqliteRecordsDb::DeleteByLimits(db, count, threshold);
+}
+
 SqliteCache::SqliteCache(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings)
-    : m_tracer(qon::CreatePrefixedTracer(locator, "SqliteCache")),
-      m_db(locator, settings.path, {settings.sizeLimit, settings.ageLimit, settings.recordsLimit},
-           settings.journal, MakeSchema()) {
+    : m_tracer(qon::CreatePrefixedTracer(locator, "SqliteCache")), m_db(locator, settings) {
   const result_t opened = settings.path.empty() ? qon::eInvalidArgument : m_db.Initialize();
   qon::CheckResult(opened, "logic\\sqlite_cache_impl", 91);
 }
@@ -64,9 +92,8 @@ result_t SqliteCache::Get(CacheBytes key, qon::Blob& value, std::uint32_t& remai
     }
     SqliteCacheRecord& record = found.front();
     value = std::move(record.value);
-    // After the clock was set back, nobody can tell how much of its time is over.
-    const bool isAhead = record.insertionTime > qon::GetCurrentUtcTime();
-    remaining = isAhead ? 0 : RemainingTime(record.expirationTime);
+    remaining = RemainingTime({record.insertionTime, record.expirationTime});
+    if (record.insertionTime > qon::GetCurrentUtcTime()) m_db.RenewLives();
     QON_TRACE(m_tracer, 700) << "Value found in cache, ttl: " << remaining << " ms";
     return qon::sOk;
   } catch (...) {

@@ -15,6 +15,20 @@ struct SqliteCacheRecord {
   qon::FileTime insertionTime = 0;
 };
 
+class SqliteCacheDb final : public SqliteRecordsDb<SqliteCacheRecord> {
+ public:
+  SqliteCacheDb(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings);
+  ~SqliteCacheDb() override { StopLimitsChecks(); }
+
+  // After the clock was set back, nobody can tell how much is over of a life that began later than
+  // now. It begins anew, and the file says so, or it would last for as long as the clock was ahead.
+  void RenewLives();
+
+ private:
+  void DeleteByLimits(SqliteDb& db, std::optional<std::uint32_t> count,
+                      std::optional<std::uint64_t> threshold) override;
+};
+
 class SqliteCache final : public qon::Object<IObjectsCache> {
  public:
   // Throws when the file cannot be had.
@@ -28,7 +42,7 @@ class SqliteCache final : public qon::Object<IObjectsCache> {
 
  private:
   const qon::objptr_t<qon::ITracer> m_tracer;
-  SqliteRecordsDb<SqliteCacheRecord> m_db;
+  SqliteCacheDb m_db;
 };
 
 }  // namespace bl

@@ -13,6 +13,7 @@
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "wud_platform/common/sqlite_file.h"
+#include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
 
 namespace bl {
 namespace {
@@ -83,12 +84,32 @@ TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
   EXPECT_EQ(Count(*cache), 1);
 }
 
-TEST_F(SqliteCacheTest, TrustsNoValueForAsLongAsTheClockWasAhead) {
+// Nobody can tell how much was over, and it must not last for as long as the clock was ahead.
+TEST_F(SqliteCacheTest, ALifeBeginsAnewOnceWhenTheClockWasSetBack) {
+  for (const bool isRead : {true, false}) {
+    clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
+    auto cache = Open();
+    cache->Set(Bytes("key"), Bytes("value"), 30 * kMinute);
+    cache->Set(Bytes("over"), Bytes("value"), 0);
+    clock.SetTime(fake::StoppedClock::kDefaultTime);
+    if (isRead) {
+      EXPECT_EQ(Get(*cache, "key"), "value");
+      EXPECT_EQ(Get(*cache, "over"), "value!");
+      cache = nullptr;
+      cache = Open();
+    }
+    clock.Advance(29 * kMinute);
+    EXPECT_EQ(Get(*cache, "key"), "value");
+    clock.Advance(16 * kMinute);
+    EXPECT_EQ(Get(*cache, "key"), "value!");
+  }
+}
+
+TEST_F(SqliteCacheTest, TheLongestLifeHasNoEnd) {
   const auto cache = Open();
-  cache->Set(Bytes("key"), Bytes("value"), 1000);
+  cache->Set(Bytes("key"), Bytes("value"), kWithoutEnd);
+  clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
   EXPECT_EQ(Get(*cache, "key"), "value");
-  clock.SetTime(fake::StoppedClock::kDefaultTime - kMinute * 10'000);
-  EXPECT_EQ(Get(*cache, "key"), "value!");
 }
 
 // A transaction that stayed open would make the next one fail, and the file would be replaced.
@@ -175,7 +196,7 @@ TEST_F(SqliteCacheTest, RemovesTheOldestBeyondItsLimits) {
   EXPECT_EQ(Count(*cache), 12'000);
   Fill(*cache, 12'000, 1);
   clock.Advance(5 * kMinute);
-  EXPECT_EQ(Count(*cache), 2'001);
+  EXPECT_EQ(Count(*cache), 10'801);  // less a tenth
   clock.Advance(24 * 60 * kMinute);
   EXPECT_EQ(Count(*cache), 0);
 }
@@ -201,6 +222,25 @@ TEST_F(SqliteCacheTest, KeepsAsMuchAsFits) {
   const std::uint64_t size = sqlite_wrappers::GetDatabaseSize(kFile);
   EXPECT_LE(size, 15 << 20);
   EXPECT_GT(size, 8 << 20);  // less one batch
+}
+
+TEST_F(SqliteCacheTest, KeepsTheNewestOfLargeRecords) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.sizeLimit = 1;
+  const struct {
+    std::size_t size;
+    int count, left;
+  } cases[] = {{4'000, 400, 200}, {300'000, 5, 3}, {2'000'000, 2, 1}};
+  for (const auto& [size, count, left] : cases) {
+    settings.path += u'x';
+    const auto cache = Open(settings);
+    const std::string value(size, 'v');
+    for (int i = 0; i < count; ++i) cache->Set(Bytes(std::to_string(i)), Bytes(value), 1000);
+    clock.Advance(20 * kMinute);
+    EXPECT_GE(Count(*cache), left);
+    EXPECT_LT(Count(*cache), count);
+    EXPECT_EQ(Get(*cache, std::to_string(count - 1)), value + "!");
+  }
 }
 
 // Writes values that tell whether they are whole, and says each number once it is stored.

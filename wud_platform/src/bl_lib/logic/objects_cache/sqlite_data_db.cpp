@@ -26,8 +26,11 @@ namespace {
 constexpr const char* kSource = "include\\wud_platform/common/sqlite_data_db";
 constexpr std::uint32_t kCheckInterval = 900'000;
 constexpr std::uint32_t kCheckAfterChanges = 300'000;
+
 // So that a full file is not trimmed after each write.
-constexpr std::uint64_t kEvictionBatch = 10'000;
+std::uint64_t EvictionBatch(std::uint64_t records) {
+  return std::min<std::uint64_t>(records / 10, 10'000);
+}
 
 }  // namespace
 
@@ -270,7 +273,6 @@ void SqliteDataDb::Trim(std::uint64_t records) {
   if (m_limits.days) oldest = m_ages.DaysAgo(*m_db, *m_limits.days);
   QON_TRACE(m_tracer, 700) << "FitInLimits: daylimit: " << oldest.value_or(~std::uint64_t{0})
                            << ", recordsLimit: " << surplus.value_or(~std::uint32_t{0});
-  if (!surplus && !oldest) return;
   const auto remove = [&](SqliteDb& db) {
     DeleteByLimits(db, surplus, oldest);
     return qon::sOk;
@@ -280,20 +282,28 @@ void SqliteDataDb::Trim(std::uint64_t records) {
   sqlite_wrappers::EmptyLog(*m_db);
 }
 
+std::optional<std::uint32_t> SqliteDataDb::CountSurplus(std::uint64_t records) {
+  std::uint64_t surplus = CountTooLarge(records);
+  if (m_limits.records && records > *m_limits.records) {
+    surplus = std::max(surplus, records - *m_limits.records);
+  }
+  if (surplus == 0) return std::nullopt;
+  return std::min<std::uint64_t>(std::max(surplus, EvictionBatch(records)),
+                                 std::numeric_limits<std::uint32_t>::max());
+}
+
 // The log holds copies of what is in the file: counted with it, records would seem larger than they
 // are, and far too many would go.
-std::optional<std::uint32_t> SqliteDataDb::CountSurplus(std::uint64_t records) {
-  std::optional<std::uint32_t> surplus;
-  if (m_limits.records && records > *m_limits.records) surplus = kEvictionBatch;
-  if (!m_limits.megabytes || records == 0) return surplus;
+std::uint64_t SqliteDataDb::CountTooLarge(std::uint64_t records) {
+  if (!m_limits.megabytes || records == 0) return 0;
   const std::uint64_t limit = std::uint64_t{*m_limits.megabytes} << 20;
-  if (sqlite_wrappers::GetDatabaseSize(m_path) <= limit) return surplus;
+  if (sqlite_wrappers::GetDatabaseSize(m_path) <= limit) return 0;
   sqlite_wrappers::EmptyLog(*m_db);
   const std::uint64_t size = sqlite_wrappers::GetDatabaseSize(m_path);
-  if (size <= limit) return surplus;
+  if (size <= limit) return 0;
   const std::uint64_t average = std::max<std::uint64_t>(size / records, 1);
-  return std::clamp<std::uint64_t>((size - limit) / average, kEvictionBatch,
-                                   std::numeric_limits<std::uint32_t>::max());
+  // The newest stays, however large it is.
+  return std::min((size - limit + average - 1) / average, records - 1);
 }
 
 }  // namespace bl

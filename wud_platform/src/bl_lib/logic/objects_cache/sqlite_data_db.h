@@ -76,6 +76,7 @@ class SqliteDataDb {
 
   void Trim(std::uint64_t records);
   std::optional<std::uint32_t> CountSurplus(std::uint64_t records);
+  std::uint64_t CountTooLarge(std::uint64_t records);
 
   const std::u16string m_path;
   const SqliteDataDbLimits m_limits;
@@ -91,7 +92,7 @@ class SqliteDataDb {
 
 // The records of one table.
 template <class Record>
-class SqliteRecordsDb final : public SqliteDataDb {
+class SqliteRecordsDb : public SqliteDataDb {
  public:
   using Schema = sqlite_wrappers::TableSchema<Record>;
   using InsertConflict = sqlite_wrappers::InsertConflict;
@@ -99,7 +100,6 @@ class SqliteRecordsDb final : public SqliteDataDb {
   SqliteRecordsDb(qon::IServiceLocator* locator, std::u16string path, SqliteDataDbLimits limits,
                   bool journal, Schema schema)
       : SqliteDataDb(locator, std::move(path), limits, journal), m_schema(std::move(schema)) {}
-  ~SqliteRecordsDb() override { StopLimitsChecks(); }
 
   bool Set(const Record& record, InsertConflict conflict) {
     return SetMany(std::span(&record, 1), conflict);
@@ -135,12 +135,14 @@ class SqliteRecordsDb final : public SqliteDataDb {
     return qon::QON_SUCCEEDED(RunTransaction(remove, {}));
   }
 
- private:
-  void CreateTables(SqliteDb& db) override { m_schema.CreateTables(db); }
+ protected:
   void DeleteByLimits(SqliteDb& db, std::optional<std::uint32_t> count,
                       std::optional<std::uint64_t> threshold) override {
     m_schema.DeleteByLimits(db, count, threshold);
   }
+
+ private:
+  void CreateTables(SqliteDb& db) override { m_schema.CreateTables(db); }
   std::uint64_t CountRecords(SqliteDb& db) override { return m_schema.CountRows(db); }
 
   const Schema m_schema;
