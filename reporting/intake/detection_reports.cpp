@@ -4,6 +4,7 @@
 #include "qon/filesystem.h"
 #include "qon/utf.h"
 #include "reporting/intake/pupware_reports.h"
+#include "reporting/intake/readable_text.h"
 #include "reporting/intake/threat_reader.h"
 #include "reporting/intake/treatment_maps.h"
 #include "reporting/model/records/application_control.h"
@@ -26,7 +27,7 @@ struct Detection {
   product::VerdictInfo verdict;
 
   MalwareTypeEnum MalwareType() const { return static_cast<MalwareTypeEnum>(verdict.detectType); }
-  std::u16string DetectName() const { return qon::FromUtf8(verdict.threatName); }
+  std::u16string DetectName() const { return ReadableText(verdict.threatName); }
   bool IsPupware() const { return MalwareType() == MalwareTypeEnum::Pupware; }
   void TraceUnknownAction(std::uint32_t action) const {
     QON_TRACE(road.Tracer(), 500) << "Unknown threats_disinfect::Actions: " << action;
@@ -463,7 +464,7 @@ void OnRollbackActions(const ReportRoad& road, product::IThreatContext& context,
   SystemWatcherRollbackProcessedEvent event;
   event.result = MapRollbackResult(road.Tracer(), action);
   event.infectedObjectName = object.name;
-  event.detectName = qon::FromUtf8(verdict->threatName);
+  event.detectName = ReadableText(verdict->threatName);
   const bool isSecondLocation = action.actionType == 1 || action.actionType == 2;
   event.rolledBackObjectName = isSecondLocation
                                    ? qon::filesystem::Join(action.location2, action.name2)

@@ -8,6 +8,7 @@
 #include "qon/text.h"
 #include "qon/utf.h"
 #include "reporting/intake/detection_reports.h"
+#include "reporting/intake/readable_text.h"
 #include "reporting/intake/report_statistics.h"
 #include "reporting/intake/traffic_reports.h"
 #include "reporting/intake/updater_reports.h"
@@ -47,6 +48,12 @@ bool IsTreatableObject(std::uint32_t type) {
     default:
       return false;
   }
+}
+
+// Throws for an event that tells of nothing.
+product::IThreatContext& Require(product::IThreatContext* context) {
+  if (!context) throw qon::CheckFailedException(kIntakeSource, 0, u"wrong context");
+  return *context;
 }
 
 std::optional<AntimalwareActionEnum> ToAction(std::uint32_t threatStatus) {
@@ -238,29 +245,29 @@ result_t LegacyEventSink::PublishReportEvent(const ReportTaskInfo& task, qon::Re
 }
 
 result_t LegacyEventSink::OnDetected(product::IThreatContext* context) {
-  return Transform([&] { OnDetect(m_road, *context); });
+  return Transform([&] { OnDetect(m_road, Require(context)); });
 }
 result_t LegacyEventSink::OnTreatAction(std::uint32_t action, product::IThreatContext* context,
                                         result_t result) {
-  return Transform([&] { reporting::OnTreatAction(m_road, action, *context, result); });
+  return Transform([&] { reporting::OnTreatAction(m_road, action, Require(context), result); });
 }
 result_t LegacyEventSink::OnTreated(std::uint32_t action, product::IThreatContext* context) {
-  return Transform([&] { reporting::OnTreated(m_road, action, *context); });
+  return Transform([&] { reporting::OnTreated(m_road, action, Require(context)); });
 }
 result_t LegacyEventSink::OnUntreated(std::uint32_t action, product::IThreatContext* context,
                                       result_t) {
-  return Transform([&] { reporting::OnUntreated(m_road, action, *context); });
+  return Transform([&] { reporting::OnUntreated(m_road, action, Require(context)); });
 }
 
 result_t LegacyEventSink::OnAction(product::IThreatContext* context,
                                    const product::RollbackActionInfo& action, result_t result) {
   if (result < 0) return qon::sOk;
-  return Guard([&] { OnRollbackActions(m_road, *context, action); });
+  return Guard([&] { OnRollbackActions(m_road, Require(context), action); });
 }
 result_t LegacyEventSink::OnFinished(product::IThreatContext* context, std::uint32_t,
                                      result_t result) {
   if (result < 0) return qon::sOk;
-  return Transform([&] { OnMalwareRolledBack(m_road, *context); });
+  return Transform([&] { OnMalwareRolledBack(m_road, Require(context)); });
 }
 
 result_t LegacyEventSink::OnThreatsChanged(const std::vector<product::ThreatChange>& changes) {
@@ -288,7 +295,7 @@ void LegacyEventSink::ReportActiveDisinfection(const product::ThreatChange& chan
   }
   InfectedObjectProcessedEvent event;
   event.object = qon::anyptr_t(OnDemandScanObject{.objectPath = threat.objectName});
-  event.detectName = qon::FromUtf8(threat.detectName);
+  event.detectName = ReadableText(threat.detectName);
   event.danger = threat.dangerLevel;
   event.verdict = threat.detectStatus;
   event.malwareType = static_cast<MalwareTypeEnum>(threat.detectType);
@@ -304,8 +311,7 @@ result_t LegacyEventSink::OnSystemWatcherSignal() {
 result_t LegacyEventSink::OnPupwareUrlBlocked(std::uint64_t processId, const std::string& domain) {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "PupwareUrlBlockedEvent: " << domain << ", " << processId;
-    m_road.AddReport(SystemWatcherTask(),
-                     AdvertisingBlockedEvent{processId, qon::FromUtf8(domain)});
+    m_road.AddReport(SystemWatcherTask(), AdvertisingBlockedEvent{processId, ReadableText(domain)});
   });
 }
 

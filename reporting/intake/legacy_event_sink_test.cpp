@@ -725,6 +725,48 @@ TEST_F(LegacyEventSinkTreatmentTest, KeepsPasswordsInAddressesOutOfReportsAndTra
   EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("hunter2")));
 }
 
+TEST_F(LegacyEventSinkTreatmentTest, RefusesEventsThatTellOfNoThreat) {
+  using product::threat_action::kDelete;
+  for (const Event event : {kDetected, kTreatAction, kTreated, kUntreated}) {
+    EXPECT_THAT(Fire(event, kDelete, nullptr), IsEmpty());
+  }
+  EXPECT_LT(sink->OnDetected(nullptr), 0);
+  EXPECT_LT(sink->OnAction(nullptr, {}, qon::sOk), 0);
+  EXPECT_LT(sink->OnFinished(nullptr, 0, qon::sOk), 0);
+}
+
+TEST_F(LegacyEventSinkTreatmentTest, KeepsWhatCanBeReadOfAName) {
+  const auto threat = Threat(u"ods", MalwareTypeEnum::Trojware);
+  threat->verdict.threatName = "\xFF\xD0\x96uk\xE2\x82.\xF0";
+  Fire(kDetected, 0, threat);
+  EXPECT_THAT(TakeRows(), ElementsAre("ODSInfectedObjectFoundEvent|0|C:\\a|Жuk.|0|0|0|0|task"));
+  sink->OnPupwareUrlBlocked(4, "ads\xFF.com");
+  EXPECT_THAT(TakeRows(),
+              ElementsAre("InstallationAssistantAdvertisingBlockedEvent|4|System|System|ads.com"));
+}
+
+TEST_F(LegacyEventSinkTreatmentTest, ReportsThreatsInFilesThatNoProcessUses) {
+  for (const auto& [type, row] :
+       {std::pair(u"ods", "ODSInfectedObjectFoundEvent|0|C:\\a|Bad|0|0|0|0|task"),
+        std::pair(u"oas", "OASInfectedObjectFoundEvent|0|C:\\a|C:\\a|Bad|0|0|0|0")}) {
+    const auto threat = Threat(type, MalwareTypeEnum::Trojware);
+    threat->properties->Put(product::threat_property_id::kActingProcess, std::uint64_t{0});
+    Fire(kDetected, 0, threat);
+    EXPECT_THAT(TakeRows(), ElementsAre(row));
+  }
+}
+
+TEST_F(LegacyEventSinkTreatmentTest, ReportsTheTreatmentAfterTheNextScan) {
+  const auto threat = Threat(u"ods", MalwareTypeEnum::Trojware);
+  Fire(kDetected, 0, threat);
+  core.tasks.Finish("Task_ods");
+  core.tasks.StartTask("Task_ods");
+  TakeLines();
+  TakeRows();
+  Fire(kTreated, product::threat_action::kDelete, threat);
+  EXPECT_THAT(TakeRows(), ElementsAre("ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|2|task"));
+}
+
 TEST_F(LegacyEventSinkTreatmentTest, NamesTheProcessThatWasTerminated) {
   const auto threat = Threat(u"SW2", MalwareTypeEnum::Trojware);
   threat->objects = {{0, u"C:\\1"}, {0, u"C:\\2"}};

@@ -3,7 +3,7 @@
 #include "common/address_credentials.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
-#include "qon/utf.h"
+#include "reporting/intake/readable_text.h"
 
 namespace antimalware::pupware {
 namespace {
@@ -45,11 +45,11 @@ result_t Get(bl::IPropertyBag& properties, PropertyId id, T& out) {
   return qon::sOk;
 }
 
-// Empty for what is missing or no UTF-8. A browser's start page may be an address with a password.
+// Empty for what is missing. A browser's start page may be an address with a password.
 std::u16string GetText(bl::IPropertyBag& properties, PropertyId id) {
   std::string text;
   Get(properties, id, text);
-  return bl::WithoutCredentials(qon::TryFromUtf8(text).value_or(std::u16string()));
+  return bl::WithoutCredentials(bl::reporting::ReadableText(text));
 }
 
 struct HexNumber {
@@ -79,7 +79,8 @@ result_t PupwareDetectEvent::GetPupwarePropertyBag(bl::IPropertyBag& properties)
   const result_t result = qon::TraceFailedResult(
       m_tracer.Get(), kSource, 539, "qon::GetInterface(m_ti, verdictInfo.Ref())",
       m_ti->QueryService(product::IPupwareVerdict::iid, 0, verdict.RefVoid()));
-  return result < 0 ? result : verdict->GetProperties(&properties);
+  if (result < 0) return result;
+  return verdict ? verdict->GetProperties(&properties) : qon::eNotFound;
 }
 
 result_t PupwareDetectEvent::Begin(const char* getter, std::uint32_t line,

@@ -1,6 +1,8 @@
 #include "reporting/intake/report_road.h"
 
 #include "platform/product/process_monitor.h"
+#include "platform/tessel/records/profile.h"
+#include "platform/tessel/task_manager.h"
 #include "qon/system.h"
 #include "reporting/model/records/antimalware.h"
 
@@ -53,6 +55,27 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
   return false;
 }
 
+std::optional<ReportTaskInfo> ReportRoad::FindTask(std::uint32_t taskId) const {
+  tessel::cProfileBase profile;
+  const auto core = m_environment.Core();  // keeps the task manager
+  tessel::ITaskManager* const tasks = m_environment.GetTM();
+  const result_t result = tasks ? tasks->GetTaskInfo(taskId, profile) : qon::eNotReady;
+  std::scoped_lock lock(m_lock);
+  if (result >= 0) {
+    // Numbers grow, so that the first one is the oldest.
+    constexpr std::size_t kMostTasks = 1000;
+    const ReportTaskInfo task{profile.name, profile.type, taskId};
+    m_tasks[taskId] = task;
+    if (m_tasks.size() > kMostTasks) m_tasks.erase(m_tasks.begin());
+    return task;
+  }
+  const auto remembered = m_tasks.find(taskId);
+  if (remembered != m_tasks.end()) return remembered->second;
+  QON_TRACE(m_tracer, 300) << "Failed to get info for task id " << taskId
+                           << ", ts_err: " << std::hex << result;
+  return std::nullopt;
+}
+
 qon::objptr_t<product::IOnDemandTask> ReportRoad::GetTask(const std::u16string& name) const {
   constexpr const char* kWrapper =
       "application_infrastructure\\facade\\product\\task_manager\\wrappers\\detail/"
@@ -60,7 +83,8 @@ qon::objptr_t<product::IOnDemandTask> ReportRoad::GetTask(const std::u16string& 
   qon::objptr_t<product::IOnDemandTaskManager> tasks;
   qon::CheckResult(qon::GetInterface(Locator(), tasks), kWrapper, 22);
   qon::objptr_t<product::IOnDemandTask> task;
-  qon::CheckResult(tasks->GetTask(name, task.Ref()), kWrapper, 28);
+  const result_t found = tasks->GetTask(name, task.Ref());
+  qon::CheckResult(found >= 0 && !task ? qon::eNotFound : found, kWrapper, 28);
   return task;
 }
 

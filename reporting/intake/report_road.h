@@ -3,6 +3,8 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <mutex>
 #include <optional>
 
 #include "platform/product/tasks.h"
@@ -36,6 +38,9 @@ class ReportRoad {
   // Whether the application control knows the process, so that the writer can name its program.
   // True for no process at all and for those of the system.
   bool IsProcessKnown(std::optional<std::uint64_t> processId) const;
+  // The task with that number. One that has found a threat is known for long after its end: the
+  // threat may be treated when the host has forgotten the task. Nothing for any other.
+  std::optional<ReportTaskInfo> FindTask(std::uint32_t taskId) const;
   // By name. Throws when there is none.
   qon::objptr_t<product::IOnDemandTask> GetTask(const std::u16string& name) const;
 
@@ -50,6 +55,9 @@ class ReportRoad {
   const qon::objptr_t<IReportsWriter> m_writer;
   const Step m_tellSubscribers;
   const Step m_followUp;
+
+  mutable std::mutex m_lock;                                // guards the next
+  mutable std::map<std::uint32_t, ReportTaskInfo> m_tasks;  // that have found threats
 };
 
 }  // namespace bl::reporting

@@ -1,8 +1,6 @@
 #include "reporting/intake/threat_reader.h"
 
 #include "common/address_credentials.h"
-#include "platform/tessel/records/profile.h"
-#include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
 #include "reporting/intake/scan_object_reports.h"
 #include "wud_platform/bl/interfaces/property_bag.h"
@@ -44,13 +42,7 @@ std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo() const {
     const auto* taskId = value.GetIf<std::uint32_t>();
     qon::CheckResult(taskId ? qon::sOk : qon::eInvalidType, kIntakeSource, 3495);
     if (*taskId == product::kAntimalwareService) return std::nullopt;
-    tessel::cProfileBase task;
-    const auto core = m_road.Environment().Core();  // keeps the task manager
-    tessel::ITaskManager* tasks = m_road.Environment().GetTM();
-    const result_t result = tasks ? tasks->GetTaskInfo(*taskId, task) : qon::eNotReady;
-    if (result >= 0) return ReportTaskInfo{task.name, task.type, *taskId};
-    QON_TRACE(m_road.Tracer(), 300)
-        << "Failed to get info for task id " << *taskId << ", ts_err: " << std::hex << result;
+    return m_road.FindTask(*taskId);
   } catch (const std::exception& e) {
     QON_TRACE(m_road.Tracer(), 300) << "Cannot get profile & taskId: " << e;
   }
@@ -111,21 +103,25 @@ std::optional<std::uint64_t> ThreatReader::GetUniquePid() const {
   return std::nullopt;
 }
 
-std::optional<std::uint64_t> ThreatReader::GetProcessIdentity() const {
-  if (const auto unique = GetUniquePid()) return unique;
+std::uint64_t ThreatReader::GetPid() const {
   std::uint32_t id = 0;
   const result_t result = m_context.GetProcessId(id);
-  if (result == qon::eNotFound) return std::nullopt;
-  qon::Check(result >= 0, kIntakeSource, 3537);
-  const std::uint64_t identity = SignExtend(id);
-  return id != 0 && m_road.IsProcessKnown(identity) ? std::optional(identity) : std::nullopt;
+  if (result >= 0) return SignExtend(id);
+  if (result != qon::eNotFound) {
+    QON_TRACE(m_road.Tracer(), 300) << "GetProcessId failed " << qon::Hex(result);
+  }
+  return 0;
+}
+
+std::optional<std::uint64_t> ThreatReader::GetProcessIdentity() const {
+  if (const auto unique = GetUniquePid()) return unique;
+  const std::uint64_t id = GetPid();
+  return id != 0 && m_road.IsProcessKnown(id) ? std::optional(id) : std::nullopt;
 }
 
 std::uint64_t ThreatReader::GetUniquePidOrPid() const {
-  if (const auto unique = GetUniquePid()) return *unique;
-  std::uint32_t id = 0;
-  qon::CheckResult(m_context.GetProcessId(id), kIntakeSource, 3552);
-  return SignExtend(id);
+  const auto unique = GetUniquePid();
+  return unique ? *unique : GetPid();
 }
 
 std::optional<TerminatedProcess> ThreatReader::GetTerminatedProcessInfo() const {
@@ -143,7 +139,8 @@ std::optional<TerminatedProcess> ThreatReader::GetTerminatedProcessInfo() const 
 std::vector<product::ObjectInfo> ThreatReader::CollectDetectedObjects() const {
   std::vector<product::ObjectInfo> objects;
   qon::objptr_t<product::IObjectsCollection> collection;
-  if (m_context.QueryService(product::IObjectsCollection::iid, 0, collection.RefVoid()) < 0) {
+  if (m_context.QueryService(product::IObjectsCollection::iid, 0, collection.RefVoid()) < 0 ||
+      !collection) {
     product::ObjectInfo object;
     const result_t result = m_context.GetObjectInfo(object);
     if (result >= 0) return {{object.type, WithoutCredentials(object.name)}};
@@ -160,7 +157,8 @@ std::vector<product::ObjectInfo> ThreatReader::CollectDetectedObjects() const {
   while (size-- > 0) {
     qon::objptr_t<product::IObjectInfo> item;
     product::ObjectInfo object;
-    const result_t found = collection->GetObjectInfo(size, item.Ref());
+    result_t found = collection->GetObjectInfo(size, item.Ref());
+    if (found >= 0 && !item) found = qon::eNotFound;
     const result_t read = found >= 0 ? item->GetObjectInfo(object) : found;
     if (read >= 0) {
       objects.push_back({object.type, WithoutCredentials(std::move(object.name))});

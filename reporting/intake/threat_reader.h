@@ -31,8 +31,8 @@ class ThreatReader {
   std::optional<T> GetThreatProperty(std::uint32_t id) const;
   void GetVerdictRecordIds(DetectInfo& event) const;
 
-  // The acting process. An optional one is known to the application control. These two throw when
-  // the component fails to tell.
+  // The acting process. An optional one is known to the application control. Files that no process
+  // uses have none, or 0.
   std::optional<std::uint64_t> GetProcessIdentity() const;
   std::uint64_t GetUniquePidOrPid() const;
   std::optional<TerminatedProcess> GetTerminatedProcessInfo() const;
@@ -44,6 +44,7 @@ class ThreatReader {
 
  private:
   std::optional<std::uint64_t> GetUniquePid() const;
+  std::uint64_t GetPid() const;
 
   const ReportRoad& m_road;
   product::IThreatContext& m_context;
