@@ -5,7 +5,7 @@
 namespace bl::reporting {
 
 ReportsDbModel::ReportsDbModel(std::u16string productVersion, ApplicationLookups lookups)
-    : m_productVersion(std::move(productVersion)), m_lookups(std::move(lookups)) {
+    : m_productVersion(std::move(productVersion)), m_programs(std::move(lookups)) {
   SchemaDeclarer(*this).DeclareAll();
 }
 

@@ -35,21 +35,10 @@
 #include <unordered_map>
 
 #include "platform/qon/thread_pool.h"
+#include "reporting/model/programs.h"
 #include "reporting/model/table_model.h"
 
 namespace bl::reporting {
-
-struct ApplicationInfo {
-  std::u16string name;
-  std::u16string path;
-};
-
-// What the writer knows of the programs that events name. Each throws for an unknown one.
-struct ApplicationLookups {
-  std::function<ApplicationInfo(std::uint64_t processId)> ofProcess;
-  std::function<ApplicationInfo(std::uint64_t applicationId)> ofApplication;
-  std::function<ApplicationInfo(const std::u16string& path)> ofPath;
-};
 
 // Counts that are kept in memory and added to rows at the end of each batch.
 class StatisticsWriter {
@@ -124,7 +113,7 @@ class ReportsDbModel {
   static const std::vector<Function>& Find(const ByEventType<Function>& all, qon::RecordRef event);
 
   const std::u16string m_productVersion;
-  const ApplicationLookups m_lookups;
+  const Programs m_programs;
   std::unique_ptr<TableModel> m_baseTable;
   std::unique_ptr<TableModel> m_dailyStatisticsTable;
   std::vector<const EnumModel*> m_enums;

@@ -26,12 +26,12 @@ void SchemaDeclarer::DeclareSystemWatcher() {
   DeclareEventTable<Rollback>(Hi)
       .AddMemberColumns(&Rollback::result, &Rollback::infectedObjectName, &Rollback::detectName,
                         &Rollback::rolledBackObjectName)
-      .AddComputedColumn("appName", [&lookups = m_lookups](const Rollback& rollback) {
-        if (const auto process = FindProcess(lookups, rollback.processId.value_or(0))) {
+      .AddComputedColumn("appName", [&programs = m_programs](const Rollback& rollback) {
+        if (const auto process = programs.FindProcess(rollback.processId.value_or(0))) {
           return process->name;
         }
         return rollback.imagePath.empty() ? rollback.infectedObjectName
-                                          : lookups.ofPath(rollback.imagePath).name;
+                                          : programs.OfPath(rollback.imagePath).name;
       });
   using Malware = SystemWatcherMalwareProcessedEvent;
   DeclareEventTable<Malware>(Normal)

@@ -1,6 +1,17 @@
 // Declares the tables, enumerations, indices and event handlers of the reports database, area by
 // area. All that it names is part of the file's format: names (misspelt ones too), numbers and the
 // order of columns never change.
+//
+// To add a table, a column, an index or a value of an enumeration:
+// 1. Raise GetSchemaVersion(). Users have files of the present version: the writer would take them
+//    for damaged, as rows no longer fit, and delete all their reports.
+// 2. Declare a new column behind the others, and let it be NULL: older rows have no value for it.
+// 3. Say in SchemaChanges() (database_file.cpp) which older tables are rewritten or dropped. What
+// is
+//    only missing in an older file is created there by itself.
+// 4. Run the test of this folder. It writes the new schema_<version>.sql, and shows whether files
+// of
+//    each earlier version become the same. Those texts stay as they are.
 #pragma once
 
 #include "reporting/model/records/tasks.h"
@@ -22,21 +33,9 @@ inline constexpr auto kSeverityOfTaskState = []<class Event>(const Event& event)
   return failed ? EventSeverityEnum::Hi : EventSeverityEnum::Normal;
 };
 
-// Nothing for an unknown process. One that an event names may have ended since: what it was is lost
-// then, but not the report.
-inline std::optional<ApplicationInfo> FindProcess(const ApplicationLookups& lookups,
-                                                  std::uint64_t id) {
-  if (id == 0) return std::nullopt;
-  try {
-    return lookups.ofProcess(id);
-  } catch (const std::exception&) {
-    return std::nullopt;
-  }
-}
-
 class SchemaDeclarer {
  public:
-  explicit SchemaDeclarer(ReportsDbModel& model) : m_model(model), m_lookups(model.m_lookups) {}
+  explicit SchemaDeclarer(ReportsDbModel& model) : m_model(model), m_programs(model.m_programs) {}
 
   void DeclareAll();
 
@@ -177,46 +176,46 @@ class SchemaDeclarer {
   // Columns for the program that an event names by a number.
   template <class Event>
   auto ProcessName(std::uint64_t Event::*id) const {
-    return [&lookups = m_lookups, id](const Event& event) {
-      return lookups.ofProcess(event.*id).name;
+    return [&programs = m_programs, id](const Event& event) {
+      return programs.OfProcess(event.*id).name;
     };
   }
   template <class Event>
   auto ProcessPath(std::uint64_t Event::*id) const {
-    return [&lookups = m_lookups, id](const Event& event) {
-      return lookups.ofProcess(event.*id).path;
+    return [&programs = m_programs, id](const Event& event) {
+      return programs.OfProcess(event.*id).path;
     };
   }
   // NULL for an unknown process.
   template <class Event>
   auto KnownProcessName(std::uint64_t Event::*id) const {
-    return [&lookups = m_lookups, id](const Event& event) -> std::optional<std::u16string> {
-      const auto process = FindProcess(lookups, event.*id);
+    return [&programs = m_programs, id](const Event& event) -> std::optional<std::u16string> {
+      const auto process = programs.FindProcess(event.*id);
       return process ? std::optional(process->name) : std::nullopt;
     };
   }
   template <class Event>
   auto ApplicationName(std::uint64_t Event::*id) const {
-    return [&lookups = m_lookups, id](const Event& event) {
-      return lookups.ofApplication(event.*id).name;
+    return [&programs = m_programs, id](const Event& event) {
+      return programs.OfApplication(event.*id).name;
     };
   }
   template <class Event>
   auto ApplicationPath(std::uint64_t Event::*id) const {
-    return [&lookups = m_lookups, id](const Event& event) {
-      return lookups.ofApplication(event.*id).path;
+    return [&programs = m_programs, id](const Event& event) {
+      return programs.OfApplication(event.*id).path;
     };
   }
   // For events with a process or, without one, the path of its image.
   auto ProgramName() const {
-    return [&lookups = m_lookups](const auto& event) {
-      const auto process = FindProcess(lookups, event.processId.value_or(0));
-      return process ? process->name : lookups.ofPath(event.imagePath).name;
+    return [&programs = m_programs](const auto& event) {
+      const auto process = programs.FindProcess(event.processId.value_or(0));
+      return process ? process->name : programs.OfPath(event.imagePath).name;
     };
   }
   auto ProgramPath() const {
-    return [&lookups = m_lookups](const auto& event) {
-      const auto process = FindProcess(lookups, event.processId.value_or(0));
+    return [&programs = m_programs](const auto& event) {
+      const auto process = programs.FindProcess(event.processId.value_or(0));
       return process ? process->path : event.imagePath;
     };
   }
@@ -230,7 +229,7 @@ class SchemaDeclarer {
   }
 
   ReportsDbModel& m_model;
-  const ApplicationLookups& m_lookups;
+  const Programs& m_programs;
 };
 
 }  // namespace bl::reporting

@@ -85,14 +85,14 @@ auto SchemaDeclarer::CountPupwareRows(Table<Row>& table, const char* update) {
         statement.StepDone();
         if (db.GetChanges() == 0) table.MakeEventInsert({}, row)(db);
       }));
-  return [&table, &lookups = m_lookups, rows](std::vector<Row> changes) {
+  return [&table, &programs = m_programs, rows](std::vector<Row> changes) {
     const qon::FileTime now = qon::GetCurrentUtcTime();
     for (Row& row : changes) {
       QON_TRACE(ModuleTracer(), 700) << "Updating pupware stats for pupware pid " << row.pupwarePid;
       row.eventsCount = 1;
       row.interval = {QuarterOfHour(now)};
       row.firstEventTimestamp = row.lastEventTimestamp = {now};
-      row.pupwareName = PathWithoutRootName(lookups.ofPath(row.pupwarePath).name);
+      row.pupwareName = PathWithoutRootName(programs.OfPath(row.pupwarePath).name);
       // Refuses a bad value now, which would else spoil one batch after the other.
       table.MakeEventInsert({}, row);
     }
@@ -153,8 +153,8 @@ void SchemaDeclarer::DeclarePupware() {
 
   using Installation = PupwareInstallationStartedEvent;
   AddPupwareColumns(DeclareEventTable<Installation>(Normal))
-      .AddComputedColumn("pupwareName", [&lookups = m_lookups](const Installation& event) {
-        return PathWithoutRootName(lookups.ofPath(event.pupwarePath).name);
+      .AddComputedColumn("pupwareName", [&programs = m_programs](const Installation& event) {
+        return PathWithoutRootName(programs.OfPath(event.pupwarePath).name);
       });
   DeclareInstallationAssistant();
 }
@@ -171,9 +171,11 @@ void SchemaDeclarer::DeclareInstallationAssistant() {
       &Advertising::uniquePid, &Advertising::appName, &Advertising::appPath, &Advertising::domain);
   DeclareIndex(advertising, "InstallationAssistantAdvertisingBlockedEventIndex", "uniquePid", true);
   AddEventHandler<AdvertisingBlockedEvent>(
-      [&advertising, &lookups = m_lookups](const ReportTaskInfo& task,
-                                           const AdvertisingBlockedEvent& event) {
-        const ApplicationInfo program = lookups.ofProcess(event.uniquePid);
+      [&advertising, &programs = m_programs](const ReportTaskInfo& task,
+                                             const AdvertisingBlockedEvent& event) {
+        // A row stands for a process.
+        if (event.uniquePid == 0) throw std::logic_error("Invalid PID");
+        const ApplicationInfo program = programs.OfProcess(event.uniquePid);
         const std::string id = std::to_string(event.uniquePid);
         const auto insert = advertising.MakeEventInsert(
             task, {qon::FromUtf8(id), program.name, program.path, event.domain});

@@ -13,13 +13,19 @@ namespace {
 
 using enum EventSeverityEnum;
 
+// Empty for an address without a host, which some adverts have.
 std::u16string SiteOfUrl(const std::u16string& address) {
-  const qon::network::Url url(address);
-  qon::network::Url site;
-  site.scheme = url.scheme;
-  site.host = url.host;
-  site.port = url.port;
-  return site.ToString();
+  try {
+    const qon::network::Url url(address);
+    if (url.host.empty()) return {};
+    qon::network::Url site;
+    site.scheme = url.scheme;
+    site.host = url.host;
+    site.port = url.port;
+    return site.ToString();
+  } catch (const qon::network::UrlSyntaxError&) {
+    return {};
+  }
 }
 
 // The start of the day, local time, that a time lies in.

@@ -8,7 +8,6 @@ namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::uint64_t kAnyProcess = ~std::uint64_t{0};
-constexpr std::uint64_t kUnknownApplication = 2;
 constexpr std::uint64_t kIdleProcess = 8, kSystemProcess = 4;
 
 void Require(qon::result_t result, const char16_t* message) {
