@@ -281,7 +281,12 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
       if (!isLong) end();
       product.GetService<IInitModeResetter>()->ResetInitMode();
       product.GetService<IEula>()->Accept();
-      if (isLong) end();
+      if (isLong) {
+        end();
+        // What the product does by itself in a day is no change of the user's.
+        product.Core().GetStateProvider()->OnStartupDelayedEvent();
+        clock.Advance(24 * 60 * 60 * 1000);
+      }
       product.SendPrepareToStop();
       product.Unload();
       Run({.what = "ordinary"});
