@@ -4,6 +4,7 @@
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/product/installer.h"
+#include "platform/product/keyboard_settings.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/task_settings.h"
@@ -11,6 +12,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/full_disk.h"
+#include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "platform/windows/file.h"
 #include "upgrade/testing/old_settings.h"
@@ -249,6 +251,23 @@ TEST_F(OldSettings, AreTakenOverOnce) {
   product.Unload();
   Run(byInstaller);
   EXPECT_EQ(Settings().BackupDays, kUsers);
+}
+
+TEST_F(OldSettings, KeepTheUsersKeyboards) {
+  const auto keyboards = [this] {
+    const auto settings = product.Get<fake::Settings>().Get(u"plugins.virtual_keyboard_facade");
+    std::string text;
+    for (const auto& keyboard : settings.As<product::KeyboardFacadeSettings>()->keyboards) {
+      text += keyboard.isVirtualKeyboardOn ? 'V' : '-';
+      text += keyboard.isSecuredKeyboardOn ? 'S' : '-';
+    }
+    return text;
+  };
+  Install();
+  product.SendStartup();
+  EXPECT_EQ(keyboards(), "------");
+  product.GetService<IInitModeResetter>()->ResetInitMode();
+  EXPECT_EQ(keyboards(), "------") << "no first settings";
 }
 
 TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
