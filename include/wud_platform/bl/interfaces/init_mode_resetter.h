@@ -9,8 +9,8 @@ namespace bl {
 struct IInitModeResetter : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xBD9AC301;
   virtual qon::result_t ResetInitMode() { return qon::eNotImplemented; }
-  // 0 tells the caller to do the first steps; only one is told so. All others wait here until that
-  // is done, and get "false".
+  // 0 tells the caller to do the first steps. All others wait here until that is done, and get
+  // "false", or until it is their turn, as whoever was told so has gone.
   virtual qon::result_t WaitForInitModeEnd() { return qon::eNotImplemented; }
 };
 

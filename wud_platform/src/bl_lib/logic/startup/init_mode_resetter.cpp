@@ -38,6 +38,7 @@ result_t InitModeResetter::WaitForInitModeEnd() {
       QON_TRACE(Tracer(), 700) << "Service not restarted after migration";
       return qon::sFalse;
     }
+    m_findActiveSessions.Take();
     if (!WaitForTurn()) return qon::sFalse;
     const ProductSyncDataAccessor data(Environment().Core(), false);
     m_isResetAwaited = data.GetData().GetStateData().Settings().InitMode != 0;
@@ -89,6 +90,7 @@ result_t InitModeResetter::FindActiveSessions() {
   std::set<std::uint64_t> sessions;
   for (const qon::SessionRecord& record : records) sessions.insert(record.sessionId);
   std::scoped_lock lock(Lock());
+  if (m_activeSessions == sessions) return qon::sOk;
   m_activeSessions = std::move(sessions);
   m_mayBeLeft = true;
   m_changed.notify_all();

@@ -43,7 +43,7 @@ class InitModeResetter final
   // Guarded by the component's lock.
   std::condition_variable_any m_changed;
   std::map<std::uint32_t, std::optional<std::uint32_t>> m_userInterfaces;  // with their sessions
-  std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until one has changed
+  std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until they can be had
   std::size_t m_waiting = 0;
   bool m_isBegun = false;
   bool m_mayBeLeft = false;  // somebody has come or gone since the first steps were begun

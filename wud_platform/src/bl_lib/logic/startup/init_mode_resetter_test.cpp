@@ -112,22 +112,30 @@ TEST_F(InitModeResetterThreads, LeavesTheFirstStepsToWhoeverIsAtTheMachine) {
     machine->processes.push_back({.id = id + 6, .sessionId = id});
     core.Signals().OnGuiReady(id + 6);
   }
-  const auto areAtTheMachine = [this](std::vector<std::uint32_t> sessions) {
+  const auto switchUsers = [this](std::vector<std::uint32_t> sessions) {
     machine->sessions.clear();
     for (const std::uint32_t id : sessions) machine->sessions.push_back({.id = id});
+  };
+  const auto tellOfSwitch = [this] {
     core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
                                          qon::SessionChange::kConsoleConnect);
   };
+  switchUsers({1});
   EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
-  auto second = AskFromAnotherThread();
-  areAtTheMachine({1, 2});
-  areAtTheMachine({2});
-  EXPECT_EQ(second.get(), 0);
-
+  switchUsers({2});
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0) << "the second user's";
   auto first = AskFromAnotherThread();  // its window was closed
-  areAtTheMachine({1, 2});
+  switchUsers({1, 2});
+  tellOfSwitch();
+  switchUsers({1});
+  tellOfSwitch();
+  EXPECT_EQ(first.get(), 0);
+
+  auto second = AskFromAnotherThread();
+  switchUsers({1, 2});
+  tellOfSwitch();
   EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
-  EXPECT_EQ(first.get(), 1);
+  EXPECT_EQ(second.get(), 1);
 }
 
 TEST_F(InitModeResetterTest, StartsTheProductHoweverOftenThatIsRefused) {
