@@ -119,6 +119,9 @@ void ReportsWriter::OnStartup(bool) {
     m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
     m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
     m_timer->RunOnce(m_check.Get(), kCheckDelay);
+    // The product may stop at the same time.
+    std::scoped_lock lock(m_queueLock);
+    if (m_isStopped) return;
     m_thread = std::thread([this] { WriteAsEventsCome(); });
     m_isStarted = true;
   } catch (...) {

@@ -109,7 +109,6 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Events are taken until the stop, and written until this tick.
   std::atomic<bool> m_isStopped{false};
   std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};
-  std::atomic<bool> m_isStarted{false};
   std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
   std::atomic<bool> m_areLimitsDue{false};
   std::atomic<bool> m_areStatisticsDue{false};
@@ -120,8 +119,10 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   std::size_t m_queuedJobs = 0;
   std::size_t m_batchesInHand = 0;
   bool m_isOverflowTraced = false;
+  bool m_isStarted = false;
   ReportsLimits m_limits;
   std::shared_ptr<Clearing> m_clearing;  // if somebody waits for it
+  std::thread m_thread;
 
   // Used by the writing thread only, except where any may.
   ReportsDatabase m_database;
@@ -134,7 +135,6 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   const qon::objptr_t<qon::ITask> m_dailyLimits;
   const qon::objptr_t<qon::ITask> m_regularStatistics;
   const qon::objptr_t<qon::ITask> m_check;
-  std::thread m_thread;
 };
 
 }  // namespace bl::reporting
