@@ -9,7 +9,7 @@
 // 3. Say in SchemaChanges() (database_file.cpp) which older tables are rewritten or dropped. What
 // is
 //    only missing in an older file is created there by itself.
-// 4. Run the test of this folder. It writes the new schema_<version>.sql, and shows whether files
+// 4. Run the test of this folder. It writes the new schema_<version>.txt, and shows whether files
 // of
 //    each earlier version become the same. Those texts stay as they are.
 #pragma once

@@ -1,4 +1,4 @@
-// The file's format as text: schema_<version>.sql, one for each version that users may have.
+// The file's format as text: schema_<version>.txt, one for each version that users may have.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -73,7 +73,7 @@ struct SchemaTextTest : testing::Test {
 TEST_F(SchemaTextTest, AVersionNeverChanges) {
   const auto db = Open();
   model.CreateSchema(*db);
-  const std::string name = std::string("schema_") + ReportsDbModel::GetSchemaVersion() + ".sql";
+  const std::string name = std::string("schema_") + ReportsDbModel::GetSchemaVersion() + ".txt";
   const std::filesystem::path kept = SchemaFolder() / name;
   if (!std::filesystem::exists(kept)) {
     std::ofstream(ProgramFolder() / name) << ShowSchema(*db);
@@ -94,7 +94,7 @@ TEST_F(SchemaTextTest, OlderFilesBecomeLikeNewOnes) {
   }
   for (const auto& kept : std::filesystem::directory_iterator(SchemaFolder())) {
     std::string version = kept.path().stem();
-    if (kept.path().extension() != ".sql") continue;
+    if (kept.path().extension() != ".txt") continue;
     version.erase(0, version.find('_') + 1);
     const fake::DriveRoot ownDrives;
     const auto db = Open();
