@@ -21,6 +21,7 @@
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl::reporting {
@@ -128,6 +129,8 @@ class LegacyEventSinkTest : public ::testing::Test {
   fake::DriveRoot drives;
   fake::StoppedClock clock;
   TestCore core;
+  const qon::objptr_t<PersistentStorage> storage =
+      core.Provide<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment()));
   const qon::objptr_t<Writer> writer = qon::MakeObject<Writer>(core.Locator());
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
   const qon::objptr_t<LegacyEventSink> sink =
@@ -761,10 +764,14 @@ TEST_F(LegacyEventSinkTreatmentTest, ReportsTheTreatmentAfterTheNextScan) {
   Fire(kDetected, 0, threat);
   core.tasks.Finish("Task_ods");
   core.tasks.StartTask("Task_ods");
-  TakeLines();
   TakeRows();
+  const std::string row = "ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|2|task";
   Fire(kTreated, product::threat_action::kDelete, threat);
-  EXPECT_THAT(TakeRows(), ElementsAre("ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|2|task"));
+  EXPECT_THAT(TakeRows(), ElementsAre(row));
+  // The machine was started again.
+  const auto nextSink = MakeLogic<LegacyEventSink>(core.Environment(), writer);
+  nextSink->OnTreated(product::threat_action::kDelete, threat.Get());
+  EXPECT_THAT(TakeRows(), ElementsAre(row));
 }
 
 TEST_F(LegacyEventSinkTreatmentTest, NamesTheProcessThatWasTerminated) {

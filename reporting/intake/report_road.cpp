@@ -55,25 +55,22 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
   return false;
 }
 
-std::optional<ReportTaskInfo> ReportRoad::FindTask(std::uint32_t taskId) const {
+std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId) const {
   tessel::cProfileBase profile;
   const auto core = m_environment.Core();  // keeps the task manager
   tessel::ITaskManager* const tasks = m_environment.GetTM();
   const result_t result = tasks ? tasks->GetTaskInfo(taskId, profile) : qon::eNotReady;
-  std::scoped_lock lock(m_lock);
   if (result >= 0) {
-    // Numbers grow, so that the first one is the oldest.
-    constexpr std::size_t kMostTasks = 1000;
     const ReportTaskInfo task{profile.name, profile.type, taskId};
-    m_tasks[taskId] = task;
-    if (m_tasks.size() > kMostTasks) m_tasks.erase(m_tasks.begin());
+    m_threatTasks->Remember(task);
     return task;
   }
-  const auto remembered = m_tasks.find(taskId);
-  if (remembered != m_tasks.end()) return remembered->second;
-  QON_TRACE(m_tracer, 300) << "Failed to get info for task id " << taskId
-                           << ", ts_err: " << std::hex << result;
-  return std::nullopt;
+  auto remembered = m_threatTasks->Find(taskId);
+  if (!remembered) {
+    QON_TRACE(m_tracer, 300) << "Failed to get info for task id " << taskId
+                             << ", ts_err: " << std::hex << result;
+  }
+  return remembered;
 }
 
 qon::objptr_t<product::IOnDemandTask> ReportRoad::GetTask(const std::u16string& name) const {

@@ -3,12 +3,11 @@
 #pragma once
 
 #include <functional>
-#include <map>
-#include <mutex>
 #include <optional>
 
 #include "platform/product/tasks.h"
 #include "platform/tessel/records/requests.h"
+#include "reporting/intake/threat_tasks.h"
 #include "wud_platform/bl/interfaces/reports_writer.h"
 #include "wud_platform/bl/logic_environment.h"
 
@@ -29,7 +28,8 @@ class ReportRoad {
         m_tracer(tracer),
         m_writer(std::move(writer)),
         m_tellSubscribers(std::move(tellSubscribers)),
-        m_followUp(std::move(followUp)) {}
+        m_followUp(std::move(followUp)),
+        m_threatTasks(std::make_unique<ThreatTasks>(environment)) {}
 
   void AddReport(const ReportTaskInfo& task, qon::RecordRef event) const;
   // Straight to the reports writer, as counts concern nobody else.
@@ -38,9 +38,8 @@ class ReportRoad {
   // Whether the application control knows the process, so that the writer can name its program.
   // True for no process at all and for those of the system.
   bool IsProcessKnown(std::optional<std::uint64_t> processId) const;
-  // The task with that number. One that has found a threat is known for long after its end: the
-  // threat may be treated when the host has forgotten the task. Nothing for any other.
-  std::optional<ReportTaskInfo> FindTask(std::uint32_t taskId) const;
+  // The task that has found a threat, also long after its end. Nothing when nobody knows it.
+  std::optional<ReportTaskInfo> FindThreatTask(std::uint32_t taskId) const;
   // By name. Throws when there is none.
   qon::objptr_t<product::IOnDemandTask> GetTask(const std::u16string& name) const;
 
@@ -55,9 +54,7 @@ class ReportRoad {
   const qon::objptr_t<IReportsWriter> m_writer;
   const Step m_tellSubscribers;
   const Step m_followUp;
-
-  mutable std::mutex m_lock;                                // guards the next
-  mutable std::map<std::uint32_t, ReportTaskInfo> m_tasks;  // that have found threats
+  const std::unique_ptr<ThreatTasks> m_threatTasks;
 };
 
 }  // namespace bl::reporting

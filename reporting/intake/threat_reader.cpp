@@ -42,7 +42,7 @@ std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo() const {
     const auto* taskId = value.GetIf<std::uint32_t>();
     qon::CheckResult(taskId ? qon::sOk : qon::eInvalidType, kIntakeSource, 3495);
     if (*taskId == product::kAntimalwareService) return std::nullopt;
-    return m_road.FindTask(*taskId);
+    return m_road.FindThreatTask(*taskId);
   } catch (const std::exception& e) {
     QON_TRACE(m_road.Tracer(), 300) << "Cannot get profile & taskId: " << e;
   }
