@@ -3,6 +3,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/reparse_point.h"
 #include "qon/trace.h"
 
 namespace bl::reporting {
@@ -15,14 +16,14 @@ bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
   };
   windows::File file;
   if (!file.Open(folder, kReadAndWriteAccessList, 0, windows::OPEN_EXISTING,
-                 windows::FILE_FLAG_BACKUP_SEMANTICS)) {
+                 windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
     return fail("Failed to open reports folder: ");
   }
   windows::AccessList list;
-  if (!windows::GetFileAccessList(folder, list)) return fail("Failed to get dacl: ");
+  if (!windows::GetFileAccessList(file, list)) return fail("Failed to get dacl: ");
   list.push_back({*windows::ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_ALL,
                   windows::OBJECT_INHERIT_ACE});
-  return windows::SetFileAccessList(folder, std::move(list)) || fail("Failed to set dacl: ");
+  return windows::SetFileAccessList(file, std::move(list)) || fail("Failed to set dacl: ");
 }
 
 }  // namespace bl::reporting

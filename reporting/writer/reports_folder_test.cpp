@@ -4,6 +4,7 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/tracer.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
 #include "qon/filesystem.h"
@@ -52,6 +53,31 @@ TEST(ReportsFolder, LeadsNowhereElse) {
     EXPECT_EQ(std::filesystem::directory_iterator(windows::NativePath(kForeign))->path().filename(),
               "reports.db");
     EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Windows\\none"), qon::sFalse);
+  }
+}
+
+// Whoever may change the folder does so at the worst moment.
+TEST(ReportsFolder, LeadsNowhereElseWhenItIsTurnedWhileItIsMadeReady) {
+  const struct {
+    const char* moment;
+    void (*leadElsewhere)(fake::DriveRoot&);
+  } turns[] = {{"Database not exists", &LinkFolder},
+               {"reports.db is none of the reports", &LinkFile}};
+  for (const auto& [moment, leadElsewhere] : turns) {
+    fake::Machine machine;
+    fake::DriveRoot drives;
+    drives.Write(u"C:\\Windows\\Data\\reports.db", "");
+    leadElsewhere(drives);
+    const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+      if (record.find(moment) != record.npos) leadElsewhere(drives);
+    });
+    const ReportsDbModel model{u"1.0", {}};
+    ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", tracer.Get(),
+                             [](const std::u16string&) {});
+    EXPECT_FALSE(database.MakeReady()) << moment;
+    EXPECT_TRUE(windows::ReadWholeFile(u"C:\\Windows\\Data\\reports.db")->empty()) << moment;
+    windows::AccessList list;
+    EXPECT_TRUE(windows::GetFileAccessList(kForeign, list) && list.empty()) << moment;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <limits>
 
 #include "platform/windows/path.h"
@@ -24,6 +25,14 @@ struct FreeText {
 };
 using SqliteText = std::unique_ptr<char, FreeText>;
 
+// SQLite tells no link that is the file from one among its folders, and a drive may be one.
+std::string WithoutLinksAbove(const std::string& file) {
+  const std::filesystem::path path(file);
+  std::error_code error;
+  const auto folder = std::filesystem::canonical(path.parent_path(), error);
+  return error ? file : (folder / path.filename()).string();
+}
+
 }  // namespace
 
 void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
@@ -32,11 +41,12 @@ SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> trace
                    std::uint32_t traceLevel, MissingFile missing)
     : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
-  const std::string file = windows::NativePath(path);
+  const std::string file = WithoutLinksAbove(windows::NativePath(path));
   // SQLite takes an empty name for a database in memory.
   if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
-  // Locks of SQLite's own would only repeat the order that the owner keeps.
-  const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX |
+  // Locks of SQLite's own would only repeat the order that the owner keeps. A link in the place of
+  // the file leads to one that is somebody else's.
+  const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW |
                     (missing == MissingFile::kCreate ? SQLITE_OPEN_CREATE : 0);
   int result = sqlite3_open_v2(file.c_str(), &m_handle, flags, nullptr);
   // SQLite is content with reading, and would leave files beside this one that stay read-only.
