@@ -88,6 +88,24 @@ TEST_F(UserSettings, APasswordOutlivesAWindowFromBeforeIt) {
   EXPECT_TRUE(isGuardedBy(u"second")) << "the product has not started yet";
 }
 
+TEST_F(UserSettings, APasswordThatIsSwitchedOffIsNotAskedForAnyMore) {
+  const auto isOff = [this] {
+    return product.GetService<IPasswordHandler>()->CheckPassword(u"wrong") ==
+           IPasswordHandler::kProtectionOff;
+  };
+  auto handler = product.GetService<IPasswordHandler>();
+  handler->UpdatePasswordSettings({.enabled = true, .password = u"first"});
+  const auto window = SettingsOf<tessel::cProductSettings>("Product");
+  handler->UpdatePassword(u"second");
+  handler->DisablePasswordProtection();
+  EXPECT_TRUE(isOff());
+  EXPECT_EQ(product.tasks.SetProfileInfo("Product", window), 0);
+  EXPECT_TRUE(isOff()) << "a window from before it was saved";
+  handler = nullptr;
+  Restart();
+  EXPECT_TRUE(isOff());
+}
+
 using UserSettingsThreads = UserSettings;
 
 TEST_F(UserSettingsThreads, APasswordIsNotOvertakenByWindowsThatAreSavedMeanwhile) {

@@ -255,10 +255,16 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
   const std::u16string former = settings.m_PrtctPassword;
   KeepOwn(settings);
   change(settings);
+  // The settings come back while they are stored, and are compared with it.
+  const Own before = ReplaceOwn(settings, former);
   m_storing = std::this_thread::get_id();
   const result_t stored = Guard(
       [&] { return Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings); });
   m_storing = std::thread::id();
+  if (!qon::QON_SUCCEEDED(stored)) {
+    std::scoped_lock lock(Lock());
+    m_own = before;
+  }
   qon::RequireResult(
       Tracer(), kSource, 243,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
@@ -267,32 +273,45 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
   UpdateUnlessOutdated(version, update);
   {
     std::scoped_lock lock(Lock());
-    m_own = {.enabled = settings.EnablePswrdProtect != 0, .password = settings.m_PrtctPassword};
-    m_former.insert(former);
-    m_former.erase(m_own.password);
     ReplaceFormer(m_current);
   }
   CheckOwnLater();
 }
 
-// Settings that a change of the handler's has overtaken bring what it has replaced.
-void PasswordHandler::ReplaceFormer(PasswordSettings& settings) const {
-  if (m_own.password.empty() || !m_former.contains(settings.password)) return;
-  settings.password = m_own.password;
-  settings.enabled |= m_own.enabled;
+PasswordHandler::Own PasswordHandler::ReplaceOwn(const ProductSettings& settings,
+                                                 const std::u16string& former) {
+  std::scoped_lock lock(Lock());
+  Own before = m_own;
+  m_own.enabled = settings.EnablePswrdProtect != 0;
+  m_own.password = settings.m_PrtctPassword;
+  m_own.former.insert(former);
+  m_own.former.erase(m_own.password);
+  return before;
 }
 
-void PasswordHandler::KeepOwn(ProductSettings& settings) {
+// Settings that a change of the handler's has overtaken bring what it has replaced. Without a
+// password there is no guard that they could switch on.
+void PasswordHandler::ReplaceFormer(PasswordSettings& settings) const {
+  if (!m_own.former.contains(settings.password)) return;
+  settings.password = m_own.password;
+  settings.enabled = m_own.enabled || (settings.enabled && !m_own.password.empty());
+}
+
+void PasswordHandler::KeepOwn(tessel::cBLBaseSettings& settings) {
   std::scoped_lock lock(Lock());
-  if (!m_own.password.empty()) settings.m_PrtctPassword = m_own.password;
-  if (m_own.enabled) settings.EnablePswrdProtect = 1;
+  PasswordSettings kept{.enabled = settings.EnablePswrdProtect != 0,
+                        .password = settings.m_PrtctPassword};
+  ReplaceFormer(kept);
+  if (!m_own.password.empty()) kept.password = m_own.password;
+  settings.m_PrtctPassword = kept.password;
+  settings.EnablePswrdProtect = kept.enabled || m_own.enabled;
 }
 
 // Others may have begun to store settings before a change of the handler's, and end after it.
 void PasswordHandler::CheckOwnLater() {
   {
     std::scoped_lock lock(Lock());
-    if (!m_own.enabled && m_own.password.empty()) return;
+    if (m_own.former.empty()) return;
   }
   m_pipeline->Enqueue(LogicPipelineTask::Create([this] { RestoreOwn(); }, u"PHandler").Get());
 }
@@ -354,7 +373,7 @@ PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) 
 }
 
 // A window of the settings stores all of them as it has read them, maybe before the password was
-// set.
+// set, or switched off.
 void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
                                           std::uint32_t, std::uint32_t direction, std::uint32_t*) {
   auto* const product = settings.As<tessel::cBLBaseSettings>();
@@ -362,6 +381,7 @@ void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef set
   std::thread::id own = std::this_thread::get_id();
   if (m_storing.compare_exchange_strong(own, std::thread::id())) return;
   const PasswordSettings current = ReadCurrent();
+  KeepOwn(*product);
   if (!current.password.empty()) product->m_PrtctPassword = current.password;
   if (!current.enabled) return;
   product->EnablePswrdProtect = 1;

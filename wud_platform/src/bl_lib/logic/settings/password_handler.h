@@ -40,6 +40,13 @@ class PasswordHandler final
  private:
   using ProductSettings = tessel::cProductSettings;
 
+  // What the handler has stored last.
+  struct Own {
+    bool enabled = false;
+    std::u16string password;
+    std::set<std::u16string> former;  // the stored texts that it has replaced
+  };
+
   void OnStop();
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);
@@ -60,8 +67,9 @@ class PasswordHandler final
   // Reads the product's settings, changes and stores them, and holds the same. Throws, and has
   // stored nothing, when a step fails.
   void ChangeSettings(const std::function<void(ProductSettings&)>& change, const Update& update);
+  Own ReplaceOwn(const ProductSettings& settings, const std::u16string& former);
   void ReplaceFormer(PasswordSettings& settings) const;
-  void KeepOwn(ProductSettings& settings);
+  void KeepOwn(tessel::cBLBaseSettings& settings);
   void CheckOwnLater();
   void RestoreOwn();
   // For what is known from settings that were read when `m_version` was `version`.
@@ -81,8 +89,7 @@ class PasswordHandler final
   std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
   PasswordSettings m_current;                  // the password is the stored hash
   std::uint64_t m_version = 0;                 // counts the settings that the product has brought
-  PasswordSettings m_own;             // what the handler has stored last; its areas are not used
-  std::set<std::u16string> m_former;  // the stored texts that it has replaced
+  Own m_own;
   std::atomic<std::thread::id> m_storing;  // the thread that stores a change of the handler's
 
   std::mutex m_guesses;  // held while a password is checked; guards the next two
