@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "common/address_credentials.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
@@ -178,8 +179,9 @@ void WriteJson(qon::RecordRef record, qon::IStorage& writer) {
 
 std::string SerializeToString(qon::RecordRef record, bool skipEmpty) {
   if (!record) return "(null)";
+  const RecordWithoutCredentials clean(record);
   StructureTextWriter writer(!skipEmpty);
-  writer.WriteRecord(*record.Type(), record.Value());
+  writer.WriteRecord(*clean.Get().Type(), clean.Get().Value());
   return writer.Finish();
 }
 

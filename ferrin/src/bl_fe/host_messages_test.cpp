@@ -8,9 +8,11 @@
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
+#include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/windows/security.h"
+#include "wud_platform/bl/interfaces/orvik.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -34,6 +36,25 @@ class HostMessages : public ::testing::Test {
 };
 
 using HostMessagesThreads = HostMessages;
+
+TEST_F(HostMessages, KeepsPasswordsInAddressesOutOfTheTrace) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  const std::u16string address = u"https://alice:hunter2@shop.example/cart";
+  tessel::cAntiPhishingLateAskAction late;
+  late.m_sUrl = address;
+  tessel::cWebObjectAskAction question;
+  question.m_sObjectName = question.referer = address;
+  product.tessel.Send(tessel::kPhishingClass, 0,
+                      tessel::cAPhishExPhishingDetect{.url = address, .targetUrl = address});
+  product.tessel.Send(tessel::kLatePhishingClass, tessel::kLatePhishingDetected, late);
+  for (const qon::RecordRef record : {qon::RecordRef(late), qon::RecordRef(question)}) {
+    product.tasks.AskAction(0, record.Type()->serid, record);
+  }
+  bool isAllowed = false;
+  product.GetService<IPartnersScriptController>()->IsInjectionAllowed(address, isAllowed);
+  EXPECT_THAT(product.tracer->Text(), AllOf(HasSubstr("//shop.example"), Not(HasSubstr("hunter2"))));
+}
 
 TEST_F(HostMessages, HandsFirstSettingsAndChangesOnApart) {
   ASSERT_EQ(product.Load(), qon::sOk);

@@ -1,5 +1,6 @@
 #include "wud_platform/src/orvik/anti_phishing_integration.h"
 
+#include "common/address_credentials.h"
 #include "platform/tessel/messages.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -37,8 +38,9 @@ AntiPhishingIntegrationLogic::AntiPhishingIntegrationLogic(LogicEnvironment& env
 void AntiPhishingIntegrationLogic::OnPhishingDetect(
     const tessel::cAPhishExPhishingDetect& detection) {
   const PhishingDetectType type = ToDetectType(detection.detectType);
-  QON_TRACE(Tracer(), 700) << "Phishing detected for url \"" << detection.url
-                           << "\" attack target url \"" << detection.targetUrl << "\" detect type "
+  QON_TRACE(Tracer(), 700) << "Phishing detected for url \"" << WithoutCredentials(detection.url)
+                           << "\" attack target url \"" << WithoutCredentials(detection.targetUrl)
+                           << "\" detect type "
                            << kDetectTypeNames[static_cast<std::size_t>(type)] << " process id "
                            << static_cast<std::int32_t>(detection.processId);
   NotifySinks(&IAntiPhishingEvents::OnPhishingDetected, detection.processId, detection.url,
@@ -48,7 +50,8 @@ void AntiPhishingIntegrationLogic::OnPhishingDetect(
 // Nobody else is to decide about it.
 result_t AntiPhishingIntegrationLogic::OnLateDetection(
     const tessel::cAntiPhishingLateAskAction& detection) {
-  QON_TRACE(Tracer(), 700) << "Missed phishing detected for url \"" << detection.m_sUrl << "\"";
+  QON_TRACE(Tracer(), 700) << "Missed phishing detected for url \""
+                           << WithoutCredentials(detection.m_sUrl) << "\"";
   NotifySinks(&IAntiPhishingEvents::OnLatePhishingDetected, detection.value796, detection.m_sUrl);
   return 1;
 }

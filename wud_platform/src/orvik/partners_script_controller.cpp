@@ -1,5 +1,6 @@
 #include "wud_platform/src/orvik/partners_script_controller.h"
 
+#include "common/address_credentials.h"
 #include "qon/number_text.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -82,12 +83,12 @@ result_t OrvikPartnersScriptController::IsInjectionAllowed(const std::u16string&
   bool matches = false;
   const result_t result = matcher->MatchUrl(url, matches);
   if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Url processing match is failed for " << url << ", "
+    QON_TRACE(Tracer(), 300) << "Url processing match is failed for " << WithoutCredentials(url) << ", "
                              << qon::Hex(result);
     return result;
   }
   allowed = matches;
-  QON_TRACE(Tracer(), 700) << "Injection for [" << url << "] "
+  QON_TRACE(Tracer(), 700) << "Injection for [" << WithoutCredentials(url) << "] "
                            << (matches ? "allowed" : "rejected");
   return qon::sOk;
 }

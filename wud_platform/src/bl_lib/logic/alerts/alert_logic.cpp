@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/address_credentials.h"
 #include "common/notification_settings.h"
 #include "platform/product/anti_malware.h"
 #include "platform/product/safe_browsers.h"
@@ -136,7 +137,8 @@ AlertDecision AlertLogic::Decide(qon::RecordRef alert) {
     return AlertDecision::kHide;
   }
   if (const auto* phishing = alert.As<cAntiPhishingLateAskAction>()) {
-    QON_TRACE(Tracer(), 600) << "antiphishing late detection: url = " << phishing->m_sUrl;
+    QON_TRACE(Tracer(), 600) << "antiphishing late detection: url = "
+                             << WithoutCredentials(phishing->m_sUrl);
     return AlertDecision::kUndecided;
   }
   const auto* question = alert.As<cAskObjectAction>();
