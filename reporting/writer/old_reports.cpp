@@ -46,10 +46,9 @@ std::int64_t CountRowsOverLimit(SqliteDb& db, std::uint64_t megabytes, std::uint
   const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
   if (fileSize <= limit) return 0;
   EmptyLog(db);
-  const std::uint64_t size =
-      static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
-                                 ReadNumber(db, "PRAGMA freelist_count;")) *
-      ReadNumber(db, "PRAGMA page_size;");
+  const std::uint64_t size = static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
+                                                        ReadNumber(db, "PRAGMA freelist_count;")) *
+                             ReadNumber(db, "PRAGMA page_size;");
   return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
 }
 
@@ -141,9 +140,9 @@ class OldReports::Removal {
   std::int64_t DeleteEvents(const std::string& condition, std::int64_t value, std::int64_t most) {
     std::vector<std::pair<std::int64_t, std::int64_t>> events;
     {
-      Statement found = m_db.Prepare("select id,tableId from TaskEvent where id not in (" +
-                                     std::string(kEventsOfRunningTasks) + ") and " + condition +
-                                     " limit ?;");
+      Statement found =
+          m_db.Prepare("select id,tableId from TaskEvent where id not in (" +
+                       std::string(kEventsOfRunningTasks) + ") and " + condition + " limit ?;");
       found.Bind(value).Bind(most);
       while (found.Step().HasRow()) events.emplace_back(found.GetInt64(0), found.GetInt64(1));
     }

@@ -153,10 +153,18 @@ void ReportsDatabase::Remove() {
     throw qon::ResultCodeException(kSource, 0, removed, u"Failed to remove database");
   }
   m_isDamaged = false;
+  ++m_replacements;
   QON_TRACE(m_tracer, 700) << "Database file removed";
 }
 
 std::optional<bool> ReportsDatabase::IsDamaged() {
+  const int replacements = m_replacements;
+  const std::optional<bool> found = CheckContent();
+  // The writer may have come upon the damage meanwhile.
+  return m_replacements == replacements ? found : false;
+}
+
+std::optional<bool> ReportsDatabase::CheckContent() {
   try {
     const std::shared_ptr<SqliteDb> db = Connect();
     // As long as one statement is not at its end, an interruption holds for those that follow.
@@ -221,8 +229,7 @@ bool ReportsDatabase::DropReports() {
   return true;
 }
 
-bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits,
-                                  const OldReports::MayGoOn& mayGoOn) {
+bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn) {
   if (!m_db) return true;
   const auto isSameFile = [&, db = m_db.get()] { return mayGoOn() && m_db.get() == db; };
   try {

@@ -41,7 +41,8 @@ class ReportsDatabase {
   // Removes old reports in pieces. Between them `mayGoOn` may use the database. Stands outside of
   // transactions. Never fails a caller; false when others keep the file locked.
   bool ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn);
-  // Removes all reports but those of tasks that still run. Opens the file if need be.
+  // Removes all reports but those of tasks that still run; on a full disk or in a damaged file,
+  // these too.
   void Clear();
 
   // An interrupted run may have left damage that the writer does not come upon for long, while
@@ -68,6 +69,7 @@ class ReportsDatabase {
   void Replace();
   void Remove();
   bool DropReports();
+  std::optional<bool> CheckContent();
 
   const ReportsDbModel& m_model;
   const OldReports m_oldReports;
@@ -78,13 +80,14 @@ class ReportsDatabase {
   const MustEnd m_mustEnd;
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
-  std::uint32_t m_lockTimeout = 100;  // readers lock it for a moment as they come and go
+  std::uint32_t m_lockTimeout = 100;   // readers lock it for a moment as they come and go
   std::uint32_t m_failureLevel = 300;  // of the traces; lower once it has been said
   bool m_hasBeenReady = false;
   bool m_wasInterrupted = false;
   std::atomic<bool> m_isDamaged{false};
+  std::atomic<int> m_replacements{0};
 
-  std::mutex m_checkLock;  // guards the members below
+  std::mutex m_checkLock;                            // guards the members below
   std::weak_ptr<sqlite_wrappers::SqliteDb> m_check;  // lives as long as the check runs
   bool m_areChecksOver = false;
 };

@@ -9,9 +9,7 @@ namespace bl {
 AgeClock::AgeClock(qon::FileTime reached)
     : m_reached(reached ? reached : qon::GetCurrentUtcTime()), m_tick(windows::GetTickCount64()) {}
 
-qon::FileTime AgeClock::Now() {
-  return std::min(Reached(), qon::GetCurrentUtcTime());
-}
+qon::FileTime AgeClock::Now() { return std::min(Reached(), qon::GetCurrentUtcTime()); }
 
 qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
   constexpr qon::FileTime kDay = 864'000'000'000;
@@ -24,8 +22,8 @@ qon::FileTime AgeClock::Reached() {
   std::scoped_lock lock(m_lock);
   const std::uint64_t tick = windows::GetTickCount64();
   const qon::FileTime step = (tick - std::exchange(m_tick, tick)) * kMillisecond * kSpeed;
-  m_reached = std::clamp(qon::GetCurrentUtcTime(), m_reached - std::min(step, m_reached),
-                         m_reached + step);
+  m_reached =
+      std::clamp(qon::GetCurrentUtcTime(), m_reached - std::min(step, m_reached), m_reached + step);
   return m_reached;
 }
 

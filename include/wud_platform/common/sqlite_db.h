@@ -159,7 +159,7 @@ class Statement {
   sqlite3_stmt* const m_stmt;
   int m_nextIndex = 1;
   bool m_holdsCopies = false;  // of values, in SQLite's memory
-  int m_stepResult = 5;  // not stepped yet: neither a row nor the end
+  int m_stepResult = 5;        // not stepped yet: neither a row nor the end
 };
 
 // Undoes what follows it unless it is released. Stands inside a transaction or in place of one.
