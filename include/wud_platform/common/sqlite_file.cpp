@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
@@ -55,6 +57,13 @@ void EmptyLog(SqliteDb& db) {
 std::uint64_t DatabaseAges::DaysAgo(SqliteDb& db, std::uint32_t days) {
   Keep(db);
   return m_clock->DaysAgo(days);
+}
+
+bool DatabaseAges::IsClockRight(SqliteDb& db) {
+  constexpr qon::FileTime kDay = 864'000'000'000;
+  Keep(db);
+  const auto [earlier, later] = std::minmax({m_clock->Reached(), qon::GetCurrentUtcTime()});
+  return later - earlier <= kDay;
 }
 
 // In hours, as the place holds 32 bits.

@@ -26,6 +26,8 @@ class DatabaseAges {
  public:
   // The file time before which rows are too old.
   std::uint64_t DaysAgo(SqliteDb& db, std::uint32_t days);
+  // Whether the machine's clock is within a day of that time, and may be trusted.
+  bool IsClockRight(SqliteDb& db);
   // Also as soon as the file is open: nothing else tells a later run that the clock was set ahead.
   void Keep(SqliteDb& db);
 

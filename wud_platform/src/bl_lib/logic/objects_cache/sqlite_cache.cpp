@@ -8,9 +8,15 @@ namespace bl {
 
 using qon::result_t;
 using sqlite_wrappers::InsertConflict;
+using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::SqliteError;
+using sqlite_wrappers::Statement;
 
 namespace {
+
+// Older files lack it.
+constexpr const char* kCreateSetBack =
+    "create table if not exists SetBack (time integer not null);";
 
 SqliteRecordsDb<SqliteCacheRecord>::Schema MakeSchema() {
   SqliteRecordsDb<SqliteCacheRecord>::Schema schema("Data");
@@ -28,12 +34,17 @@ SqliteCacheRecord MakeRecord(const ObjectsCacheEntry& entry) {
   return {entry.key, {entry.value.begin(), entry.value.end()}, life.end, life.begin};
 }
 
-void RenewLivesIn(sqlite_wrappers::SqliteDb& db) {
-  db.Prepare(
-        "update Data set expirationTime=expirationTime-insertionTime+?1,insertionTime=?1 "
-        "where insertionTime>?1;")
-      .Bind(qon::GetCurrentUtcTime())
-      .StepDone();
+// When it was noticed that the clock had been set back.
+qon::FileTime KeepSetBack(SqliteDb& db) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  db.Exec(kCreateSetBack);
+  {
+    Statement kept = db.Prepare("select time from SetBack where time<=?;");
+    if (kept.Bind(now).Step().HasRow()) return kept.GetInt64(0);
+  }
+  db.Exec("delete from SetBack;");
+  db.Prepare("insert into SetBack values (?);").Bind(now).StepDone();
+  return now;
 }
 
 }  // namespace
@@ -43,22 +54,44 @@ SqliteCacheDb::SqliteCacheDb(qon::IServiceLocator* locator, const ObjectsCacheSe
                       {settings.sizeLimit, settings.ageLimit, settings.recordsLimit},
                       settings.journal, MakeSchema()) {}
 
-void SqliteCacheDb::RenewLives() {
-  const auto renew = [](SqliteDb& db) {
-    RenewLivesIn(db);
+std::uint32_t SqliteCacheDb::GetRemainingTime(const SqliteCacheRecord& record) {
+  Lifetime life{record.insertionTime, record.expirationTime};
+  if (life.begin <= qon::GetCurrentUtcTime()) return RemainingTime(life);
+  const auto beginAnew = [&](SqliteDb& db) {
+    const qon::FileTime begin = KeepSetBack(db);
+    life = {begin, begin + (life.end - life.begin)};
     return qon::sOk;
   };
   try {
-    RunTransaction(renew, {});
+    RunTransaction(beginAnew, {});
   } catch (const SqliteError&) {
-    // Whoever looks next tries it again.
+    // It begins anew once more, the next time.
   }
+  return RemainingTime(life);
 }
 
 void SqliteCacheDb::DeleteByLimits(SqliteDb& db, std::optional<std::uint32_t> count,
                                    std::optional<std::uint64_t> threshold) {
-  RenewLivesIn(db);
+  RenewLives(db);
   SqliteRecordsDb::DeleteByLimits(db, count, threshold);
+}
+
+void SqliteCacheDb::RenewLives(SqliteDb& db) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const bool isAnyAhead =
+      db.Prepare("select 1 from Data where insertionTime>? limit 1;").Bind(now).Step().HasRow();
+  const qon::FileTime begin = isAnyAhead ? KeepSetBack(db) : now;
+  if (!IsClockRight(db)) return;
+  if (isAnyAhead) {
+    db.Prepare(
+          "update Data set expirationTime=expirationTime-insertionTime+?1,insertionTime=?1 "
+          "where insertionTime>?2;")
+        .Bind(begin)
+        .Bind(now)
+        .StepDone();
+  }
+  db.Exec(kCreateSetBack);
+  db.Exec("delete from SetBack;");
 }
 
 SqliteCache::SqliteCache(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings)
@@ -92,8 +125,7 @@ result_t SqliteCache::Get(CacheBytes key, qon::Blob& value, std::uint32_t& remai
     }
     SqliteCacheRecord& record = found.front();
     value = std::move(record.value);
-    remaining = RemainingTime({record.insertionTime, record.expirationTime});
-    if (record.insertionTime > qon::GetCurrentUtcTime()) m_db.RenewLives();
+    remaining = m_db.GetRemainingTime(record);
     QON_TRACE(m_tracer, 700) << "Value found in cache, ttl: " << remaining << " ms";
     return qon::sOk;
   } catch (...) {

@@ -15,18 +15,24 @@ struct SqliteCacheRecord {
   qon::FileTime insertionTime = 0;
 };
 
+// After the clock was set back, nobody can tell how much is over of a life that began later than
+// now. It begins anew when that is noticed, and the file keeps this moment: no life must last for
+// as long as the clock was ahead.
+//
+// The records themselves change only when the clock can be trusted. Some machines start each day in
+// the year 2000, and what began anew then would be too old as soon as their clock is set.
 class SqliteCacheDb final : public SqliteRecordsDb<SqliteCacheRecord> {
  public:
   SqliteCacheDb(qon::IServiceLocator* locator, const ObjectsCacheSettings& settings);
   ~SqliteCacheDb() override { StopLimitsChecks(); }
 
-  // After the clock was set back, nobody can tell how much is over of a life that began later than
-  // now. It begins anew, and the file says so, or it would last for as long as the clock was ahead.
-  void RenewLives();
+  // In milliseconds.
+  std::uint32_t GetRemainingTime(const SqliteCacheRecord& record);
 
  private:
   void DeleteByLimits(SqliteDb& db, std::optional<std::uint32_t> count,
                       std::optional<std::uint64_t> threshold) override;
+  void RenewLives(SqliteDb& db);
 };
 
 class SqliteCache final : public qon::Object<IObjectsCache> {

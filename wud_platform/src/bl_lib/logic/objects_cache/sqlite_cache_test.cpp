@@ -86,22 +86,44 @@ TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
 
 // Nobody can tell how much was over, and it must not last for as long as the clock was ahead.
 TEST_F(SqliteCacheTest, ALifeBeginsAnewOnceWhenTheClockWasSetBack) {
-  for (const bool isRead : {true, false}) {
-    clock.SetTime(fake::StoppedClock::kDefaultTime * 2);
-    auto cache = Open();
+  const auto setAhead = [this] { clock.SetTime(fake::StoppedClock::kDefaultTime * 2); };
+  ObjectsCacheSettings settings = FileSettings();
+  for (const bool isFileOlder : {true, false}) {
+    settings.path += u'x';
+    if (!isFileOlder) setAhead();
+    auto cache = Open(settings);
+    setAhead();
     cache->Set(Bytes("key"), Bytes("value"), 30 * kMinute);
+    cache->Set(Bytes("unread"), Bytes("value"), 30 * kMinute);
     cache->Set(Bytes("over"), Bytes("value"), 0);
     clock.SetTime(fake::StoppedClock::kDefaultTime);
-    if (isRead) {
-      EXPECT_EQ(Get(*cache, "key"), "value");
-      EXPECT_EQ(Get(*cache, "over"), "value!");
-      cache = nullptr;
-      cache = Open();
-    }
+    EXPECT_EQ(Get(*cache, "key"), "value");
+    EXPECT_EQ(Get(*cache, "over"), "value!");
+    cache = nullptr;
+    cache = Open(settings);
     clock.Advance(29 * kMinute);
     EXPECT_EQ(Get(*cache, "key"), "value");
-    clock.Advance(16 * kMinute);
+    clock.Advance(2 * kMinute);
     EXPECT_EQ(Get(*cache, "key"), "value!");
+    EXPECT_EQ(Get(*cache, "unread"), "value!");
+  }
+}
+
+// Some machines start each day in the year 2000, until somebody sets their clock.
+TEST_F(SqliteCacheTest, AClockThatIsBehindForAWhileEndsNoLife) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.ageLimit = 30;
+  auto cache = Open(settings);
+  cache->Set(Bytes("key"), Bytes("value"), 24 * 60 * kMinute);
+  for (int day = 0; day < 2; ++day) {
+    cache = nullptr;
+    clock.SetTime(fake::StoppedClock::kDefaultTime / 2);
+    cache = Open(settings);
+    EXPECT_EQ(Get(*cache, "key"), "value");
+    clock.Advance(20 * kMinute);
+    clock.SetTime(fake::StoppedClock::kDefaultTime + kMinute * 10'000);
+    clock.Advance(20 * kMinute);
+    EXPECT_EQ(Get(*cache, "key"), "value");
   }
 }
 

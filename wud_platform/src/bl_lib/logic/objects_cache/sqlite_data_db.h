@@ -51,6 +51,8 @@ class SqliteDataDb {
   };
 
   qon::result_t RunTransaction(const Action& action, RunOptions options);
+  // By the time that the age limit goes by.
+  bool IsClockRight(SqliteDb& db) { return m_ages.IsClockRight(db); }
   // The checks call the operations below, so the last class calls this in its destructor.
   void StopLimitsChecks() { m_limitsCheck.Stop(); }
 
