@@ -290,16 +290,16 @@ std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameter
 }
 
 // The new version replaces drivers that guard the product's own processes. It waits for this
-// answer, and gets it whatever happens here: the self-defence ends with the product.
+// answer, and gets it although the guard may be missing or refuse to pause.
 void SetupProcessWrapper::WaitForDriverInstallation() {
   QON_TRACE(m_tracer, 700) << "Drv inst wait start";
   if (m_stopped || !m_driverInstallStarted.Wait() || m_stopped) {
     QON_TRACE(m_tracer, 700) << "Drv inst wait interrupted";
-  } else {
-    QON_TRACE(m_tracer, 700) << "Drv inst started";
-    const auto guard = qon::TryGetInterface<ISelfProtectedProcesses>(m_locator);
-    if (guard) qon::Guard(m_tracer.Get(), [&] { return guard->Pause(); });
+    return;
   }
+  QON_TRACE(m_tracer, 700) << "Drv inst started";
+  const auto guard = qon::TryGetInterface<ISelfProtectedProcesses>(m_locator);
+  if (guard) qon::Guard(m_tracer.Get(), [&] { return guard->Pause(); });
   m_continueInstall.Set();
 }
 
@@ -326,6 +326,8 @@ void SetupProcessWrapper::StopDownloading() {
   // Outside the lock, which the running download may need for its end.
   if (m_fileDownloader) m_fileDownloader->Stop();
   m_driverInstallStarted.Set();
+  // An installation that waits goes on: the self-defence ends with the product.
+  m_continueInstall.Set();
   m_worker.Stop();
 }
 

@@ -61,8 +61,11 @@ result_t CheckVersion(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   }
   const std::u16string present = ExpandVariableOrThrow(locator, u"%ProductVersion%");
   qon::Check(!present.empty(), kSource, 92);
-  const std::uint64_t version =
+  // Either of the two versions may be left out.
+  const std::uint64_t product =
       std::uint64_t{info.productVersionHigh} << 32 | info.productVersionLow;
+  const std::uint64_t file = std::uint64_t{info.fileVersionHigh} << 32 | info.fileVersionLow;
+  const std::uint64_t version = product != 0 ? product : file;
   QON_TRACE(tracer, 500) << "product update\tSetup version " << std::hex << version << ", present "
                          << present;
   return version < PackVersion(present) ? qon::eInvalidSignature : qon::sOk;
