@@ -21,14 +21,14 @@ std::optional<ApplicationInfo> Programs::FindProcess(std::uint64_t id) const {
 }
 
 ApplicationInfo Programs::OfProcess(std::uint64_t id) const {
-  const auto process = FindProcess(id);
-  return process ? *process : OfApplication(kUnknownApplication);
+  auto process = FindProcess(id);
+  return process ? *std::move(process) : OfApplication(kUnknownApplication);
 }
 
 ApplicationInfo Programs::OfApplication(std::uint64_t id) const {
   auto application = Find(m_lookups.ofApplication, id);
   if (!application) application = Find(m_lookups.ofApplication, kUnknownApplication);
-  return application.value_or(ApplicationInfo());
+  return std::move(application).value_or(ApplicationInfo());
 }
 
 ApplicationInfo Programs::OfPath(const std::u16string& path) const {
