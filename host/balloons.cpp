@@ -14,7 +14,8 @@ namespace {
 void PrintBalloons(bl::IBalloonQueueClient& queue, std::uint64_t guiId) {
   bl::BalloonData balloon;
   while (queue.PopBalloon({.guiId = guiId}, balloon) == qon::sOk) {
-    std::printf("  A balloon warns: %s\n", ToString(balloon.notificationId));
+    std::printf("  A balloon warns: %s\n",
+                std::string(ToString(balloon.notificationId)).c_str());
   }
 }
 

@@ -14,11 +14,16 @@ bool NextEnumItem(std::string_view& list, EnumItem& item) {
   return true;
 }
 
-std::string FindEnumName(std::string_view list, std::int64_t value) {
+std::string_view GetEnumName(std::string_view list, std::int64_t value) {
   for (EnumItem item; NextEnumItem(list, item);) {
-    if (item.value == value) return std::string(item.name);
+    if (item.value == value) return item.name;
   }
-  return std::to_string(value);
+  return {};
+}
+
+std::string FindEnumName(std::string_view list, std::int64_t value) {
+  const std::string_view name = GetEnumName(list, value);
+  return name.empty() ? std::to_string(value) : std::string(name);
 }
 
 }  // namespace qon

@@ -20,6 +20,8 @@ struct EnumItem {
 // Takes the first item off a list "Idle = 0, Downloading = 0x10". False at its end.
 bool NextEnumItem(std::string_view& list, EnumItem& item);
 
+// Empty for a value that is not declared.
+std::string_view GetEnumName(std::string_view list, std::int64_t value);
 // The number stands in for the name of a value that is not declared.
 std::string FindEnumName(std::string_view list, std::int64_t value);
 
@@ -33,4 +35,8 @@ std::string NameOf(Enum value) {
 
 #define QON_ENUM(Name, Number, ...)         \
   enum class Name : Number { __VA_ARGS__ }; \
+  constexpr const char* EnumItems(Name) { return #__VA_ARGS__; }
+// The same for an enumeration whose values are used as numbers and without its name.
+#define QON_PLAIN_ENUM(Name, Number, ...) \
+  enum Name : Number { __VA_ARGS__ };     \
   constexpr const char* EnumItems(Name) { return #__VA_ARGS__; }

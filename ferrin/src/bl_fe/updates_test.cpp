@@ -71,7 +71,7 @@ class Updates : public ::testing::Test {
       product.WaitForTasks();
       if (product.tasks.State("Updater") == tessel::kTaskRunning) EndUpdate(outcome);
       while (const enNotification balloon = product.PopBalloon()) {
-        balloons.push_back(AgeOfBases() + ToString(balloon));
+        balloons.push_back(AgeOfBases().append(ToString(balloon)));
       }
     }
   }

@@ -22,29 +22,21 @@ class InstallerAccess final : public tessel::IProductServices {
   qon::result_t CreateSession(const char16_t* name,
                               std::unique_ptr<tessel::IProductService>* out) override;
 
-  // To the user interface of a process. Whoever wants an answer waits three seconds for it; the
-  // pointers for answers may be null.
   qon::result_t SendGuiText(const std::u16string& text, std::uint32_t param1,
                             std::uint32_t* answered, std::uint32_t param2, std::uint32_t processId,
-                            const qon::anyptr_t& extra);
+                            const qon::anyptr_t& extra) override;
   qon::result_t SendGuiCommand(std::uint32_t command, std::uint32_t processId,
-                               std::uint32_t* value);
+                               std::uint32_t* value) override;
   qon::result_t SendGuiCommandForText(std::uint32_t command, std::uint32_t processId,
-                                      std::u16string* text);
-  qon::result_t PostGuiCommand(std::uint32_t processId, std::uint32_t command);
-
-  // Replaces the "<…>" in a text by what they stand for.
-  qon::result_t ExpandText(std::u16string* text);
-  // How far the user interface has come with its start.
-  qon::result_t NotifyUiLoaded(std::uint32_t value);
-  qon::result_t RefreshUiLoadState();
-  qon::result_t ShouldShowNewsNotifications(std::uint32_t* show);
-
-  // The lines of the hosts file that send the product's own requests elsewhere, and their removal.
-  qon::result_t CheckHostsFile(tessel::cTextList* badLines);
-  qon::result_t CureHostsFile();
-  // The user has cleaned up after an advanced disinfection.
-  qon::result_t ResetOhvCleanupNeed();
+                                      std::u16string* text) override;
+  qon::result_t PostGuiCommand(std::uint32_t processId, std::uint32_t command) override;
+  qon::result_t ExpandText(std::u16string* text) override;
+  qon::result_t NotifyUiLoaded(std::uint32_t value) override;
+  qon::result_t RefreshUiLoadState() override;
+  qon::result_t ShouldShowNewsNotifications(std::uint32_t* show) override;
+  qon::result_t CheckHostsFile(tessel::cTextList* badLines) override;
+  qon::result_t CureHostsFile() override;
+  qon::result_t ResetOhvCleanupNeed() override;
 
  private:
   qon::result_t SendAndWait(std::uint32_t command, std::uint32_t processId,

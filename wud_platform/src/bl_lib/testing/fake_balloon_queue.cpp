@@ -7,8 +7,8 @@ namespace bl {
 namespace {
 
 std::string NameOf(enNotification id) {
-  const char* name = ToString(id);
-  return name ? name : qon::ToUtf8(qon::HexText16(id));
+  const std::string_view name = ToString(id);
+  return name.empty() ? qon::ToUtf8(qon::HexText16(id)) : std::string(name);
 }
 
 BalloonData MakeBalloon(enNotification id, const qon::anyptr_t& payload,

@@ -27,11 +27,11 @@ struct Name {
 };
 qon::TraceStream& operator<<(qon::TraceStream& stream, Name name) {
   const std::uint32_t id = name.balloon.notificationId;
-  if (const char* known = ToString(enNotification{id})) {
+  const std::string_view known = ToString(enNotification{id});
+  if (!known.empty()) {
     stream << known;
   } else {
-    const char* category = ToString(enNotification{id & 0xFFFF0000});
-    stream << "{" << (category ? category : "") << ":" << (id & 0xFFFF) << "}";
+    stream << "{" << ToString(enNotification{id & 0xFFFF0000}) << ":" << (id & 0xFFFF) << "}";
   }
   if (const auto* type = name.balloon.payload.Type()) stream << ":" << type->name;
   return stream;

@@ -165,7 +165,7 @@ TEST_F(BalloonQueueTest, ShowsWhatTheSettingsAllow) {
 TEST_F(BalloonQueueTest, AnInstalledProductShowsEveryNotification) {
   const tessel::cProductSettings settings = Settings();
   for (std::uint32_t id = 0; id < 0x50000; ++id) {
-    if ((id & 0xFFFF) == 0 || !ToString(enNotification{id})) continue;
+    if ((id & 0xFFFF) == 0 || ToString(enNotification{id}).empty()) continue;
     EXPECT_TRUE(FindNotification(settings.m_NotificationSettings, id >> 16, id & 0xFFFF)) << id;
   }
 }
