@@ -59,7 +59,8 @@ const LogicConstructor kConstructor = Constructs<RemoteConnectionChecker>(0x68A0
 
 RemoteConnectionChecker::RemoteConnectionChecker(LogicEnvironment& environment)
     : Logic(environment, "RemoteConnectionChecker"),
-      m_userInterfaceName(LoadProductVersionInfo().record.uiExecutable) {
+      m_userInterfaceName(LoadProductVersionInfo().record.uiExecutable),
+      m_wasOsChanged(IsOsVersionChanged()) {
   // Before anybody logs on who could keep the file from being read.
   Connect(Signals().OnObjectInitDone, &RemoteConnectionChecker::OnObjectInitDone);
 }
@@ -93,10 +94,10 @@ result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
   });
 }
 
-// Until the product is adapted to another version of the system its driver is off, but its
-// programs are signed as ever.
+// Until the product is adapted to another version of the system, and started anew, its driver is
+// off, but its programs are signed as ever.
 bool RemoteConnectionChecker::IsDefenceMissing() const {
-  return !IsVarnAvailable() && !IsOsVersionChanged();
+  return !IsVarnAvailable() && !m_wasOsChanged && !IsOsVersionChanged();
 }
 
 result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId, bool& skipped) {

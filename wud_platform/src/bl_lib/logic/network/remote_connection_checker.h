@@ -36,6 +36,7 @@ class RemoteConnectionChecker final : public Logic<IRemoteConnectionChecker> {
   signature::Registries ReadKeys();
 
   const std::u16string m_userInterfaceName;  // of its program file
+  const bool m_wasOsChanged;                 // when this run began
   signature::Registries m_keys;              // as they were read last
 };
 

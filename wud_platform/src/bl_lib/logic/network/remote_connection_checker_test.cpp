@@ -84,7 +84,7 @@ class RemoteConnectionCheckerTest : public ::testing::Test {
   fake::Machine machine;
   fake::DriveRoot drives;
   TestCore core;
-  const qon::objptr_t<RemoteConnectionChecker> checker =
+  qon::objptr_t<RemoteConnectionChecker> checker =
       MakeLogic<RemoteConnectionChecker>(core.Environment());
   std::uint32_t lastProcess = 100;
 };
@@ -157,8 +157,13 @@ TEST_F(RemoteConnectionCheckerTest, ChecksAlsoAfterAnUpgradeOfTheSystem) {
   core.Get<fake::SystemInfo>().isOsExchanged = true;
   core.Remove<product::IProcessMonitor>();
   core.Remove<product::IProcessTools>();
-  EXPECT_EQ(Connect(Start(u"C:\\Tools\\a.exe")), kNothing);
-  EXPECT_EQ(Connect(Start(kUserInterface)), kFull);
+  const auto isChecked = [&] {
+    return Connect(Start(u"C:\\Tools\\a.exe")) == kNothing && Connect(Start(kUserInterface)) == kFull;
+  };
+  EXPECT_TRUE(isChecked());
+  checker = MakeLogic<RemoteConnectionChecker>(core.Environment());
+  core.Get<fake::SystemInfo>().isOsExchanged = false;
+  EXPECT_TRUE(isChecked()) << "the driver comes with the next start";
 }
 
 TEST_F(RemoteConnectionCheckerTest, RemembersTheKeysThatSomebodyKeepsToHimself) {

@@ -59,8 +59,9 @@ void ImportPostponedConfigurationsLogic::ImportAll() const {
   const std::u16string folder =
       qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
   windows::File held;
-  if (qon::filesystem::CheckExists(folder) == qon::sOk && !OpenSystemOwned(folder, held)) {
-    return TraceForeign(folder);
+  if (!OpenSystemOwned(folder, held)) {
+    if (qon::filesystem::CheckExists(folder) == qon::sOk) TraceForeign(folder);
+    return;
   }
   for (const std::u16string& path : FindConfigurations(folder)) {
     if (IsStopping()) return;
