@@ -2,7 +2,6 @@
 
 #include <charconv>
 
-#include "common/address_credentials.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
@@ -179,9 +178,8 @@ void WriteJson(qon::RecordRef record, qon::IStorage& writer) {
 
 std::string SerializeToString(qon::RecordRef record, bool skipEmpty) {
   if (!record) return "(null)";
-  const RecordWithoutCredentials clean(record);
   StructureTextWriter writer(!skipEmpty);
-  writer.WriteRecord(*clean.Get().Type(), clean.Get().Value());
+  writer.WriteRecord(*record.Type(), record.Value());
   return writer.Finish();
 }
 

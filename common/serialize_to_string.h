@@ -9,7 +9,7 @@ namespace bl {
 
 // One line for each field, "name = value"; elements of lists are "list[1] = value", and the fields
 // of inner records follow without a prefix. With `skipEmpty` zeros and empty texts are left out and
-// counted in the last line. Addresses lose their users' names and passwords. "(null)" for no record.
+// counted in the last line. "(null)" for no record.
 std::string SerializeToString(qon::RecordRef record, bool skipEmpty = true);
 
 // "<failed to serialize to json>" when the record cannot be written.

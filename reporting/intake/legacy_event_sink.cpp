@@ -294,7 +294,8 @@ void LegacyEventSink::ReportActiveDisinfection(const product::ThreatChange& chan
     return;
   }
   InfectedObjectProcessedEvent event;
-  event.object = qon::anyptr_t(OnDemandScanObject{.objectPath = threat.objectName});
+  event.object =
+      qon::anyptr_t(OnDemandScanObject{.objectPath = WithoutCredentials(threat.objectName)});
   event.detectName = ReadableText(threat.detectName);
   event.danger = threat.dangerLevel;
   event.verdict = threat.detectStatus;

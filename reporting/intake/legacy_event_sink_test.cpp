@@ -723,6 +723,11 @@ TEST_F(LegacyEventSinkTreatmentTest, KeepsPasswordsInAddressesOutOfReportsAndTra
   add(Fire(kTreated, kBlock, pupware));
   sink->PublishReportEvent({u"a", u"b", 7}, SecurePaymentReportEvent{.url = address});
   add(TakeLines());
+  core.Get<fake::Threats>().Describe({.threatId = 5, .objectType = 0x10001, .objectName = address});
+  core.Get<fake::ThreatsEvents>().Fire(
+      &product::IThreatsEvents::OnThreatsChanged,
+      std::vector{product::ThreatChange{.threatId = 5, .oldStatus = 6, .status = 4}});
+  add(TakeLines());
   for (const std::string& report : reports) EXPECT_THAT(report, Not(HasSubstr("hunter2")));
   EXPECT_THAT(reports[0], HasSubstr("https://shop.example/cart"));
   EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("hunter2")));

@@ -1,5 +1,6 @@
 // Questions of tasks: the components answer them, or leave them to the user.
 #include "bl_impl.h"
+#include "common/address_credentials.h"
 #include "common/serialize_to_string.h"
 #include "common/wildcard.h"
 #include "platform/tessel/records/alerts.h"
@@ -14,6 +15,10 @@ constexpr result_t kContinuesLater = 0x00027002;
 
 bool IsUserInterfaceAction(qon::RecordRef info) {
   return info.As<tessel::cGuiAction>() || info.As<tessel::cGuiQuestion>();
+}
+
+std::string DescribeForTrace(qon::RecordRef info) {
+  return SerializeToString(RecordWithoutCredentials(info).Get());
 }
 
 }  // namespace
@@ -45,11 +50,11 @@ result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_
   }
   if (IsUserInterfaceAction(info)) {
     QON_TRACE(Tracer(), 700) << "AskAction: legacy GUI action, actionId is " << action
-                             << ", actionInfo is " << SerializeToString(info);
+                             << ", actionInfo is " << DescribeForTrace(info);
     return eNotHandled;
   }
   QON_TRACE(Tracer(), 600) << "AskAction: alert, actionId is " << action << ", actionInfo is "
-                           << SerializeToString(info);
+                           << DescribeForTrace(info);
   Signals().AlertNotification(action, info);
   const bool hasNewDefault = Signals().DefaultActionChange(action, info);
   if (const auto* alert = info.As<tessel::cAskObjectAction>(); alert && hasNewDefault) {

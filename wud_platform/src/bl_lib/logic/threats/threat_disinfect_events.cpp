@@ -1,5 +1,6 @@
 #include "threat_disinfect_events.h"
 
+#include "common/address_credentials.h"
 #include "common/serialize_to_string.h"
 #include "common/threat_info.h"
 #include "platform/tessel/messages.h"
@@ -121,7 +122,8 @@ result_t ThreatDisinfectEvents::Handle(const char* text, Body body) const {
 // To the reports and to the older framework.
 void ThreatDisinfectEvents::Report(qon::RecordRef record) const {
   m_eventSink->Process(0, record);
-  QON_TRACE(Tracer(), 700) << "sending report: " << SerializeToString(record);
+  QON_TRACE(Tracer(), 700) << "sending report: "
+                           << SerializeToString(RecordWithoutCredentials(record).Get());
   Environment().SendMessage(kDetectionClass, kObjectDetected, record);
 }
 
