@@ -1,5 +1,5 @@
-// Error reporting as a user interface gets it: the file that it names for the reports is written
-// with its user's rights.
+// Error reporting as a user interface gets it: the file that it names is for the reports that it
+// sends, and written with its user's rights.
 #pragma once
 
 #include "error_reporting_logic.h"
@@ -19,7 +19,7 @@ class ErrorReportingForCaller final
     return m_reporting->CollectReportFiles(mode);
   }
   result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override {
-    return m_reporting->SendReports(sendType, tracesUrl);
+    return m_reporting->SendReportsFor(m_processId, sendType, tracesUrl);
   }
   result_t StopSending() override { return m_reporting->StopSending(); }
   bool IsSendingIdle() override { return m_reporting->IsSendingIdle(); }

@@ -12,6 +12,7 @@
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
+#include "qon/security_token.h"
 #include "report_cleanup.h"
 #include "report_collection.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -27,6 +28,7 @@ constexpr std::uint32_t kRemovalPeriod = 24 * 60 * 60, kFirstRemoval = 60;  // s
 constexpr std::uint32_t kCollectAfterCrash = 2;
 constexpr std::uint32_t kSystemInfoAnswer = 0x400;
 constexpr std::size_t kMaxPath = 260;
+constexpr std::uint32_t kHost = 0;  // in place of the process of somebody outside
 
 // No report is older.
 qon::FileTime GetEarliestTime() {
@@ -200,16 +202,26 @@ result_t ErrorReportingLogic::SetSecondFlag(bool on) {
 }
 
 result_t ErrorReportingLogic::SetReportsFileName(const std::u16string& name) {
-  return SetReportsFile(name, std::nullopt);
+  return SetReportsFile(kHost, {name, {}});
 }
 
-result_t ErrorReportingLogic::SetReportsFile(const std::u16string& name,
-                                             const std::optional<windows::Token>& user) {
+result_t ErrorReportingLogic::SetReportsFile(std::uint32_t processId, const ReportsFile& file) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    m_sendSettings.reportsFileName = name;
-    m_sendSettings.reportsFileUser = user;
+    m_reportsFiles[processId] = file;
   });
+}
+
+// The number of a process may be that of another user's by now. Who has said nothing gets what the
+// host wants.
+ErrorReportingLogic::ReportsFile ErrorReportingLogic::FindReportsFile(std::uint32_t processId) {
+  windows::Token present;
+  const bool isRunning = qon::QON_SUCCEEDED(qon::OpenProcessTokenById(processId, present));
+  std::scoped_lock lock(Lock());
+  const auto own = m_reportsFiles.find(processId);
+  const bool isOwn = own != m_reportsFiles.end() &&
+                     !(isRunning && own->second.user && own->second.user->user != present.user);
+  return isOwn ? own->second : m_reportsFiles[kHost];
 }
 
 result_t ErrorReportingLogic::GetForCaller(std::uint32_t processId, qon::InterfaceId id,
@@ -300,6 +312,11 @@ result_t ErrorReportingLogic::RefuseSending() const {
 }
 
 result_t ErrorReportingLogic::SendReports(std::uint32_t sendType, const std::string& tracesUrl) {
+  return SendReportsFor(kHost, sendType, tracesUrl);
+}
+
+result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
+                                             const std::string& tracesUrl) {
   return Guard([&]() -> result_t {
     if (ErrorReportsSender::IsCalling() || !IsSendingIdle()) return RefuseSending();
     TellAll(&IErrorReportingEvents::OnSendingStage,
@@ -308,14 +325,16 @@ result_t ErrorReportingLogic::SendReports(std::uint32_t sendType, const std::str
     if (!IsSendingIdle()) return RefuseSending();
     // One that was stopped may still be on its way out.
     if (m_thread.joinable()) m_thread.join();
-    StartSender(PrepareSending(sendType, tracesUrl));
+    StartSender(PrepareSending(FindReportsFile(processId), sendType, tracesUrl));
     return qon::sOk;
   });
 }
 
-SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t sendType,
+SendSettings ErrorReportingLogic::PrepareSending(const ReportsFile& file, std::uint32_t sendType,
                                                  const std::string& tracesUrl) {
   std::scoped_lock lock(Lock());
+  m_sendSettings.reportsFileName = file.name;
+  m_sendSettings.reportsFileUser = file.user;
   m_sendSettings.sendType = sendType;
   m_sendSettings.tracesUrl = tracesUrl;
   m_sendSettings.shouldSendSystemInfo = m_sendsSystemInfo;

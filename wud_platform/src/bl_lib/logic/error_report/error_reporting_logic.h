@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -45,8 +46,15 @@ class ErrorReportingLogic final
   result_t SetReportFolders(const ReportFolders& folders) override;
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
-  // Without a user the file is the service's.
-  result_t SetReportsFile(const std::u16string& name, const std::optional<windows::Token>& user);
+
+  struct ReportsFile {
+    std::u16string name;
+    std::optional<windows::Token> user;  // without one it is the service's
+  };
+  // For a program outside of the host: several users may be busy with their reports.
+  result_t SetReportsFile(std::uint32_t processId, const ReportsFile& file);
+  result_t SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
+                          const std::string& tracesUrl);
 
   result_t OnStage(std::uint32_t stage) override;
   result_t OnProgress(std::uint32_t percent) override;
@@ -76,7 +84,9 @@ class ErrorReportingLogic final
   std::vector<std::u16string> ListAllReportFiles();
 
   result_t RefuseSending() const;
-  SendSettings PrepareSending(std::uint32_t sendType, const std::string& tracesUrl);
+  ReportsFile FindReportsFile(std::uint32_t processId);
+  SendSettings PrepareSending(const ReportsFile& file, std::uint32_t sendType,
+                              const std::string& tracesUrl);
   void StartSender(const SendSettings& settings);
   void EndSending();
 
@@ -97,6 +107,7 @@ class ErrorReportingLogic final
   std::vector<ReportFileRecord> m_reportFiles;  // known to users by their places
   std::set<std::u16string> m_skippedFiles;  // whatever is collected, the user has left these out
   qon::FileTime m_collectionTime = 0;       // of these files; 0 while there was none
+  std::map<std::uint32_t, ReportsFile> m_reportsFiles;  // by the processes that have named them
   SendSettings m_sendSettings;
   qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent

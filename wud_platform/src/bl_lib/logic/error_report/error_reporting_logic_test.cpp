@@ -12,6 +12,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/file_names.h"
 #include "platform/testing/http_server.h"
+#include "platform/windows/file_security.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 
@@ -464,6 +465,35 @@ TEST_F(ErrorReportingThreads, AUserGetsNoFileReplacedThatIsNotHis) {
   Crash();
   EXPECT_EQ(save(*logic, hosts), 6u);  // a component asks
   EXPECT_NE(windows::ReadWholeFile(hosts), "127.0.0.1 localhost");
+}
+
+// All hear of a crash at the same time.
+TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
+  const auto connect = [this](std::uint32_t process, std::u16string_view sid) {
+    std::erase_if(machine->processes, [&](const auto& p) { return p.id == process; });
+    machine->processes.push_back({.id = process, .user = *windows::ConvertStringSidToSid(sid)});
+    qon::objptr_t<IErrorReporting> reporting;
+    logic->GetForCaller(process, IErrorReporting::iid, reporting.RefVoid());
+    return reporting;
+  };
+  const auto countUploads = [this](IErrorReporting& user) {
+    Crash();
+    user.CollectReportFiles(1);
+    EXPECT_EQ(user.SendReports(1, Address()), qon::sOk);
+    EXPECT_EQ(listener->WaitForEnd(), 6u);
+    return TakeUploads().size();
+  };
+  const auto one = connect(70, u"S-1-5-21-1"), other = connect(71, u"S-1-5-21-2");
+  drives.MakeFolder(u"C:\\One");
+  windows::SetFileOwner(u"C:\\One", *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+  logic->SetSrfNumber(u"INC7");
+  EXPECT_EQ(one->SetReportsFileName(u"C:\\One\\reports.zip"), qon::sOk);
+  EXPECT_EQ(other->SetReportsFileName(u""), qon::sOk);
+  EXPECT_EQ(countUploads(*one), 0u);
+  EXPECT_TRUE(windows::DeleteFile(u"C:\\One\\reports.zip"));
+  EXPECT_GT(countUploads(*other), 0u);
+  EXPECT_GT(countUploads(*connect(70, u"S-1-5-21-2")), 0u) << "the number was given again";
+  EXPECT_FALSE(IsThere(u"C:\\One\\reports.zip"));
 }
 
 TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
