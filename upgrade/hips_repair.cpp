@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "common/hips_consistency.h"
@@ -29,7 +30,7 @@ using IdMap = std::unordered_map<std::uint64_t, std::uint64_t>;  // new ids by t
 
 struct Renumbering {
   IdMap newIds;
-  bool hasChanged = false;  // damaged settings may give two programs one id, of which one is right
+  bool hasChanged = false;
 };
 
 result_t Traced(std::uint32_t line, const char* call, result_t result) {
@@ -54,6 +55,7 @@ void ForEachProgram(HipsApplication& root, Visit&& visit) {
 // Asks for all ids before the first one changes: an old id may be another program's new one.
 template <class Ask>
 result_t AskForIds(CHipsSettings& settings, std::vector<std::uint32_t>& ids, const Ask& ask) {
+  ids.clear();
   result_t result = qon::sOk;
   ForEachProgram(settings.applications, [&](const HipsApplication& application) {
     if (IsSet(application) || result != qon::sOk) return;
@@ -63,19 +65,36 @@ result_t AskForIds(CHipsSettings& settings, std::vector<std::uint32_t>& ids, con
   return result;
 }
 
+result_t AskForIds(CHipsSettings& settings, std::vector<std::uint32_t>& ids,
+                   product::IApplicationManager& manager) {
+  return AskForIds(settings, ids, [&](const std::u16string& name, std::uint32_t& id) {
+    return Traced(71,
+                  "details::GetApplicationId(applicationManager, app->m_sName, newApplicationId)",
+                  manager.GetApplicationId(name, id));
+  });
+}
+
+// Damaged settings may give two programs one id, of which one is right.
+bool HasOtherIds(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
+  std::vector<std::uint32_t> present;
+  ForEachProgram(settings.applications, [&](const HipsApplication& application) {
+    if (!IsSet(application)) present.push_back(application.id);
+  });
+  return present != ids;
+}
+
 void Replace(std::uint32_t& id, const IdMap& newIds) {
   const auto found = newIds.find(id);
   if (found != newIds.end()) id = static_cast<std::uint32_t>(found->second);
 }
 
 Renumbering Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
-  Renumbering result;
+  Renumbering result{.hasChanged = HasOtherIds(settings, ids)};
   IdMap& newIds = result.newIds;
   auto next = ids.begin();
   ForEachProgram(settings.applications, [&](HipsApplication& application) {
     if (IsSet(application)) return;
     newIds[application.id] = *next;
-    result.hasChanged |= application.id != *next;
     application.id = *next++;
     for (HipsApplication& child : application.children) child.parentId = application.id;
   });
@@ -95,19 +114,19 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done)
                            qon::GetInterface(ts_qon::GetSL(), manager));
   if (!qon::QON_SUCCEEDED(result)) return result;
   std::vector<std::uint32_t> ids;
-  result = AskForIds(settings, ids, [&](const std::u16string& name, std::uint32_t& id) {
-    return Traced(71,
-                  "details::GetApplicationId(applicationManager, app->m_sName, newApplicationId)",
-                  manager->GetApplicationId(name, id));
-  });
+  result = AskForIds(settings, ids, *manager);
   if (result != qon::sOk) return result;
-  done = Renumber(settings, ids);
-  FixHipsSettingsConsistency(settings);
-
-  if (done.hasChanged) {
-    result = Traced(118, "applicationManager->RemoveApplications()", manager->RemoveApplications());
+  result_t removed = qon::sOk;
+  if (HasOtherIds(settings, ids)) {
+    removed =
+        Traced(118, "applicationManager->RemoveApplications()", manager->RemoveApplications());
+    // It may have forgotten the ids as well, and give others from now on.
+    if (removed == qon::sOk) result = AskForIds(settings, ids, *manager);
     if (result != qon::sOk) return result;
   }
+  done = Renumber(settings, ids);
+  FixHipsSettingsConsistency(settings);
+  if (removed != qon::sOk) return removed;
   const auto storage = qon::TryGetInterface<product::IProcessMonitorStorage>(ts_qon::GetSL());
   result = Traced(123, "app_ctrl::SetProcessMonitorStorageInitialized(locator)",
                   storage ? storage->SetInitialized() : qon::eNotFound);
@@ -115,10 +134,14 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done)
   return done.hasChanged ? qon::sOk : qon::sFalse;
 }
 
-// Programs that the settings don't know any more are left out.
+// Programs that the settings don't know any more are left out. Some may have their new ids: the
+// other settings could not be stored, and all begins anew.
 void Follow(std::vector<tessel::cParCtlApplication>& applications, const IdMap& newIds) {
+  std::unordered_set<std::uint64_t> known;
+  for (const auto& [oldId, newId] : newIds) known.insert(newId);
   std::erase_if(applications, [&](tessel::cParCtlApplication& application) {
     const auto found = newIds.find(application.id);
+    if (found == newIds.end() && known.contains(application.id)) return false;
     if (found == newIds.end()) {
       TraceFormatted(nullptr, 700, BL_TRACE_TAG "Not found entry for app id: %llu", application.id);
       return true;
@@ -160,6 +183,12 @@ result_t TakeAppIdsFromProcmon(CHipsSettings& settings) {
   hips::RemoveBelow(settings.applications,
                     [](const HipsApplication& application) { return application.id == kUnknown; });
   return result;
+}
+
+bool HasAppIdsOfProcmon(CHipsSettings& settings) {
+  const auto manager = qon::TryGetInterface<product::IApplicationManager>(ts_qon::GetSL());
+  std::vector<std::uint32_t> ids;
+  return !manager || AskForIds(settings, ids, *manager) != qon::sOk || !HasOtherIds(settings, ids);
 }
 
 void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl) {

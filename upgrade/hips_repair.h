@@ -13,6 +13,9 @@ namespace bl::upgrade {
 // changed.
 qon::result_t TakeAppIdsFromProcmon(tessel::CHipsSettings& settings);
 
+// Whether the programs have those ids, as far as the application control tells.
+bool HasAppIdsOfProcmon(tessel::CHipsSettings& settings);
+
 // The same for settings in use, which the application control takes for its own from then on. The
 // settings of the parental control, if there are any, follow the changes.
 void RepairHipsSettings(tessel::CHipsSettings& settings, qon::RecordRef parentalControl);

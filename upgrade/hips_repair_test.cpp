@@ -91,6 +91,15 @@ TEST_F(HipsRepair, ProgramsThatSwapTheirIdsStayWhoTheyAre) {
   EXPECT_EQ(manager->removals, 1);
 }
 
+TEST_F(HipsRepair, TheParentalControlKeepsProgramsThatHaveTheirNewIdsAlready) {
+  manager->ids = {{u"one", 11}, {u"two", 12}, {u"below", 6}};
+  const CHipsSettings former = settings;
+  RepairHipsSettings(settings, parentalControl);
+  settings = former;  // the machine has lost its power before they were stored
+  RepairHipsSettings(settings, parentalControl);
+  EXPECT_THAT(AllowedTo(0), ElementsAre(12, 11));
+}
+
 TEST_F(HipsRepair, RightIdsAndUnknownOnesChangeNothing) {
   manager->ids = {{u"one", 2}, {u"two", 1}};
   RepairHipsSettings(settings, parentalControl);

@@ -8,6 +8,7 @@
 #include "platform/qon/storage.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/task_settings.h"
+#include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
@@ -347,7 +348,12 @@ TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
     EXPECT_EQ(product.tasks.GetProfileInfo("Hips", settings), 0);
     std::vector<std::u16string> names;
     for (const auto& group : settings.applications.children) {
-      for (const auto& program : group.children) names.push_back(program.name);
+      for (const auto& program : group.children) {
+        names.push_back(program.name);
+        std::uint32_t id = 0;
+        product.Get<fake::ApplicationControl>().GetApplicationId(program.name, id);
+        EXPECT_EQ(program.id, id);
+      }
     }
     EXPECT_THAT(names, ::testing::UnorderedElementsAre(u"maker.exe", u"both.exe", u"user.exe"));
     product.Unload();

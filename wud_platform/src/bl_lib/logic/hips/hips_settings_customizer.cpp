@@ -2,7 +2,6 @@
 
 #include "platform/product/application_control.h"
 #include "platform/qon/storage.h"
-#include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
@@ -56,8 +55,10 @@ bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) 
   return result == qon::sOk;
 }
 
+// With its own ids the database's programs would pass for others that the settings have.
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadDatabase() const {
   QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
+  qon::GetInterface<product::IApplicationManager>(GetServiceLocator());
   auto database = LoadUpdatedSettings();
   if (qon::TraceFailedCheck(Tracer(), kSource, 91, "updatedSettings", database.has_value(),
                             " Can't load setting from xml")) {
@@ -68,8 +69,9 @@ std::optional<CHipsSettings> HipsSettingsCustomizer::LoadDatabase() const {
 
 std::optional<ProgramPlaces> HipsSettingsCustomizer::Merge(CHipsSettings& settings,
                                                            CHipsSettings& updated) {
-  const ProgramPlaces places = hips::GetProgramPlaces(updated);
+  ProgramPlaces places = hips::GetProgramPlaces(updated);
   const ProgramPlaces formerPlaces = AddPlaces(places);
+  hips::KeepPlacesOfOthers(formerPlaces, places);
   const result_t result = hips::MergeSettings(Tracer(), settings, updated, &formerPlaces);
   QON_TRACE(Tracer(), 600) << "MergeSettingsWithDatabase end with result:" << result;
   if (!QON_SUCCEEDED(result)) return std::nullopt;
@@ -151,30 +153,52 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
     return upgrade::IsRefused(result) ? result : qon::sOk;
   }
   // Both sides have the same ids when they meet.
+  std::optional<tessel::cParCtlSettings> parentalControl;
+  if (ShouldCoordinate(settings)) parentalControl = CoordinateWithProcessMonitor(settings);
   auto database = LoadDatabase();
-  if (ShouldCoordinate()) CoordinateWithProcessMonitor(settings);
   const auto places = database ? Merge(settings, *database) : std::nullopt;
-  qon::RequireResult(Tracer(), kSource, 222, "ts_qon::TesselErrorToQonResult(err)",
-                     tasks->SetProfileInfo(tessel::profile::kHips, settings));
+  Store(settings, parentalControl);
   if (places) RetryUntilDone([this, places] { return ReplacePlaces(*places); });
   return qon::sOk;
 }
 
-// Either both settings are stored or none: their ids have to agree.
-void HipsSettingsCustomizer::CoordinateWithProcessMonitor(CHipsSettings& settings) const {
+// Answers the settings of the parental control with the same ids, if there are any.
+std::optional<tessel::cParCtlSettings> HipsSettingsCustomizer::CoordinateWithProcessMonitor(
+    CHipsSettings& settings) const {
   QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
-  auto* const tasks = Environment().GetTM();
   tessel::cParCtlSettings parentalControl;
-  if (!QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kParentalControl, parentalControl))) {
+  const result_t result =
+      Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
+  if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
+  if (!QON_SUCCEEDED(result)) {
     upgrade::RepairHipsSettings(settings, {});
-    return;
+    return std::nullopt;
   }
   upgrade::RepairHipsSettings(settings, parentalControl);
-  qon::RequireResult(Tracer(), kSource, 209, "ts_qon::TesselErrorToQonResult(err)",
-                     tasks->SetProfileInfo(tessel::profile::kParentalControl, parentalControl));
+  return parentalControl;
 }
 
-bool HipsSettingsCustomizer::ShouldCoordinate() const {
+// Either both settings are stored or none: their ids have to agree.
+void HipsSettingsCustomizer::Store(
+    const CHipsSettings& settings,
+    const std::optional<tessel::cParCtlSettings>& parentalControl) const {
+  auto* const tasks = Environment().GetTM();
+  const auto require = [this](std::uint32_t line, result_t result) {
+    qon::RequireResult(Tracer(), kSource, line, "ts_qon::TesselErrorToQonResult(err)", result);
+  };
+  tessel::cParCtlSettings former;
+  if (parentalControl) {
+    require(209, tasks->GetProfileInfo(tessel::profile::kParentalControl, former));
+    require(209, tasks->SetProfileInfo(tessel::profile::kParentalControl, *parentalControl));
+  }
+  const result_t result = tasks->SetProfileInfo(tessel::profile::kHips, settings);
+  if (parentalControl && !QON_SUCCEEDED(result)) {
+    tasks->SetProfileInfo(tessel::profile::kParentalControl, former);
+  }
+  require(222, result);
+}
+
+bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) const {
   qon::objptr_t<IReportDbState> reports;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), reports), kSource, 233);
   if (reports->IsDataCorrupted()) {
@@ -187,7 +211,8 @@ bool HipsSettingsCustomizer::ShouldCoordinate() const {
                                 "coordinate hips settings";
     return true;
   }
-  if (IsProcessMonitorStorageInitialized()) return false;
+  // Others may have made the application control give new ids, or a former attempt has failed.
+  if (IsProcessMonitorStorageInitialized()) return !upgrade::HasAppIdsOfProcmon(settings);
   QON_TRACE(Tracer(), 600)
       << "ProcessMonitorStorage is not initialized. Should synchronize hips settings.";
   return true;

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/tessel/records/hips_settings.h"
+#include "platform/tessel/records/parental_control.h"
 #include "program_places.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/bl/logic_base.h"
@@ -34,9 +35,12 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   hips::ProgramPlaces AddPlaces(const hips::ProgramPlaces& places);
   result_t ReplacePlaces(const hips::ProgramPlaces& places);
   void RemoveApplications() const;
-  bool ShouldCoordinate() const;
+  bool ShouldCoordinate(tessel::CHipsSettings& settings) const;
   bool IsProcessMonitorStorageInitialized() const;
-  void CoordinateWithProcessMonitor(tessel::CHipsSettings& settings) const;
+  std::optional<tessel::cParCtlSettings> CoordinateWithProcessMonitor(
+      tessel::CHipsSettings& settings) const;
+  void Store(const tessel::CHipsSettings& settings,
+             const std::optional<tessel::cParCtlSettings>& parentalControl) const;
 
   std::mutex m_placesLock;  // guards their file
 };

@@ -312,33 +312,70 @@ struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
 
 TEST_F(ProgramsOfTheMaker, HaveTheIdsOfTheApplicationControl) {
   auto& control = core.Get<fake::ApplicationControl>();
-  for (int start = 0; start < 3; ++start) {
+  const auto getId = [&control](const std::u16string& name) {
     std::uint32_t id = 0;
-    control.GetApplicationId(u"a.exe", id);
-    EXPECT_EQ(settings.rules.at(0).applicationId, id);
-    EXPECT_THAT(Names(settings.applications),
-                ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked"));
-    control.SetInitialized();
+    control.GetApplicationId(name, id);
+    return id;
+  };
+  Group(u"locked").children = {Application(getId(u"user.exe"), kLocked, u"user.exe")};
+  core.tasks.SetProfileInfo("Hips", settings);
+  for (int start = 0; start < 3; ++start) {
     Start();
+    EXPECT_EQ(settings.rules.at(0).applicationId, getId(u"a.exe"));
+    EXPECT_EQ(Group(u"locked").children.at(0).id, getId(u"user.exe"));
+    EXPECT_THAT(Names(settings.applications),
+                ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked", u"user.exe"));
+    control.SetInitialized();
+    // Somebody looks at the defaults and leaves it at that.
+    CHipsSettings defaults;
+    Customize(defaults);
   }
 }
 
 TEST_F(ProgramsOfTheMaker, StayKnownToTheParentalControlOverANewReportDatabase) {
-  const std::uint32_t before = Group(u"trusted").children.at(0).id;
-  tessel::cParCtlUserSettings user;
-  user.applications.entries = {{.id = before}};
-  tessel::cParCtlSettings parentalControl;
-  parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(user)}};
-  core.tasks.SetProfileInfo("ParCtl", parentalControl);
-  core.Get<fake::ApplicationControl>().RemoveApplications();
-  reports->isCorrupted = true;
+  for (const char* refused : {"", "SetProfileInfo Hips", "GetProfileInfo ParCtl"}) {
+    const std::uint32_t before = Group(u"trusted").children.at(0).id;
+    tessel::cParCtlUserSettings user;
+    user.applications.entries = {{.id = before}};
+    tessel::cParCtlSettings parentalControl;
+    parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(user)}};
+    core.tasks.SetProfileInfo("ParCtl", parentalControl);
+    core.Get<fake::ApplicationControl>().RemoveApplications();
+    reports->isCorrupted = true;
+    core.tasks.SetResult(refused, qon::eLocked);
+    core.Signals().OnReportDbCreated();
+    core.tasks.SetResult(refused, 0);
+    clock.Advance(1000);
+    core.tasks.GetProfileInfo("Hips", settings);
+    const std::uint32_t after = Group(u"trusted").children.at(0).id;
+    EXPECT_NE(after, before) << refused;
+    core.tasks.GetProfileInfo("ParCtl", parentalControl);
+    const auto* stored = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+    ASSERT_EQ(stored->applications.entries.size(), 1u) << refused;
+    EXPECT_EQ(stored->applications.entries[0].id, after) << refused;
+  }
+}
+
+TEST_F(ProgramsOfTheMaker, WaitForTheApplicationControl) {
+  Group(u"locked").children = {Application(5, kLocked, u"user.exe")};
+  core.tasks.SetProfileInfo("Hips", settings);
+  qon::objptr_t<product::IApplicationManager> control(&core.Get<fake::ApplicationControl>());
+  core.Remove<product::IApplicationManager>();
   Start();
-  const std::uint32_t after = Group(u"trusted").children.at(0).id;
-  EXPECT_NE(after, before);
-  core.tasks.GetProfileInfo("ParCtl", parentalControl);
-  const auto* stored = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
-  ASSERT_EQ(stored->applications.entries.size(), 1u);
-  EXPECT_EQ(stored->applications.entries[0].id, after);
+  core.Register(control);
+  clock.Advance(1000);
+  core.tasks.GetProfileInfo("Hips", settings);
+  EXPECT_THAT(Names(settings.applications),
+              ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked", u"user.exe"));
+}
+
+TEST_F(ProgramsOfTheMaker, FollowADatabaseThatHasThemAgain) {
+  SetDatabase({u"b.exe"}, {});
+  Start();
+  EXPECT_THAT(Names(Group(u"trusted")), ElementsAre(u"b.exe", u"a.exe", u"c.exe"));
+  SetDatabase({u"b.exe"}, {u"a.exe"});
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
 }
 
 TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {

@@ -5,6 +5,7 @@
 #include "common/hips_tree.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
+#include "qon/filesystem.h"
 #include "qon/utf.h"
 
 namespace bl::hips {
@@ -33,6 +34,15 @@ ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database) {
   return places;
 }
 
+void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places) {
+  ProgramPlaces others;
+  for (const auto& place : former) {
+    const auto found = places.lower_bound({place.first, 0});
+    if (found == places.end() || found->first != place.first) others.insert(place);
+  }
+  places.merge(others);
+}
+
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
   const std::string text = windows::ReadWholeFile(path, kMaximumSize).value_or("");
   ProgramPlaces places;
@@ -49,6 +59,7 @@ qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces
   for (const auto& [name, id] : places) {
     text += std::to_string(id) + ' ' + qon::ToUtf8(name) + '\n';
   }
+  qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
   if (windows::WriteFileAtomically(path, text)) return qon::sOk;
   return qon::Win32ErrorToResult(windows::GetLastError());
 }

@@ -16,6 +16,9 @@ namespace bl::hips {
 using ProgramPlaces = std::set<std::pair<std::u16string, std::uint32_t>>;
 
 ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database);
+// Programs that a database leaves out stay where an earlier one has put them, and a later one may
+// have them again.
+void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places);
 
 // They are kept in a file: one line for each, "<id> <name>". Nothing for a file that cannot be
 // read; damaged lines are left out.
