@@ -50,6 +50,10 @@ result_t InitModeResetter::WaitForInitModeEnd() {
 bool InitModeResetter::WaitForTurn() {
   std::unique_lock lock(Lock());
   ++m_waiting;
+  if (m_new != 0) {
+    --m_new;
+    m_mayBeLeft = true;
+  }
   const auto isOver = [this] { return m_isOver || AreFirstStepsFree(); };
   if (!isOver()) {
     QON_TRACE(Tracer(), 700) << "Init mode, waiting for init mode end";
@@ -58,7 +62,10 @@ bool InitModeResetter::WaitForTurn() {
   --m_waiting;
   if (m_isOver && m_isBegun) return false;
   m_isBegun = true;
-  m_mayBeLeft = false;
+  // It may be an absent user's turn: nobody knows who calls.
+  const std::size_t present = CountPresentInterfaces();
+  m_mayBeLeft = present != 0 && m_waiting >= present;
+  if (m_mayBeLeft) m_changed.notify_all();
   QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
   return true;
 }
@@ -143,6 +150,7 @@ void InitModeResetter::OnGuiReady(std::uint32_t processId) {
   const bool isKnown = windows::ProcessIdToSessionId(processId, session);
   std::scoped_lock lock(Lock());
   m_userInterfaces[processId] = isKnown ? std::optional(session) : std::nullopt;
+  ++m_new;
 }
 
 void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {

@@ -45,8 +45,9 @@ class InitModeResetter final
   std::map<std::uint32_t, std::optional<std::uint32_t>> m_userInterfaces;  // with their sessions
   std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until they can be had
   std::size_t m_waiting = 0;
+  std::size_t m_new = 0;  // user interfaces that have not asked yet
   bool m_isBegun = false;
-  bool m_mayBeLeft = false;  // somebody has come or gone since the first steps were begun
+  bool m_mayBeLeft = false;  // whoever has begun the first steps may not be at the machine
   bool m_isOver = false;     // by the reset, or by the product's end
 
   // Guarded by the lock of the product's shared data: a user interface does the first steps.

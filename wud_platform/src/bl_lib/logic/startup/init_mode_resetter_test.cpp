@@ -138,6 +138,22 @@ TEST_F(InitModeResetterThreads, LeavesTheFirstStepsToWhoeverIsAtTheMachine) {
   EXPECT_EQ(second.get(), 1);
 }
 
+TEST_F(InitModeResetterThreads, LetsNobodyAtTheMachineWaitForTheAbsent) {
+  machine->sessions = {{.id = 2}};
+  for (const std::uint32_t id : {1, 2, 3, 4}) {
+    machine->processes.push_back({.id = id + 6, .sessionId = id});
+    core.Signals().OnGuiReady(id + 6);
+  }
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0) << "the first user's, who has left";
+  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0) << "the second user's, who is there";
+  std::future<result_t> others[] = {AskFromAnotherThread(), AskFromAnotherThread()};
+  machine->sessions = {{.id = 4}};
+  core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                       qon::SessionChange::kConsoleConnect);
+  // Nobody knows which of them is the fourth user's.
+  for (auto& other : others) EXPECT_EQ(other.get(), 0);
+}
+
 TEST_F(InitModeResetterTest, StartsTheProductHoweverOftenThatIsRefused) {
   core.tasks.SetResult("StartProduct", qon::eLocked);
   EXPECT_EQ(resetter->ResetInitMode(), qon::eLocked);
