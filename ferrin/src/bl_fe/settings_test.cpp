@@ -6,9 +6,11 @@
 #include <thread>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/product/keyboard_settings.h"
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/settings.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
@@ -41,6 +43,7 @@ class UserSettings : public ::testing::Test {
     return settings;
   }
 
+  fake::StoppedClock clock;
   TestProduct product;
 };
 
@@ -64,6 +67,33 @@ TEST_F(UserSettings, OutliveARestartAndEndWithAReset) {
   ASSERT_EQ(banking.users.size(), 1u);
   EXPECT_EQ(banking.users[0].userId, u"S-2");
   EXPECT_TRUE(tessel::IsEqual(SettingsOf<tessel::cProductSettings>("Product"), installed));
+}
+
+TEST_F(UserSettings, KeyboardsThatComeLateAreTheUsersAtOnce) {
+  constexpr const char16_t* kKeyboards = u"plugins.virtual_keyboard_facade";
+  auto& manager = product.Get<fake::Settings>();
+  const auto set = [&](bool isVirtualKeyboardOn) {
+    product::KeyboardFacadeSettings settings;
+    settings.keyboards = {{.isVirtualKeyboardOn = isVirtualKeyboardOn}};
+    manager.Set(kKeyboards, qon::anyptr_t(settings));
+    product.WaitForTasks();
+  };
+  const auto get = [&] {
+    return manager.Get(kKeyboards).As<product::KeyboardFacadeSettings>()->keyboards.at(0);
+  };
+  clock.Advance(3'600'000);
+  set(true);
+  EXPECT_FALSE(get().isVirtualKeyboardOn) << "first settings";
+  set(true);
+  clock.Advance(3'600'000);
+  EXPECT_TRUE(get().isVirtualKeyboardOn);
+
+  manager.Refuse(kKeyboards, qon::eLocked);
+  EXPECT_EQ(product.GetService<IResetSettings>()->Reset(u"S-1"), qon::eLocked);
+  set(true);
+  manager.Refuse(kKeyboards, 0);
+  clock.Advance(3'600'000);
+  EXPECT_TRUE(get().isVirtualKeyboardOn) << "he has chosen again";
 }
 
 // It stores all settings as it has read them.

@@ -3,6 +3,8 @@
 #include "platform/product/keyboard_settings.h"
 #include "platform/qon/settings_manager.h"
 #include "qon/system.h"
+#include "qon/utf.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -17,6 +19,7 @@ VirtualAndSecuredKeyboard::VirtualAndSecuredKeyboard(
       m_applyDefaults(MakeRetriedStep([this] { return ApplyDefaults(); })) {
   Connect(Signals().OnStartup, &VirtualAndSecuredKeyboard::OnStartup);
   Connect(Signals().OnPostMigrate, &VirtualAndSecuredKeyboard::OnPostMigrate);
+  Connect(Signals().OnServiceSettingsChanged, &VirtualAndSecuredKeyboard::OnKeyboardsChanged);
 }
 
 result_t VirtualAndSecuredKeyboard::SetDefaults(bool virtualKeyboard, bool securedKeyboard) {
@@ -35,6 +38,18 @@ void VirtualAndSecuredKeyboard::OnStartup(bool) { m_applyDefaults.Take(); }
 // At once: at the next start the user may have chosen.
 void VirtualAndSecuredKeyboard::OnPostMigrate() { ApplyDefaultsAnew(); }
 
+// While first settings are due: either the keyboards have come, and get them before their user can
+// choose, or he has chosen.
+void VirtualAndSecuredKeyboard::OnKeyboardsChanged(const std::string& service,
+                                                   const qon::anyptr_t&) {
+  if (qon::FromUtf8(service) != kKeyboardService || !m_applyDefaults.IsAwaited()) return;
+  if (m_areMissing) {
+    FireAsync([this] { m_applyDefaults.Take(); });
+  } else {
+    SetPersistentValue(m_areDefaultsWritten, true);
+  }
+}
+
 result_t VirtualAndSecuredKeyboard::ApplyDefaultsAnew() {
   SetPersistentValue(m_areDefaultsWritten, false);
   return m_applyDefaults.Take();
@@ -42,7 +57,9 @@ result_t VirtualAndSecuredKeyboard::ApplyDefaultsAnew() {
 
 result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
   if (!GetPersistentValue<bool>(m_areDefaultsWritten)) {
+    m_areMissing = false;
     const result_t result = WriteSettings(m_virtualKeyboard, m_securedKeyboard);
+    m_areMissing = !qon::QON_SUCCEEDED(result) && !upgrade::IsRefused(result);
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
   return SetPersistentValue(m_areDefaultsWritten, true);

@@ -21,6 +21,7 @@ class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard>
  private:
   void OnStartup(bool);
   void OnPostMigrate();
+  void OnKeyboardsChanged(const std::string& service, const qon::anyptr_t& settings);
   result_t ApplyDefaultsAnew();
   result_t ApplyDefaults();
   result_t WriteSettings(bool virtualKeyboard, bool securedKeyboard) const;
@@ -28,6 +29,7 @@ class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard>
   std::atomic<bool> m_virtualKeyboard{true};
   std::atomic<bool> m_securedKeyboard{true};
   const qon::objptr_t<IPersistentValue> m_areDefaultsWritten;
+  std::atomic<bool> m_areMissing{false};
   RetriedStep m_applyDefaults;  // its component may come later than the product
 };
 
