@@ -154,9 +154,10 @@ bool RestoreAfterWindowsRefresh::RestoreFrom(const std::u16string& oldWindows) {
   const bool isSameSystem =
       settings.osMajorVersion == version.major && settings.osMinorVersion == version.minor;
   if (isSameSystem) {
-    RestoreEula(settings);
-    m_nyqInfo->SetParticipant(settings.useNyq);
+    // First, as whoever has accepted the agreement takes part until he says no.
+    qon::CheckResult(m_nyqInfo->SetParticipant(settings.useNyq), kSource, 0);
     QON_TRACE(Tracer(), 700) << "nyq state has been restored.";
+    RestoreEula(settings);
   }
   qon::filesystem::DeleteFile(oldPath);
   return isSameSystem;

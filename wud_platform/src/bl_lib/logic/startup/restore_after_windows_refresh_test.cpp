@@ -26,12 +26,14 @@ struct Eula final : qon::Object<IEula> {
 struct Nyq final
     : qon::Object<INyqParticipation, EventsSubscriptionImpl<INyqParticipationEventsSubscription>> {
   result_t SetParticipant(bool participate) override {
+    if (!qon::QON_SUCCEEDED(result)) return result;
     isParticipant = participate;
     NotifySinks(&INyqParticipationEvents::OnParticipationChanged, participate);
     return qon::sOk;
   }
   result_t CheckMembership() override { return isParticipant ? qon::sOk : qon::sFalse; }
   bool isParticipant = false;
+  result_t result = qon::sOk;
 };
 
 class RestoreAfterWindowsRefreshTest : public ::testing::Test {
@@ -119,6 +121,18 @@ TEST_F(RestoreAfterWindowsRefreshTest, AsksAgainForWhatIsNew) {
   EXPECT_EQ(logic->Restore(), qon::sFalse);
   EXPECT_FALSE(nyq->isParticipant);
   EXPECT_FALSE(Exists(kOldFile));
+}
+
+// Accepted alone, the agreement would make a participant of a user who has left.
+TEST_F(RestoreAfterWindowsRefreshTest, AcceptsNothingBeforeARefusalIsStored) {
+  Refresh();
+  nyq->result = qon::eAccessDenied;
+  EXPECT_LT(logic->Restore(), 0);
+  EXPECT_FALSE(eula->isAccepted);
+  EXPECT_TRUE(Exists(kOldFile));
+  nyq->result = qon::sOk;
+  EXPECT_EQ(logic->Restore(), qon::sOk);
+  EXPECT_TRUE(eula->isAccepted);
 }
 
 TEST_F(RestoreAfterWindowsRefreshTest, LeavesAFileThatItCannotRead) {
