@@ -33,18 +33,30 @@ NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
   Connect(Signals().OnConfigureService, &NyqInfoProvider::FillClientSettings);
 }
 
-// The registry may have refused to answer while the product's components were made.
 void NyqInfoProvider::OnStartup(bool) {
-  bool hasRefused = false;
-  {
-    PersistentLockGuard lock(*m_useNyq);
-    if (!GetPersistentValue<bool>(m_useNyq)) hasRefused = m_isParticipant.exchange(false);
-  }
-  if (hasRefused) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
+  if (HearRefusal()) NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);
   m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
   LogParticipation(u"Current NYQ agreement acceptance parameter: ");
   // The service may have ended before the host took the permissions.
   if (IsEulaAccepted()) RetryUntilDone([this] { return StoreMissingPermissions(); });
+}
+
+// Callers may hold locks of their own.
+result_t NyqInfoProvider::CheckMembership() {
+  if (!m_isChoiceKnown && HearRefusal()) {
+    FireAsync([this] { NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false); });
+  }
+  return m_isParticipant ? qon::sOk : qon::sFalse;
+}
+
+// The registry may have refused to answer so far. Once it tells that the agreement is accepted, it
+// tells of this, too.
+bool NyqInfoProvider::HearRefusal() {
+  const bool isChoiceKnown = IsEulaAccepted();
+  PersistentLockGuard lock(*m_useNyq);
+  const bool hasRefused = !GetPersistentValue<bool>(m_useNyq) && m_isParticipant.exchange(false);
+  m_isChoiceKnown = isChoiceKnown;
+  return hasRefused;
 }
 
 void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {

@@ -21,7 +21,7 @@ class NyqInfoProvider final
                   qon::objptr_t<IEula> eula, qon::objptr_t<IProductHotfix> productHotfix);
 
   result_t SetParticipant(bool isParticipant) override;
-  result_t CheckMembership() override { return m_isParticipant ? qon::sOk : qon::sFalse; }
+  result_t CheckMembership() override;
   result_t GetState() override { return CheckMembership(); }
 
   void SuspendBackgroundActivity() override;
@@ -30,6 +30,8 @@ class NyqInfoProvider final
 
  private:
   void OnStartup(bool);
+  // Whether the user turns out to have left.
+  bool HearRefusal();
   bool IsEulaAccepted();
   void TurnOnIfEulaAccepted();
   void TurnOn() { m_turningOn.Take(); }
@@ -44,6 +46,7 @@ class NyqInfoProvider final
   const qon::objptr_t<IPersistentValue> m_useNyq;
   // Changes under the value's lock. It is asked all the time, and the storage has one lock for all.
   std::atomic<bool> m_isParticipant;
+  std::atomic<bool> m_isChoiceKnown{false};
   std::atomic<std::int32_t> m_suspendCount{0};
   ProductEventLog m_eventLog;
 

@@ -102,6 +102,18 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {
   EXPECT_THAT(listener->changes, ElementsAre(false));
 }
 
+TEST_F(NyqInfoProviderTest, HearsARefusalAsSoonAsTheRegistryAnswers) {
+  EXPECT_EQ(provider->SetParticipant(false), qon::sOk);
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  Restart();
+  core.Signals().OnStartup(true);
+  machine->registryErrors.clear();
+  listener->changes.clear();
+  EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
+  core.WaitForTasks();
+  EXPECT_THAT(listener->changes, ElementsAre(false));
+}
+
 TEST_F(NyqInfoProviderTest, TurnsTheNetworkOnOnceTheAgreementIsAccepted) {
   core.Signals().OnPostInstall(PostInstallReason::kInstall);
   EXPECT_FALSE(IsTurnedOn());
