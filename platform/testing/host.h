@@ -14,6 +14,7 @@
 
 #include <any>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <typeindex>
@@ -63,6 +64,8 @@ class Host {
 
   // Returns when every task in the host's thread pools has run.
   void WaitForTasks();
+  // For whoever is called by a task and does not return until then: the others wait no more for it.
+  void Hang(const std::shared_future<void>& until);
 
   const std::shared_ptr<CallLog> calls = std::make_shared<CallLog>();
   const qon::objptr_t<Tracer> tracer;

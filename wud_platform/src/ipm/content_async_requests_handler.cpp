@@ -52,12 +52,14 @@ result_t ContentAsyncRequestsHandler::Add(const ContentKey& key, IContentRequest
   const result_t lastUpdate = m_lastUpdate;
   lock.unlock();
   QON_TRACE(m_tracer, 700) << "Add: processing request";
-  ProcessRequests(key, {request}, lastUpdate);
+  OutsideCallsInProgress calls;
+  ProcessRequests(key, {request}, lastUpdate, calls);
   return qon::sOk;
 }
 
 void ContentAsyncRequestsHandler::ProcessRequests(const ContentKey& key, const Requests& requests,
-                                                  result_t lastUpdate) {
+                                                  result_t lastUpdate,
+                                                  OutsideCallsInProgress& calls) {
   qon::anyptr_t content;
   bool isDefault = false;
   const bool isFound = m_content.GetContent(key.type, &key.locale, content, &isDefault) == qon::sOk;
@@ -67,11 +69,11 @@ void ContentAsyncRequestsHandler::ProcessRequests(const ContentKey& key, const R
     if (isFound && (!onlyUpdated || qon::QON_SUCCEEDED(lastUpdate))) {
       QON_TRACE(m_tracer, 700) << "ProcessRequest: going to call OnContentReady to "
                                << callback.Address();
-      callback.Tell(&IContentRequestCallback::OnContentReady, content, isDefault);
+      callback.Tell(calls, &IContentRequestCallback::OnContentReady, content, isDefault);
     } else {
       QON_TRACE(m_tracer, 700) << "ProcessRequest: going to call OnContentIsNotAvailable to "
                                << callback.Address();
-      callback.Tell(&IContentRequestCallback::OnContentIsNotAvailable, lastUpdate);
+      callback.Tell(calls, &IContentRequestCallback::OnContentIsNotAvailable, lastUpdate);
     }
   }
 }
@@ -109,7 +111,8 @@ void ContentAsyncRequestsHandler::OnContentSynchronized(result_t result) {
     m_lastUpdate = result;
     requests.swap(m_requests);
   }
-  for (const auto& [key, waiting] : requests) ProcessRequests(key, waiting, result);
+  OutsideCallsInProgress calls;
+  for (const auto& [key, waiting] : requests) ProcessRequests(key, waiting, result, calls);
 }
 
 void ContentAsyncRequestsHandler::Shutdown() {

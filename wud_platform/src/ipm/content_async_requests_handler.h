@@ -34,7 +34,8 @@ class ContentAsyncRequestsHandler {
   };
   using Requests = std::list<Request>;
 
-  void ProcessRequests(const ContentKey& key, const Requests& requests, qon::result_t lastUpdate);
+  void ProcessRequests(const ContentKey& key, const Requests& requests, qon::result_t lastUpdate,
+                       OutsideCallsInProgress& calls);
 
   qon::IServiceLocator* const m_locator;
   IContentService& m_content;

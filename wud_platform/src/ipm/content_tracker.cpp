@@ -60,6 +60,7 @@ bool ContentTracker::IsMissing(const Snapshot& snapshot) const {
 
 void ContentTracker::CheckForUpdates(IContentService& source, bool isOther) {
   QON_TRACE(ModuleTracer(), 700) << kTag << "Check for updates ...";
+  OutsideCallsInProgress calls;  // waited for when others may check again
   std::scoped_lock checking(m_checking);
   if (m_subscribers.IsEmpty()) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "There are no subscribers";
@@ -67,13 +68,13 @@ void ContentTracker::CheckForUpdates(IContentService& source, bool isOther) {
     std::unique_lock lock(m_lock);
     const std::map<ContentKey, Snapshot> snapshots = m_snapshots;
     lock.unlock();
-    for (const auto& [key, snapshot] : snapshots) CheckKey(key, snapshot, source, isOther);
+    for (const auto& [key, snapshot] : snapshots) CheckKey(key, snapshot, source, isOther, calls);
   }
   QON_TRACE(ModuleTracer(), 700) << kTag << "Check for updates completed";
 }
 
 void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source,
-                              bool isOther) {
+                              bool isOther, OutsideCallsInProgress& calls) {
   const bool wasThere = m_isThere();
   const Content content = Look(key, source);
   if (!wasThere || !m_isThere() || (IsMissing(content.snapshot) && !m_isComplete())) return;
@@ -87,7 +88,7 @@ void ContentTracker::CheckKey(const ContentKey& key, const Snapshot& old, IConte
                                  << "; locale " << key.locale.Text() << ")";
   for (const ContentSubscriber& subscriber : Store(key, old, content.snapshot)) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "Notify subscriber " << subscriber.Address();
-    Notify(subscriber, content);
+    Notify(subscriber, content, calls);
   }
 }
 
@@ -106,11 +107,12 @@ std::vector<ContentSubscriber> ContentTracker::Store(const ContentKey& key, cons
   return subscribers;
 }
 
-void ContentTracker::Notify(const ContentSubscriber& subscriber, const Content& content) const {
+void ContentTracker::Notify(const ContentSubscriber& subscriber, const Content& content,
+                            OutsideCallsInProgress& calls) const {
   if (m_kind == Kind::kArray) {
-    subscriber.Tell(&IContentUpdatesSubscriber::OnContentArrayUpdated, content.items);
+    subscriber.Tell(calls, &IContentUpdatesSubscriber::OnContentArrayUpdated, content.items);
   } else {
-    subscriber.Tell(&IContentUpdatesSubscriber::OnContentUpdated,
+    subscriber.Tell(calls, &IContentUpdatesSubscriber::OnContentUpdated,
                     content.items.empty() ? qon::anyptr_t() : content.items.front(),
                     content.isDefault);
   }

@@ -48,16 +48,18 @@ class ContentTracker {
   bool IsMissing(const Snapshot& snapshot) const;
   Content Look(const ContentKey& key, IContentService& source) const;
   qon::result_t Fetch(const ContentKey& key, IContentService& source, Content& content) const;
-  void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source, bool isOther);
+  void CheckKey(const ContentKey& key, const Snapshot& old, IContentService& source, bool isOther,
+                OutsideCallsInProgress& calls);
   std::vector<ContentSubscriber> Store(const ContentKey& key, const Snapshot& old,
                                        const Snapshot& present);
-  void Notify(const ContentSubscriber& subscriber, const Content& content) const;
+  void Notify(const ContentSubscriber& subscriber, const Content& content,
+              OutsideCallsInProgress& calls) const;
   std::string Text(const Snapshot& snapshot) const;
 
   const Kind m_kind;
   const std::function<bool()> m_isThere;
   const std::function<bool()> m_isComplete;
-  // Held while subscribers are told, so that each hears of one change after another. They may call
+  // Held while components are told, so that each hears of one change after another. They may call
   // back in their own thread.
   std::recursive_mutex m_checking;
   // Guards the snapshots. The subscribers' own lock may be taken under it.

@@ -192,8 +192,9 @@ result_t IPMService::CheckContentUpdates() {
     const bool isOther = m_content.TakeNewLocale();
     m_singleTracker.CheckForUpdates(*this, isOther);
     m_arrayTracker.CheckForUpdates(*this, isOther);
+    OutsideCallsInProgress calls;
     for (const ContentSubscriber& subscriber : m_everyCheck.All()) {
-      subscriber.Tell(&IContentUpdatesSubscriber::OnContentUpdated, qon::anyptr_t(), false);
+      subscriber.Tell(calls, &IContentUpdatesSubscriber::OnContentUpdated, qon::anyptr_t(), false);
     }
   });
 }

@@ -35,16 +35,15 @@ AntiPhishingStateLogic::AntiPhishingStateLogic(LogicEnvironment& environment)
 
 void AntiPhishingStateLogic::OnStartup(bool) {
   const std::uint32_t reading = ++m_readings;
-  const bool isOn = ComputeState();
-  std::scoped_lock lock(m_stateLock);
-  Store(isOn, reading);
+  Store(ComputeState(), reading, /*isToBeTold=*/false);
 }
 
 // Tasks may change at once: what was read earlier is older.
-bool AntiPhishingStateLogic::Store(bool isOn, std::uint32_t reading) {
-  if (reading < m_storedReading) return false;
+void AntiPhishingStateLogic::Store(bool isOn, std::uint32_t reading, bool isToBeTold) {
+  std::scoped_lock lock(Lock());
+  if (reading < m_storedReading) return;
   m_storedReading = reading;
-  return std::exchange(m_isOn, isOn) != isOn;
+  if (std::exchange(m_isOn, isOn) != isOn && isToBeTold) m_changes.Add(isOn);
 }
 
 void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& profile) {
@@ -55,11 +54,10 @@ void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& p
   QON_TRACE(Tracer(), 700) << "Task settings changed: " << profile.name;
   Guard([this] {
     const std::uint32_t reading = ++m_readings;
-    const bool isOn = ComputeState();
-    std::scoped_lock lock(m_stateLock);
-    if (Store(isOn, reading)) {
+    Store(ComputeState(), reading, /*isToBeTold=*/true);
+    m_changes.DeliverAll([this](bool isOn) {
       NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
-    }
+    });
   });
 }
 

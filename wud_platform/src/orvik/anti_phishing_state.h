@@ -2,6 +2,7 @@
 // banking.
 #pragma once
 
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/anti_phishing.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -16,15 +17,13 @@ class AntiPhishingStateLogic final
   void OnStartup(bool);
   void OnTaskSettingsChanged(const tessel::cProfileBase& profile);
   bool ComputeState() const;
-  // Answers whether the state is another one now. The lock must be held until that is told.
-  bool Store(bool isOn, std::uint32_t reading);
+  void Store(bool isOn, std::uint32_t reading, bool isToBeTold);
 
   std::atomic<std::uint32_t> m_readings{0};  // begun so far
-  // Guards the members below, and is held while the state is told, so that the last one told is the
-  // present one.
-  std::recursive_mutex m_stateLock;
+  // Guarded by the component's lock.
   std::uint32_t m_storedReading = 0;
   bool m_isOn = true;
+  DeliveryQueue<bool> m_changes;  // filled under the lock: the last one told is the present state
 };
 
 }  // namespace bl

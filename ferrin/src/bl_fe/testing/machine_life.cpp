@@ -135,7 +135,7 @@ const std::vector<Days>& MachineLife::Plan() {
 MachineLife::MachineLife(const fake::DriveRoot* drives)
     : m_clock(FindStartTime(drives), kBootTime),
       product(drives),
-      m_setupServer(product, product.drives),
+      setupServer(product, product.drives),
       m_site(product, {Expand(u"%DataFolder%"), Expand(u"%DataFolder%") + u"\\ipm\\control", {}}),
       m_browserProfiles(qon::MakeObject<BrowserProfiles>()),
       m_versionListener(qon::MakeObject<VersionListener>()) {
@@ -149,7 +149,7 @@ MachineLife::MachineLife(const fake::DriveRoot* drives)
   product.environment->Set(u"WodkID", u"77");
   product.environment->Set(u"PcType", u"");
   product.Register<product::ISafeBrowserProfilesInfo>(m_browserProfiles);
-  m_setupServer.SetScript("1 result 0\n3 result 0\ninstall driver, succeed\n");
+  setupServer.SetScript("1 result 0\n3 result 0\ninstall driver, succeed\n");
   const std::string memory = Read(Path("memory"));
   if (memory.empty()) {
     InstallOverVersion13();
@@ -231,6 +231,7 @@ void MachineLife::InstallOverVersion13() {
 
 void MachineLife::Start() {
   Require(product.Load() == qon::sOk, "The product is loaded");
+  if (onLoaded) onLoaded();
   qon::result_t started = product.tasks.Start();
   // After an installation it waits for the first steps of its user interface.
   if (started == qon::eUnspecified)
@@ -292,8 +293,12 @@ void MachineLife::TellOfThreat(std::uint32_t status) {
   product.Get<fake::ThreatsEvents>().Fire(
       &product::IThreatsEvents::OnThreatsChanged,
       std::vector{product::ThreatChange{.threatId = 7, .status = status}});
+  Wait(1001);
+}
+
+void MachineLife::Wait(std::uint64_t milliseconds) {
   product.WaitForTasks();
-  m_clock.Advance(1001);
+  m_clock.Advance(milliseconds);
   product.WaitForTasks();
 }
 
@@ -442,17 +447,23 @@ void MachineLife::ReinstallBrowser() {
   Require(settings.entries.at(1).profilePaths == folders, "Both folders get the plug-in");
 }
 
-// Leaves a dump as the crash handler does; the user has what explains the crash sent.
+// As the crash handler does.
+void MachineLife::LeaveDump() {
+  const std::u16string dump = u"C:\\Traces\\QIV.16.0.1.596_04.16_09.05_1234.SVC.dmp";
+  product.drives.Write(dump, std::string(100'000, 'x'));
+  product.drives.Write(dump + u".stat", "oxr.exe\r\nengine.dll");
+  for (const char16_t* end : {u"", u".stat"}) StampWithTime(dump + end);
+  product.GetService<IErrorReporting>()->SetReportFolders({.traceFolder = u"C:\\Traces"});
+}
+
+// The user has what explains the crash sent.
 void MachineLife::Crash() {
   windows::RegistryKey environment;
   environment.Create(windows::HKEY_LOCAL_MACHINE,
                      product::ProductVersionRecord().registryRoot + u"\\environment");
   environment.SetValue(u"TraceRoot", windows::RegistryValue::Text(u"C:\\Traces"));
   environment.SetValue(u"ProductVersion", windows::RegistryValue::Text(u"16.0.1.596"));
-  const std::u16string dump = u"C:\\Traces\\QIV.16.0.1.596_04.16_09.05_1234.SVC.dmp";
-  product.drives.Write(dump, std::string(100'000, 'x'));
-  product.drives.Write(dump + u".stat", "oxr.exe\r\nengine.dll");
-  for (const char16_t* end : {u"", u".stat"}) StampWithTime(dump + end);
+  LeaveDump();
   fake::HttpServer maker([this](const fake::HttpServer::Request& request) {
     if (request.method != "GET") ++m_crashReports;
     return fake::HttpServer::Answer(
@@ -464,7 +475,6 @@ void MachineLife::Crash() {
   product.environment->Set(u"DumpServerConfigUrl", qon::FromUtf8(maker.Url()));
   const auto reporting = product.GetService<IErrorReporting>();
   reporting->SetSendSystemInfo(false);
-  reporting->SetReportFolders({.traceFolder = u"C:\\Traces"});
   product.Register<qon::IHttpClientFactory>(qon::CreateHttpClientFactory(product.Locator()));
   Require(reporting->CollectReportFiles(2) == qon::sOk, "The crash is found");
   Require(reporting->SendReports(2, "") == qon::sOk, "The crash's report is sent");

@@ -70,6 +70,13 @@ class MachineLife {
   // Those that have reached the maker.
   int CountCrashReports() const { return m_crashReports; }
 
+  // What happens in the plan, and may happen at any time.
+  void Enter(const World& world);
+  void FindWorm();
+  void LeaveDump();
+  void Crash();
+  void Wait(std::uint64_t milliseconds);
+
  private:
   // What the next life goes on with.
   struct Diary {
@@ -92,13 +99,10 @@ class MachineLife {
   void FindWhatWasLeft();
 
   void InstallOverVersion13();
-  void Enter(const World& world);
   void TakeFirstSteps();
-  void FindWorm();
   void ReadNews();
   void Restart();
   void ReinstallBrowser();
-  void Crash();
   void InstallNewVersion();
   void PrepareForRemoval();
 
@@ -113,9 +117,10 @@ class MachineLife {
 
  public:
   TestProduct product;
+  std::function<void()> onLoaded;  // at each start
+  product_update::SetupServer setupServer;
 
  private:
-  product_update::SetupServer m_setupServer;
   ipm::ContentSite m_site;
   const qon::objptr_t<BrowserProfiles> m_browserProfiles;
   const qon::objptr_t<VersionListener> m_versionListener;

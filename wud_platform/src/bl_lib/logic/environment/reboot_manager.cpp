@@ -126,10 +126,9 @@ void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
   SetPersistentValue(m_rebootsBeforeThreats, GetRebootsSinceInstall());
 }
 
-// The question to the user may stay open for hours: all other schedules wait for this thread.
 void RebootManager::OnScheduledEvent(std::uint32_t id) {
   if (id == kOsRebootSchedule) NeedRebootAfterUpdate();
-  if (id == kServiceRestartSchedule) FireAsync([this] { TryRebootService(); });
+  if (id == kServiceRestartSchedule) TryRebootServiceAsync();
 }
 
 void RebootManager::OnCollectStatistics(qon::RecordRef statistics) {
@@ -144,7 +143,7 @@ void RebootManager::OnUpdaterTaskFinished() {
     std::scoped_lock lock(Lock());
     if (!m_serviceRestartRequested) return;
   }
-  FireAsync([this] { TryRebootService(); });
+  TryRebootServiceAsync();
 }
 
 // Once the time has come, the scheduler fires every minute until the restart gets through.
@@ -205,6 +204,10 @@ void RebootManager::NeedRebootAfterUpdate() {
   SetPersistentValue(m_rebootRequest, kDue);
   Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
   SetProductState(state_item::kUpdateNeedReboot);
+}
+
+void RebootManager::TryRebootServiceAsync() {
+  m_questions.Add(MakeTrackedHandler(&RebootManager::TryRebootService));
 }
 
 void RebootManager::TryRebootService() {

@@ -11,6 +11,7 @@
 #include "wud_platform/bl/interfaces/reboot_counters.h"
 #include "wud_platform/bl/interfaces/reboot_manager.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -53,6 +54,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
 
   bool StoreEarliestRequest(std::uint64_t time);
   void NeedRebootAfterUpdate();
+  void TryRebootServiceAsync();
   void TryRebootService();
   bool MayDisturbUser() const;
   bool TakeServiceRestartRequest();
@@ -71,6 +73,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<product::IUserNotification> m_userNotification;
   bool m_serviceRestartRequested = false;  // guarded by the component's lock
+  OutsideCalls m_questions;                // the user may take hours
 };
 
 }  // namespace bl

@@ -71,7 +71,6 @@ void ErrorReportingLogic::OnStartupDelayed() {
   }
 }
 
-// The user may take his time, and all other schedules wait for this thread.
 void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
   if (id == kCheckSchedule) {
     QON_TRACE(Tracer(), 700) << "Internet available, checking for new dumps...";
@@ -138,10 +137,11 @@ void ErrorReportingLogic::TellOfDump(const ReportFileRecord& dump) {
           qon::datetime_t{dump.creationTime});
 }
 
-void ErrorReportingLogic::AskUserInterface() const {
-  tessel::cGuiQuestion question;
-  tessel::ITaskManager* const tasks = Environment().GetTM();
-  if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
+void ErrorReportingLogic::AskUserInterface() {
+  m_questions.Add([tasks = Environment().GetTM()] {
+    tessel::cGuiQuestion question;
+    if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
+  });
 }
 
 // Each user who hears of a crash has its files collected. What another one sees already, and has

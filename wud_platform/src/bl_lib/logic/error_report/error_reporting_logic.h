@@ -75,7 +75,7 @@ class ErrorReportingLogic final
   void CheckNewDumps();
   qon::FileTime GetLastShownTime() const;
   void TellOfDump(const ReportFileRecord& dump);
-  void AskUserInterface() const;
+  void AskUserInterface();
 
   ReportFolders GetFolders();
   ReportFolders FindFolders() const;
@@ -96,6 +96,7 @@ class ErrorReportingLogic final
   ReportFileScanner m_scanner;
   std::atomic<bool> m_sendsSystemInfo{true};
   std::atomic<bool> m_secondFlag{true};
+  OutsideCalls m_questions;  // the user may take his time
 
   // Held while a sender starts, and while the one before it ends; the component's own lock may be
   // taken then.

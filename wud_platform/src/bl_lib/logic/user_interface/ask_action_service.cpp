@@ -17,8 +17,7 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
   explicit AskedSession(qon::objptr_t<qon::IObject> service) : m_service(std::move(service)) {}
 
   // `begin` says whether the question is still open when its turn comes.
-  void Ask(Question question, std::function<bool()> begin,
-           std::function<void(qon::IObject*)> ask) {
+  void Ask(Question question, std::function<bool()> begin, std::function<void(qon::IObject*)> ask) {
     m_questions.Add([self = shared_from_this(), question, begin, ask] {
       {
         std::unique_lock lock(self->m_lock);
@@ -190,14 +189,15 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
     const LastQuestion question = MakeLastQuestion(future);
     const qon::objptr_t<qon::ITracer> tracer = Tracer();
     const auto askSession = [question, tracer, ask = std::move(ask),
-                             locator = GetServiceLocator()](qon::IObject* service) {
+                             locator = qon::objptr_t(GetServiceLocator())](qon::IObject* service) {
       qon::anyptr_t answer;
-      const auto put = [&] { return ask(locator, service, answer); };
+      const auto put = [&] { return ask(locator.Get(), service, answer); };
       const result_t answered = qon::Guard(tracer.Get(), put);
       question->Answer(answer, answered);
     };
     for (const auto& session : sessions) {
-      session->Ask(future.Get(), [question] { return question->IsOpen(); }, askSession);
+      session->Ask(
+          future.Get(), [question] { return question->IsOpen(); }, askSession);
     }
     return qon::sOk;
   });
