@@ -6,6 +6,7 @@
 #include "platform/product/installer.h"
 #include "platform/product/keyboard_settings.h"
 #include "platform/qon/storage.h"
+#include "platform/tessel/messages.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/task_settings.h"
 #include "platform/testing/application_control.h"
@@ -21,6 +22,7 @@
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/interfaces/oxr_installer_service.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
+#include "wud_platform/bl/interfaces/reset_settings.h"
 #include "wud_platform/src/bl_lib/logic/startup/restore_after_windows_refresh.h"
 
 namespace bl {
@@ -229,6 +231,12 @@ struct OldSettings : Starts {
     product.tasks.SetProfileInfo("Product", settings);
   }
 
+  // It was years behind.
+  void SetClockRight() {
+    clock.SetTime(now += 10'000'000'000'000'000);
+    product.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+  }
+
   // A new version is installed and loaded.
   void Install() {
     ASSERT_GE(product.tasks.Load(installed), 0);
@@ -306,6 +314,7 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
         // What the product does by itself in a day is no change of the user's.
         product.Core().GetStateProvider()->OnStartupDelayedEvent();
         clock.Advance(24 * 60 * 60 * 1000);
+        SetClockRight();
       }
       product.SendPrepareToStop();
       product.Unload();
@@ -371,6 +380,8 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
   } kCases[] = {
       {"nothing", [] {}, 2 * kDay, kOld},
       {"the product's settings", [&] { ChooseBackupDays(); }, 0, kUsers},
+      {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); }, 0,
+       kNew},
       {"the switch of a guard", [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); },
        0, kNew},
       {"four days", [] {}, 4 * kDay, kNew},
@@ -381,8 +392,8 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
     product.tasks.SetResult("SetProfileInfo Product", qon::eLocked);
     EXPECT_LT(product.SendStartup(), 0);
     product.tasks.SetResult("SetProfileInfo Product", 0);
-    product.Unload();
     change();
+    product.Unload();
     clock.SetTime(now += time);
     product.tracer->Clear();
     Run({.what = "ordinary"});

@@ -142,7 +142,9 @@ bool BlImpl::UpdateLastStartTime() {
 void BlImpl::OnSystemTimeChanged() {
   if (m_startTick == 0) return;
   const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * 10'000;
-  SetPersistentValue(m_lastStart, windows::GetSystemTimeAsFileTime() - sinceStart);
+  const std::uint64_t start = windows::GetSystemTimeAsFileTime() - sinceStart;
+  m_settingsTakeover.OnClockSet(start - GetPersistentValue<std::uint64_t>(m_lastStart));
+  SetPersistentValue(m_lastStart, start);
 }
 
 // The components that the life cycle itself calls come first; the others follow by their class ids.

@@ -52,7 +52,7 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment,
       m_done(OpenTime(m_storage, "SettingsTakenOver")),
       m_failed(OpenTime(m_storage, kFailedTakeover)),
       m_failedSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
-      m_left(OpenPersistentValue<qon::Blob>(m_storage, "", "SettingsLeft", {}, kSecret)),
+      m_left(OpenSettingsLeft(m_storage)),
       m_noteOutcome(GetServiceLocator(), [this] { return NoteOutcome(); }) {}
 
 void SettingsTakeover::Begin() {
@@ -71,6 +71,10 @@ void SettingsTakeover::TryAgain() {
   if (failed == 0) return;
   const File file = FindFile();
   if (file.time == failed) Attempt(file);
+}
+
+void SettingsTakeover::OnClockSet(std::uint64_t difference) {
+  if (GetTime(m_failed) != 0) SetPersistentValue(m_failedSince, GetTime(m_failedSince) + difference);
 }
 
 void SettingsTakeover::Stop() {

@@ -17,6 +17,16 @@ namespace bl {
 // The persistent time of the file that is still to be taken over, as that has failed; 0 for none.
 inline constexpr const char* kFailedTakeover = "SettingsNotTakenOver";
 
+// A digest of the settings that the last attempt has left; empty while nobody knows.
+inline qon::objptr_t<IPersistentValue> OpenSettingsLeft(
+    const qon::objptr_t<IPersistentStorage>& storage) {
+  return OpenPersistentValue<qon::Blob>(storage, "", "SettingsLeft", {}, kSecret);
+}
+// The user wants others, though they may be the same: no settings have this digest.
+inline void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage) {
+  SetPersistentValue(OpenSettingsLeft(storage), qon::Blob(1));
+}
+
 class SettingsTakeover : private LogicAccessories {
  public:
   SettingsTakeover(LogicEnvironment& environment, qon::objptr_t<IPersistentStorage> storage);
@@ -25,6 +35,8 @@ class SettingsTakeover : private LogicAccessories {
   void Begin();
   // At any start. Costs nothing unless an attempt has failed.
   void TryAgain();
+  // Somebody has set the clock, by so much: that is no time in which an attempt has failed.
+  void OnClockSet(std::uint64_t difference);
   // The last chance to write down how an attempt has ended, if the disk had no room for that.
   void Stop();
 
@@ -47,7 +59,6 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_done;
   const qon::objptr_t<IPersistentValue> m_failed;
   const qon::objptr_t<IPersistentValue> m_failedSince;
-  // A digest of the settings that the last attempt has left; empty while nobody knows.
   const qon::objptr_t<IPersistentValue> m_left;
   RetriedStep m_noteOutcome;
 };

@@ -41,10 +41,10 @@ void FlushMsiCriticalSettings::OnSettingsApplied(qon::RecordRef settings) {
 
 void FlushMsiCriticalSettings::OnSettingsChanged(qon::RecordRef, qon::RecordRef newSettings) {
   OnSettingsApplied(newSettings);
-  CopyNowOrLater();
+  if (!IsInitMode()) CopyNowOrLater();
 }
 
-// What the disk had no room for in a former run.
+// What the disk had no room for in a former run, and what the first steps have changed.
 void FlushMsiCriticalSettings::OnStartup(bool) { CopyNowOrLater(); }
 
 void FlushMsiCriticalSettings::CopyNowOrLater() {

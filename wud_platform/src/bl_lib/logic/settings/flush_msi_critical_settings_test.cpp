@@ -53,6 +53,14 @@ TEST_F(FlushMsiCriticalSettingsTest, TheInstallerGetsAPasswordThatTheDiskHadNoRo
   EXPECT_EQ(Password(), u"first") << "an installation may still need it";
   core.Signals().OnStartup(false);
   EXPECT_EQ(Password(), u"second");
+
+  core.lifeCycle->isInstallMode = true;
+  const tessel::cProductSettings before = settings;
+  settings.m_PrtctPassword = u"third";
+  core.Signals().OnSettingsChanged(before, settings);
+  EXPECT_EQ(Password(), u"second") << "old settings are taken over";
+  core.Signals().OnStartup(true);
+  EXPECT_EQ(Password(), u"third");
 }
 
 }  // namespace

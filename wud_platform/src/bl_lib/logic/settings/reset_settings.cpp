@@ -13,6 +13,7 @@
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
 namespace {
@@ -108,6 +109,8 @@ void ResetSettings::ResetProductSettings() const {
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
       "&cfgSpecial, 0, 0))",
       tasks->SetProfileInfo(tessel::profile::kProduct, defaults));
+  const auto storage = Environment().Core()->QueryService<IPersistentStorage>();
+  if (storage) ForgetOldSettings(storage);
   qon::CheckResult(disabled, kSource, 77);
 }
 
