@@ -109,6 +109,7 @@ void ProductUpdate::PostEvent(std::any event) {
 void ProductUpdate::OnStartup(bool) {
   const bool wasStartup = IsFirstStart();
   QON_TRACE(Tracer(), 700) << "On startup, was startup: " << wasStartup;
+  SubscribeEvents<INyqParticipationEventsSubscription>(this);
   m_initMachine.Post(Event::OnStartup{wasStartup});
 }
 
@@ -224,6 +225,11 @@ void ProductUpdate::DecideUpgradeScreen() {
 
 void ProductUpdate::OnStartupDelayed() {
   Run([this] { m_statistics.OnStatisticsReady(); });
+}
+
+result_t ProductUpdate::OnParticipationChanged(bool isParticipant) {
+  if (!isParticipant) m_statistics.DropDeferred();
+  return qon::sOk;
 }
 
 void ProductUpdate::OnStop() {

@@ -19,6 +19,7 @@
 #include "wud_platform/bl/interfaces/content_service.h"
 #include "wud_platform/bl/interfaces/cost_aware_networking.h"
 #include "wud_platform/bl/interfaces/force_update_settings_exporter.h"
+#include "wud_platform/bl/interfaces/nyq_info.h"
 #include "wud_platform/bl/interfaces/postponed_configurations_import.h"
 #include "wud_platform/bl/interfaces/product_update.h"
 #include "wud_platform/bl/interfaces/reboot_manager.h"
@@ -49,7 +50,7 @@ using BlockEvents = EventsSubscriptionImpl<IProductUpdateBlockSubscription>;
 
 class ProductUpdate final
     : public Logic<IProductUpdate, UpdateEvents, BlockEvents, ipm::IContentUpdatesSubscriber,
-                   IPostponedConfigurationsEvents> {
+                   IPostponedConfigurationsEvents, INyqParticipationEvents> {
  public:
   // What drives the machines, besides ipm::VerCheck and the two questions below.
   struct Event {
@@ -124,6 +125,7 @@ class ProductUpdate final
   result_t OnContentUpdated(const qon::anyptr_t& content, bool isDefault) override;
   result_t OnContentArrayUpdated(const std::vector<qon::anyptr_t>& items) override;
   result_t OnImportFinished() override;
+  result_t OnParticipationChanged(bool isParticipant) override;
 
  private:
   // Whether the updater, or a migration of settings, may start. The answer is "no" when the

@@ -136,6 +136,13 @@ struct Schedules final : qon::Object<IScheduler> {
   std::atomic<bool> isRefusing{false};
 };
 
+struct Participation final
+    : qon::Object<EventsSubscriptionImpl<INyqParticipationEventsSubscription>> {
+  void Change(bool isParticipant) {
+    NotifySinks(&INyqParticipationEvents::OnParticipationChanged, isParticipant);
+  }
+};
+
 class ProductUpdateThreads : public ::testing::Test {
  protected:
   ProductUpdateThreads() {
@@ -920,6 +927,27 @@ TEST_F(ProductUpdateThreads, TellsTheWholeStoryOfTheMachineOnce) {
   EXPECT_EQ(event.applicationId, 4242u);
   EXPECT_EQ(event.applicationIdTo, 5u);
   EXPECT_EQ(event.pcType, 2u);
+}
+
+TEST_F(ProductUpdateThreads, TellsNothingFromBeforeTheUserHasLeftTheNetwork) {
+  const auto participation = qon::MakeObject<Participation>();
+  core.Register<INyqParticipationEventsSubscription>(participation);
+  for (const bool hasLeft : {false, true}) {
+    StoreState(State::WaitSilentInstRes);
+    WriteResult(u"", 0, /*wasSilent=*/true, /*isRetriable=*/false);
+    LoadProduct(StartKind::kAfterReboot);
+    core.Signals().OnStartup(true);
+    update->Subscribe(static_cast<IProductUpdateEvents*>(gui.Get()));
+    core.WaitForTasks();
+    if (hasLeft) {
+      participation->Change(false);
+      participation->Change(true);
+    }
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
+    EXPECT_THAT(TakeStatistics(), SizeIs(hasLeft ? 0 : 1));
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, AnswersWhatTheUserInterfaceAsksAfterAnUpgrade) {

@@ -56,6 +56,11 @@ void UpdateStatistics::OnStatisticsReady() {
   }
 }
 
+void UpdateStatistics::DropDeferred() {
+  std::scoped_lock lock(m_lock);
+  m_deferred.clear();
+}
+
 void UpdateStatistics::Send(const char* kind, const ProductUpdateEvent& event) const {
   QON_TRACE(m_tracer, 700) << "Sending " << kind << " stat";
   TraceAsXml(event);

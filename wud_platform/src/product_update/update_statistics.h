@@ -81,6 +81,8 @@ class UpdateStatistics {
 
   // Sends what has waited, in its order.
   void OnStatisticsReady();
+  // What waits when the user leaves the network would be sent if he returned.
+  void DropDeferred();
 
  private:
   void SendOrDefer(const char* kind, std::function<void()> send);
