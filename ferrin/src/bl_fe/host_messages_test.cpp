@@ -53,7 +53,8 @@ TEST_F(HostMessages, KeepsPasswordsInAddressesOutOfTheTrace) {
   }
   bool isAllowed = false;
   product.GetService<IPartnersScriptController>()->IsInjectionAllowed(address, isAllowed);
-  EXPECT_THAT(product.tracer->Text(), AllOf(HasSubstr("//shop.example"), Not(HasSubstr("hunter2"))));
+  EXPECT_THAT(product.tracer->Text(),
+              AllOf(HasSubstr("//shop.example"), Not(HasSubstr("hunter2"))));
 }
 
 TEST_F(HostMessages, HandsFirstSettingsAndChangesOnApart) {

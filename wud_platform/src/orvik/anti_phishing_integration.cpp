@@ -40,9 +40,8 @@ void AntiPhishingIntegrationLogic::OnPhishingDetect(
   const PhishingDetectType type = ToDetectType(detection.detectType);
   QON_TRACE(Tracer(), 700) << "Phishing detected for url \"" << WithoutCredentials(detection.url)
                            << "\" attack target url \"" << WithoutCredentials(detection.targetUrl)
-                           << "\" detect type "
-                           << kDetectTypeNames[static_cast<std::size_t>(type)] << " process id "
-                           << static_cast<std::int32_t>(detection.processId);
+                           << "\" detect type " << kDetectTypeNames[static_cast<std::size_t>(type)]
+                           << " process id " << static_cast<std::int32_t>(detection.processId);
   NotifySinks(&IAntiPhishingEvents::OnPhishingDetected, detection.processId, detection.url,
               detection.targetUrl, type);
 }

@@ -83,8 +83,8 @@ result_t OrvikPartnersScriptController::IsInjectionAllowed(const std::u16string&
   bool matches = false;
   const result_t result = matcher->MatchUrl(url, matches);
   if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Url processing match is failed for " << WithoutCredentials(url) << ", "
-                             << qon::Hex(result);
+    QON_TRACE(Tracer(), 300) << "Url processing match is failed for " << WithoutCredentials(url)
+                             << ", " << qon::Hex(result);
     return result;
   }
   allowed = matches;

@@ -113,9 +113,7 @@ void ProductUpdate::OnStartup(bool) {
   m_initMachine.Post(Event::OnStartup{wasStartup});
 }
 
-bool ProductUpdate::IsFirstStart() const {
-  return GetStartKind() != StartKind::kOrdinary;
-}
+bool ProductUpdate::IsFirstStart() const { return GetStartKind() != StartKind::kOrdinary; }
 
 result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
   QON_TRACE(Tracer(), 700) << "On new subscriber, has subscr: " << m_subscriberSeen.load();

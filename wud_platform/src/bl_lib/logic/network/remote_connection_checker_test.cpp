@@ -158,7 +158,8 @@ TEST_F(RemoteConnectionCheckerTest, ChecksAlsoAfterAnUpgradeOfTheSystem) {
   core.Remove<product::IProcessMonitor>();
   core.Remove<product::IProcessTools>();
   const auto isChecked = [&] {
-    return Connect(Start(u"C:\\Tools\\a.exe")) == kNothing && Connect(Start(kUserInterface)) == kFull;
+    return Connect(Start(u"C:\\Tools\\a.exe")) == kNothing &&
+           Connect(Start(kUserInterface)) == kFull;
   };
   EXPECT_TRUE(isChecked());
   checker = MakeLogic<RemoteConnectionChecker>(core.Environment());
