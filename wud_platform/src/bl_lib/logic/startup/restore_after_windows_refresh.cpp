@@ -90,8 +90,8 @@ result_t RestoreAfterWindowsRefresh::OnParticipationChanged(bool) {
   return qon::sOk;
 }
 
-void RestoreAfterWindowsRefresh::SaveRestorableSettings() {
-  Guard([this] {
+result_t RestoreAfterWindowsRefresh::WriteRestorableSettings() {
+  return Guard([this] {
     std::scoped_lock lock(m_saveLock);
     WriteSettings(GetServiceLocator(), GetStoragePath(), GetRestorableSettings());
     QON_TRACE(Tracer(), 700) << "Restorable settings have been saved.";

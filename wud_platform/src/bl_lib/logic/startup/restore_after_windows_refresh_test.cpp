@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/machine.h"
@@ -133,6 +134,19 @@ TEST_F(RestoreAfterWindowsRefreshTest, AcceptsNothingBeforeARefusalIsStored) {
   nyq->result = qon::sOk;
   EXPECT_EQ(logic->Restore(), qon::sOk);
   EXPECT_TRUE(eula->isAccepted);
+}
+
+TEST_F(RestoreAfterWindowsRefreshTest, RemembersARefusalAsSoonAsTheDiskHasRoom) {
+  fake::StoppedClock clock;
+  nyq->SetParticipant(false);
+  const auto refusal = windows::ReadWholeFile(kFile);
+  nyq->SetParticipant(true);
+  machine->fileErrors[u"C:\\Data"] = 112;
+  nyq->SetParticipant(false);
+  machine->fileErrors.clear();
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_EQ(windows::ReadWholeFile(kFile), refusal);
 }
 
 TEST_F(RestoreAfterWindowsRefreshTest, LeavesAFileThatItCannotRead) {
