@@ -6,11 +6,10 @@ namespace bl {
 
 // Who the user is, is asked now: later the process may have ended, and another have its number.
 result_t ErrorReportingForCaller::SetReportsFileName(const std::u16string& name) {
-  if (name.empty()) return m_reporting->SetReportsFile(m_processId, {});
+  if (name.empty()) return Choose({.file = ErrorReportingLogic::ReportsFile()});
   windows::Token user;
   const result_t result = qon::OpenProcessTokenById(m_processId, user);
-  return qon::QON_SUCCEEDED(result) ? m_reporting->SetReportsFile(m_processId, {name, user})
-                                    : result;
+  return qon::QON_SUCCEEDED(result) ? Choose({.file = {{name, user}}}) : result;
 }
 
 }  // namespace bl

@@ -1,5 +1,5 @@
-// Error reporting as a user interface gets it: the file that it names is for the reports that it
-// sends, and written with its user's rights.
+// Error reporting as a user interface gets it: what its user chooses is for the reports that he
+// sends, and the file that he names is written with his rights.
 #pragma once
 
 #include "error_reporting_logic.h"
@@ -26,8 +26,8 @@ class ErrorReportingForCaller final
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
     return m_reporting->GetReportFiles(files);
   }
-  result_t SetSendSystemInfo(bool on) override { return m_reporting->SetSendSystemInfo(on); }
-  bool IsSystemInfoOff() override { return m_reporting->IsSystemInfoOff(); }
+  result_t SetSendSystemInfo(bool on) override { return Choose({.sendsSystemInfo = on}); }
+  bool IsSystemInfoOff() override { return !m_reporting->SendsSystemInfo(m_processId); }
   result_t SetSecondFlag(bool on) override { return m_reporting->SetSecondFlag(on); }
   bool IsSecondFlagOff() override { return m_reporting->IsSecondFlagOff(); }
   result_t SetReportFileSkipped(std::uint32_t index, bool skip) override {
@@ -49,6 +49,10 @@ class ErrorReportingForCaller final
   }
 
  private:
+  result_t Choose(const ErrorReportingLogic::Choices& choices) {
+    return m_reporting->Choose(m_processId, choices);
+  }
+
   const qon::objptr_t<ErrorReportingLogic> m_reporting;
   const std::uint32_t m_processId;
 };

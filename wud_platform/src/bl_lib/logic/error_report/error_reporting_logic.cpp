@@ -202,26 +202,31 @@ result_t ErrorReportingLogic::SetSecondFlag(bool on) {
 }
 
 result_t ErrorReportingLogic::SetReportsFileName(const std::u16string& name) {
-  return SetReportsFile(kHost, {name, {}});
+  return Choose(kHost, {.file = {{name, {}}}});
 }
 
-result_t ErrorReportingLogic::SetReportsFile(std::uint32_t processId, const ReportsFile& file) {
+result_t ErrorReportingLogic::Choose(std::uint32_t processId, const Choices& choices) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    m_reportsFiles[processId] = file;
+    Choices& held = m_choices[processId];
+    if (choices.file) held.file = choices.file;
+    if (choices.sendsSystemInfo) held.sendsSystemInfo = choices.sendsSystemInfo;
   });
 }
 
-// The number of a process may be that of another user's by now. Who has said nothing gets what the
-// host wants.
+bool ErrorReportingLogic::SendsSystemInfo(std::uint32_t processId) {
+  std::scoped_lock lock(Lock());
+  return m_choices[processId].sendsSystemInfo.value_or(m_sendsSystemInfo);
+}
+
+// The number of a process may be that of another user's by now.
 ErrorReportingLogic::ReportsFile ErrorReportingLogic::FindReportsFile(std::uint32_t processId) {
   windows::Token present;
   const bool isRunning = qon::QON_SUCCEEDED(qon::OpenProcessTokenById(processId, present));
   std::scoped_lock lock(Lock());
-  const auto own = m_reportsFiles.find(processId);
-  const bool isOwn = own != m_reportsFiles.end() &&
-                     !(isRunning && own->second.user && own->second.user->user != present.user);
-  return isOwn ? own->second : m_reportsFiles[kHost];
+  const auto& own = m_choices[processId].file;
+  const bool isOfAnother = own && own->user && isRunning && own->user->user != present.user;
+  return own && !isOfAnother ? *own : m_choices[kHost].file.value_or(ReportsFile());
 }
 
 result_t ErrorReportingLogic::GetForCaller(std::uint32_t processId, qon::InterfaceId id,
@@ -325,19 +330,21 @@ result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint3
     if (!IsSendingIdle()) return RefuseSending();
     // One that was stopped may still be on its way out.
     if (m_thread.joinable()) m_thread.join();
-    StartSender(PrepareSending(FindReportsFile(processId), sendType, tracesUrl));
+    StartSender(PrepareSending(processId, sendType, tracesUrl));
     return qon::sOk;
   });
 }
 
-SendSettings ErrorReportingLogic::PrepareSending(const ReportsFile& file, std::uint32_t sendType,
+SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t processId, std::uint32_t sendType,
                                                  const std::string& tracesUrl) {
+  const ReportsFile file = FindReportsFile(processId);
+  const bool sendsSystemInfo = SendsSystemInfo(processId);
   std::scoped_lock lock(Lock());
   m_sendSettings.reportsFileName = file.name;
   m_sendSettings.reportsFileUser = file.user;
   m_sendSettings.sendType = sendType;
   m_sendSettings.tracesUrl = tracesUrl;
-  m_sendSettings.shouldSendSystemInfo = m_sendsSystemInfo;
+  m_sendSettings.shouldSendSystemInfo = sendsSystemInfo;
   m_sendSettings.files.clear();
   const bool isClrNeeded = HasFullDumpOfUserInterface(m_reportFiles);
   for (ReportFileRecord& file : m_reportFiles) {

@@ -51,8 +51,14 @@ class ErrorReportingLogic final
     std::u16string name;
     std::optional<windows::Token> user;  // without one it is the service's
   };
-  // For a program outside of the host: several users may be busy with their reports.
-  result_t SetReportsFile(std::uint32_t processId, const ReportsFile& file);
+  struct Choices {
+    std::optional<ReportsFile> file;
+    std::optional<bool> sendsSystemInfo;
+  };
+  // For programs outside of the host, as several users may be busy with their reports. What one of
+  // them has not chosen is as the host wants it.
+  result_t Choose(std::uint32_t processId, const Choices& choices);
+  bool SendsSystemInfo(std::uint32_t processId);
   result_t SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
                           const std::string& tracesUrl);
 
@@ -85,7 +91,7 @@ class ErrorReportingLogic final
 
   result_t RefuseSending() const;
   ReportsFile FindReportsFile(std::uint32_t processId);
-  SendSettings PrepareSending(const ReportsFile& file, std::uint32_t sendType,
+  SendSettings PrepareSending(std::uint32_t processId, std::uint32_t sendType,
                               const std::string& tracesUrl);
   void StartSender(const SendSettings& settings);
   void EndSending();
@@ -106,9 +112,9 @@ class ErrorReportingLogic final
   // Guarded by the component's lock.
   std::optional<ReportFolders> m_folders;       // once somebody needs them
   std::vector<ReportFileRecord> m_reportFiles;  // known to users by their places
-  std::set<std::u16string> m_skippedFiles;  // whatever is collected, the user has left these out
-  qon::FileTime m_collectionTime = 0;       // of these files; 0 while there was none
-  std::map<std::uint32_t, ReportsFile> m_reportsFiles;  // by the processes that have named them
+  std::set<std::u16string> m_skippedFiles;     // whatever is collected, the user has left these out
+  qon::FileTime m_collectionTime = 0;          // of these files; 0 while there was none
+  std::map<std::uint32_t, Choices> m_choices;  // by process
   SendSettings m_sendSettings;
   qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent

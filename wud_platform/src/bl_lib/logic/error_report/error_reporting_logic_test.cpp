@@ -487,10 +487,13 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
   drives.MakeFolder(u"C:\\One");
   windows::SetFileOwner(u"C:\\One", *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
   logic->SetSrfNumber(u"INC7");
+  one->SetSendSystemInfo(false);
+  other->SetSendSystemInfo(true);  // which ends each sending here: nobody describes the machine
   EXPECT_EQ(one->SetReportsFileName(u"C:\\One\\reports.zip"), qon::sOk);
   EXPECT_EQ(other->SetReportsFileName(u""), qon::sOk);
   EXPECT_EQ(countUploads(*one), 0u);
   EXPECT_TRUE(windows::DeleteFile(u"C:\\One\\reports.zip"));
+  other->SetSendSystemInfo(false);
   EXPECT_GT(countUploads(*other), 0u);
   EXPECT_GT(countUploads(*connect(70, u"S-1-5-21-2")), 0u) << "the number was given again";
   EXPECT_FALSE(IsThere(u"C:\\One\\reports.zip"));
