@@ -130,7 +130,7 @@ bool BalloonQueue::ApplySettings(BalloonData& balloon) {
 }
 
 void BalloonQueue::Add(const BalloonData& balloon) {
-  const auto shared = std::make_shared<const BalloonData>(balloon);
+  const auto shared = std::make_shared<const QueuedBalloon>(balloon);
   bool isFirstOfAny = false;
   for (const ClientQueuePtr& queue : GetClientQueues()) isFirstOfAny |= Append(*queue, shared);
   if (m_isReady && isFirstOfAny) NotifyClients();
@@ -183,7 +183,7 @@ bool BalloonQueue::MergeWithNewer(Balloons& balloons, std::size_t index) {
   for (std::size_t newer = index + 1; newer < balloons.size(); ++newer) {
     BalloonData merged = Copy(*balloons[newer]);
     if (!m_mergers(merged, *balloons[index])) continue;
-    balloons[newer] = std::make_shared<const BalloonData>(std::move(merged));
+    balloons[newer] = std::make_shared<const QueuedBalloon>(std::move(merged));
     balloons.erase(balloons.begin() + index);
     return true;
   }
@@ -225,6 +225,7 @@ result_t BalloonQueue::PopBalloon(const BalloonUiState& state, BalloonData& ball
       const bool isSuppressed = m_deciders(*candidate, state);
       const std::optional<std::size_t> left = Remove(*queue, candidate);
       if (!left) continue;  // taken back, or taken by another, in the meantime
+      candidate->isTaken = true;
       if (isSuppressed) {
         QON_TRACE(Tracer(), 700) << "Balloon " << Name{*candidate} << " is dropped by BL";
         continue;
@@ -328,20 +329,48 @@ result_t BalloonQueue::OnUiSessionStarted(const UiSessionInfo& session) {
 // gone: the queue is its own then.
 result_t BalloonQueue::OnUiSessionStopped(const UiSessionInfo& session) {
   return Guard([&] {
-    std::scoped_lock lock(Lock());
+    std::unique_lock lock(Lock());
     QON_TRACE(Tracer(), 700) << "Ui disconnected " << session.sessionId;
     std::vector<UiSessionInfo> present;
     m_sessionsProvider->GetSessions(present);
-    if (std::ranges::find(present, session.sessionId, &UiSessionInfo::sessionId) == present.end()) {
-      RemoveClient(session.sessionId);
+    if (std::ranges::find(present, session.sessionId, &UiSessionInfo::sessionId) != present.end()) {
+      return;
     }
+    const ClientQueuePtr former = RemoveClient(session.sessionId);
+    lock.unlock();
+    if (former) LeaveToOthers(*former);
   });
 }
 
 // What the last one has not taken waits for the next: it may have died before it could show it.
-void BalloonQueue::RemoveClient(std::uint64_t guiId) {
+// Answers the queue of one that leaves others behind.
+BalloonQueue::ClientQueuePtr BalloonQueue::RemoveClient(std::uint64_t guiId) {
   const auto client = m_clients.extract(guiId);
-  if (client && m_clients.empty()) m_defaultQueue = client.mapped();
+  if (!client) return nullptr;
+  if (!m_clients.empty()) return client.mapped();
+  m_defaultQueue = client.mapped();
+  return nullptr;
+}
+
+// They may have come after a balloon that nobody has shown yet.
+void BalloonQueue::LeaveToOthers(ClientQueue& former) {
+  Balloons left;
+  {
+    std::scoped_lock lock(former.lock);
+    std::ranges::copy_if(former.balloons, std::back_inserter(left),
+                         [](const Balloon& balloon) { return !balloon->isTaken; });
+  }
+  for (const ClientQueuePtr& queue : GetClientQueues()) {
+    for (const Balloon& balloon : left) {
+      if (!Contains(*queue, balloon)) Append(*queue, balloon);
+    }
+  }
+  if (m_isReady && !left.empty()) NotifyClients();
+}
+
+bool BalloonQueue::Contains(ClientQueue& queue, const Balloon& balloon) {
+  std::scoped_lock lock(queue.lock);
+  return std::ranges::find(queue.balloons, balloon) != queue.balloons.end();
 }
 
 void BalloonQueue::OnStartup(bool) {

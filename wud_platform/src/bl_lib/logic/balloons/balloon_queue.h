@@ -1,6 +1,7 @@
 // Keeps the balloons until the user interfaces take them, each from a queue of its own. What comes
-// while there is no user interface, and what the last one has left, goes to the next one. After a
-// start or a sleep of the machine nothing is shown for a while, unless a user interface appears.
+// while there is no user interface, and what the last one has left, goes to the next one; what nobody
+// has taken when another one goes, to those that are still there. After a start or a sleep of the
+// machine nothing is shown for a while, unless a user interface appears.
 #pragma once
 
 #include <deque>
@@ -41,8 +42,12 @@ class BalloonQueue final
   result_t OnUiSessionStopped(const UiSessionInfo& session) override;
 
  private:
-  using Balloon = std::shared_ptr<const BalloonData>;  // may stand in several queues
-  using Balloons = std::deque<Balloon>;                // the oldest first
+  struct QueuedBalloon : BalloonData {
+    explicit QueuedBalloon(BalloonData data) : BalloonData(std::move(data)) {}
+    mutable std::atomic<bool> isTaken{false};  // by any user interface
+  };
+  using Balloon = std::shared_ptr<const QueuedBalloon>;  // may stand in several queues
+  using Balloons = std::deque<Balloon>;                  // the oldest first
   struct ClientQueue {
     std::mutex lock;  // never held while the component's lock is taken
     Balloons balloons;
@@ -56,7 +61,9 @@ class BalloonQueue final
   bool Append(ClientQueue& queue, const Balloon& balloon);
 
   void AddClient(std::uint64_t guiId);
-  void RemoveClient(std::uint64_t guiId);
+  ClientQueuePtr RemoveClient(std::uint64_t guiId);
+  void LeaveToOthers(ClientQueue& former);
+  static bool Contains(ClientQueue& queue, const Balloon& balloon);
   ClientQueuePtr FindClient(std::uint64_t guiId);
   std::vector<ClientQueuePtr> GetClientQueues();
 

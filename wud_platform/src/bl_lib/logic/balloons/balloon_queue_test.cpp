@@ -121,6 +121,27 @@ TEST_F(BalloonQueueTest, TheLastUserInterfaceToGoLeavesItsBalloonsToTheNext) {
   EXPECT_THAT(PopAll(3), ElementsAre(1, 2, 3));
 }
 
+TEST_F(BalloonQueueTest, WhatNobodyHasTakenGoesToTheUserInterfacesThatStay) {
+  Show(1);
+  Connect(1);
+  Connect(2);
+  Show(2);
+  EXPECT_THAT(PopAll(2), ElementsAre(2));
+  Events();
+  queue->OnUiSessionStopped({.sessionId = 1});
+  EXPECT_THAT(Events(), ElementsAre("available"));
+  EXPECT_THAT(PopAll(2), ElementsAre(1));
+
+  // Both start anew, one after the other.
+  Connect(1);
+  Show(3);
+  for (const std::uint64_t guiId : {1, 2}) {
+    queue->OnUiSessionStopped({.sessionId = guiId});
+    Connect(guiId);
+  }
+  EXPECT_THAT(PopAll(1), ElementsAre(3));
+}
+
 TEST_F(BalloonQueueTest, AUserInterfaceThatWasReplacedTakesNothingWithIt) {
   Connect(1);
   Connect(2);
