@@ -420,14 +420,12 @@ void ResourceSavingTaskManager::StartAgain(const Task& task) {
 
 void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
   const auto start = m_pendingStarts.find(task);
-  if (start == m_pendingStarts.end()) return;
+  if (start == m_pendingStarts.end() || m_startsUnderWay.contains(task)) return;
   const Schedule schedule = start->second;
   if (IsRefused(CheckStart(task, !schedule))) return;
   if (schedule && !MayRunBySchedule(task.name, *schedule)) return;
-  FireAsync([this, name = task.name, isScheduled = schedule.has_value()] {
-    RunPendingStart(name, isScheduled);
-  });
-  m_pendingStarts.erase(task);
+  if (!m_startsUnderWay.insert(task).second) return;
+  FireAsync([this, task] { RetryUntilDone([this, task] { return RunPendingStart(task); }); });
 }
 
 // Asks all components, this one among them: it may store the schedule anew.
@@ -439,11 +437,27 @@ bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
          Signals().OnScheduledTaskStart(profile, schedule);
 }
 
-void ResourceSavingTaskManager::RunPendingStart(const std::string& name, bool isScheduled) {
+// Since the last try somebody may have started the task, or ended its schedule; a mode that has begun
+// holds the start back until it ends.
+result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   constexpr std::uint32_t kNoTimeout = ~std::uint32_t{0};
-  QON_TRACE(Tracer(), 700) << "Restarting task " << name;
-  isScheduled ? RequestScheduledStart(name, kNoTimeout)
-              : RequestState(name, tessel::TaskRequest::kStart, kNoTimeout);
+  std::unique_lock lock(m_decisions);
+  const auto start = m_pendingStarts.find(task);
+  if (start == m_pendingStarts.end() || IsRefused(CheckStart(task, !start->second))) {
+    m_startsUnderWay.erase(task);
+    return qon::sFalse;
+  }
+  const bool isScheduled = start->second.has_value();
+  lock.unlock();
+  QON_TRACE(Tracer(), 700) << "Restarting task " << task.name;
+  const result_t started =
+      isScheduled ? RequestScheduledStart(task.name, kNoTimeout)
+                  : RequestState(task.name, tessel::TaskRequest::kStart, kNoTimeout);
+  if (!qon::QON_SUCCEEDED(started)) return started;
+  lock.lock();
+  m_pendingStarts.erase(task);
+  m_startsUnderWay.erase(task);
+  return qon::sOk;
 }
 
 result_t ResourceSavingTaskManager::RequestState(const std::string& name,

@@ -87,7 +87,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void StartAgain(const Task& task);
   void TryPendingStart(const Task& task);
   bool MayRunBySchedule(const std::string& name, tessel::cTaskSchedule schedule);
-  void RunPendingStart(const std::string& name, bool isScheduled);
+  result_t RunPendingStart(const Task& task);
   result_t RequestScheduledStart(const std::string& name, std::uint32_t timeout = 0);
   result_t RequestState(const std::string& name, tessel::TaskRequest request,
                         std::uint32_t timeout = 0);
@@ -99,6 +99,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   std::map<std::string, std::uint32_t> m_suppressStates;  // by task type
   std::map<Task, Run> m_runs;
   std::map<Task, Schedule> m_pendingStarts;
+  std::set<Task> m_startsUnderWay;       // of pending ones, until they succeed
   std::map<Task, Schedule> m_earlyRuns;  // they become pending with the delayed start
   Names m_scheduledRuns;
   Names m_scheduledRestarts;  // scheduled runs that are being started here

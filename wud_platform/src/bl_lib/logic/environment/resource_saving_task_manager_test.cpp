@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -147,6 +148,27 @@ TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsOnce) {
   // They still count as scheduled.
   manager->EnableMode(kPower);
   EXPECT_THAT(Take(), ElementsAre("Stop Scan_Startup"));
+}
+
+TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsAlsoWhenTheHostIsBusy) {
+  fake::StoppedClock clock;
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kBoth}}, kOnBattery);
+  manager->EnableMode(kPower);
+  RunBySchedule("Scan_Startup", true);
+  core.tasks.StartTask("Scan_Objects");
+  for (const char* call : {"Start Scan_Startup", "Start Scan_Objects"}) {
+    core.tasks.SetResult(call, qon::eNotReady);
+  }
+  manager->DisableMode(kPower);
+  Take();
+  manager->EnableMode(kPower);
+  for (const char* call : {"Start Scan_Startup", "Start Scan_Objects"}) {
+    core.tasks.SetResult(call, qon::sOk);
+  }
+  clock.Advance(1000);
+  EXPECT_THAT(Take(), IsEmpty());
+  manager->DisableMode(kPower);
+  EXPECT_THAT(Take(), ::testing::UnorderedElementsAre("Start Scan_Startup", "Start Scan_Objects"));
 }
 
 TEST_F(ResourceSavingTaskManagerTest, AnEndedScheduleTakesItsWaitingRunsWithIt) {

@@ -47,12 +47,9 @@ void QscanSchedule::OnStartupDelayed() {
   {
     std::scoped_lock lock(Lock());
     if (m_state != QscanState::kIdle) return;
-    if (!m_runningTasks.empty()) {
-      m_state = QscanState::kPostponed;
-      return;
-    }
+    m_state = QscanState::kPostponed;
   }
-  TryStartScheduledQscan();
+  m_start.Take();
 }
 
 void QscanSchedule::OnSettingsApplied(qon::RecordRef settings) {
@@ -121,7 +118,7 @@ void QscanSchedule::OnTaskStateChanged(Profile task) {
   if (task.name == profile::kQuickScan) {
     OnQscanStateChanged(task.state);
   } else if (CountConcurrentTask(task)) {
-    TryStartScheduledQscan();
+    m_start.Take();
   }
 }
 
@@ -148,12 +145,23 @@ bool QscanSchedule::CountConcurrentTask(Profile task) {
   if (task.state == kTaskStarting) m_runningTasks.insert(task.name);
   if (!IsTaskOver(task.state)) return false;
   m_runningTasks.erase(task.name);
-  if (!m_runningTasks.empty() || !IsWaiting(m_state)) return false;
-  m_state = QscanState::kIdle;
-  return true;
+  return m_runningTasks.empty() && IsWaiting(m_state);
 }
 
-void QscanSchedule::TryStartScheduledQscan() {
+// What is refused goes on waiting, over a restart, too.
+result_t QscanSchedule::StartWaitingQscan() {
+  QscanState waiting;
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_runningTasks.empty() || !IsWaiting(m_state)) return qon::sFalse;
+    waiting = std::exchange(m_state, QscanState::kIdle);
+  }
+  const result_t result = TryStartScheduledQscan();
+  if (!qon::QON_SUCCEEDED(result)) SetState(waiting);
+  return result;
+}
+
+result_t QscanSchedule::TryStartScheduledQscan() {
   QON_TRACE(Tracer(), 700) << "Try start scheduled Scan_Qscan...";
   cProfileBase qscan;
   if (ITaskManager* tasks = Environment().GetTM()) {
@@ -164,7 +172,7 @@ void QscanSchedule::TryStartScheduledQscan() {
       !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
     if (!IsWaiting(GetState()))
       StopQscan();  // unless another task has begun, and it was postponed again
-    return;
+    return qon::sFalse;
   }
   SetState(QscanState::kStarted);
   const auto tasks = qon::TryGetInterface<IResourceSavingTaskManager>(GetServiceLocator());
@@ -173,7 +181,9 @@ void QscanSchedule::TryStartScheduledQscan() {
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Scan_Qscan was not started: " << qon::ResultText{result};
   }
-  if (!m_isEnabledBySettings) StopQscan();  // switched off meanwhile
+  if (m_isEnabledBySettings) return result;
+  StopQscan();  // switched off meanwhile
+  return qon::sFalse;
 }
 
 void QscanSchedule::StopQscan() {

@@ -38,7 +38,9 @@ class QscanSchedule final : public Logic<> {
                            std::uint32_t direction, std::uint32_t* extra);
 
   bool ShouldNotStart() const;
-  void TryStartScheduledQscan();
+  // Succeeds when nothing waits any more, or another task will start it as it ends.
+  result_t StartWaitingQscan();
+  result_t TryStartScheduledQscan();
   void StopQscan();
   static bool IsWaiting(QscanState state);
   QscanState GetState();
@@ -48,7 +50,7 @@ class QscanSchedule final : public Logic<> {
 
   void OnQscanStateChanged(std::uint32_t state);
   void OnQscanPaused();
-  // Whether a waiting quick scan is to be started now. It waits no longer then.
+  // Whether a waiting quick scan is to be started now.
   bool CountConcurrentTask(Profile task);
 
   const qon::objptr_t<IPersistentValue> m_isPostponed;
@@ -57,6 +59,8 @@ class QscanSchedule final : public Logic<> {
   // Guarded by the component's lock.
   std::set<std::u16string> m_runningTasks;
   QscanState m_state = QscanState::kIdle;
+
+  RetriedStep m_start = MakeRetriedStep([this] { return StartWaitingQscan(); });
 };
 
 }  // namespace bl

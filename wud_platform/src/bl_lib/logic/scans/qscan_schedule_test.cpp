@@ -5,6 +5,7 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/logic/environment/resource_saving_task_manager.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -128,6 +129,18 @@ TEST_F(QscanScheduleTest, RemembersOverARestartWhatItHasPostponed) {
   core.tasks.Finish("Scan_Qscan");
   Restart();
   EXPECT_THAT(Requests(), IsEmpty());
+}
+
+TEST_F(QscanScheduleTest, AsksABusyTaskManagerAgainForWhatItHasPostponed) {
+  fake::StoppedClock clock;
+  core.tasks.StartTask("Updater");
+  EXPECT_FALSE(MayStart());
+  core.tasks.SetResult("Start Scan_Qscan", qon::eNotReady);
+  core.tasks.Finish("Updater");
+  Restart();
+  core.tasks.SetResult("Start Scan_Qscan", qon::sOk);
+  clock.Advance(1000);
+  EXPECT_EQ(core.tasks.State("Scan_Qscan"), tessel::kTaskRunning);
 }
 
 TEST_F(QscanScheduleTest, ForgetsWhatItHasPostponedWithTheSchedule) {
