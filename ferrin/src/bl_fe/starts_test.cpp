@@ -262,6 +262,17 @@ TEST_F(OldSettings, AreTakenOverOnce) {
   EXPECT_EQ(Settings().BackupDays, kUsers);
 }
 
+TEST_F(OldSettings, AreTakenOverThoughTheFirstStepsWereQuicker) {
+  tessel::cProductSettings settings = Settings();
+  settings.InitMode = tessel::BL_INITMODE_INIT;
+  product.tasks.SetProfileInfo("Product", settings);
+  upgrade::WriteTesselSettings(File(), upgrade::MakeOldSettings(13));
+  ASSERT_EQ(product.Load(), qon::sOk);
+  EXPECT_EQ(product.GetService<IInitModeResetter>()->ResetInitMode(), qon::sOk);
+  EXPECT_EQ(Settings().BackupDays, kOld);
+  EXPECT_EQ(Settings().InitMode, 0u);
+}
+
 TEST_F(OldSettings, KeepTheUsersKeyboards) {
   const auto keyboards = [this] {
     const auto settings = product.Get<fake::Settings>().Get(u"plugins.virtual_keyboard_facade");

@@ -97,9 +97,10 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void SetHostProcessName();
   result_t Startup();
   void AcquireApplicationControl();
-  void RunFirstSteps(qon::IMigrationService* migration);
+  void RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration);
   void RegisterCatalogFiles();
   std::uint32_t GetInitMode();
+  std::uint32_t TakeDueInitMode();
   bool ArriveForDelayedStart(bool& thisSide, const bool& otherSide);
   void FireOnStartupDelayed();
   result_t OnStartupFinished();
@@ -158,6 +159,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   // Guarded by the lock of the product's shared data.
   std::map<std::u16string, std::uint32_t> m_taskStates;  // by profile
   bool m_areSettingsApplied = false;
+  std::uint32_t m_dueInitMode = 0;  // that the product was loaded with, until it starts
 
   // Filled under the same lock, so that everybody hears of the changes in the order in which they
   // were made.

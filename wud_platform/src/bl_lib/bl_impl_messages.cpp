@@ -157,7 +157,11 @@ result_t BlImpl::StoreSettings(ProductStateData& data, qon::RecordRef settings, 
     QON_TRACE(Tracer(), 300) << "SetSettings failed";
     return qon::eUnexpected;
   }
-  if (m_areSettingsApplied) m_settingsChanges.Add({areFirst, std::move(old), settings.Copy()});
+  if (m_areSettingsApplied) {
+    m_settingsChanges.Add({areFirst, std::move(old), settings.Copy()});
+  } else {
+    m_dueInitMode |= data.Settings().InitMode;
+  }
   return qon::sOk;
 }
 

@@ -206,18 +206,28 @@ std::uint32_t BlImpl::GetInitMode() {
   return ReadProductSetting(core, &tessel::cProductSettings::InitMode);
 }
 
+// A user interface may have ended the first steps before the product has begun its part.
+std::uint32_t BlImpl::TakeDueInitMode() {
+  const ProductSyncDataAccessor data(Core(), false);
+  const std::uint32_t mode = data.GetData().GetStateData().Settings().InitMode;
+  return std::exchange(m_dueInitMode, 0) | mode;
+}
+
 bool BlImpl::IsInstallMode() { return GetInitMode() & tessel::BL_INITMODE_INIT; }
 
 result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
+  const std::uint32_t mode = TakeDueInitMode();
   ApplyFirstSettings();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
   const bool isMigrated = migration && migration->IsMigrated() == qon::sOk;
-  if (IsInstallMode() || isMigrated) RunFirstSteps(isMigrated ? migration.Get() : nullptr);
+  if (mode & tessel::BL_INITMODE_INIT || isMigrated) {
+    RunFirstSteps(mode, isMigrated ? migration.Get() : nullptr);
+  }
 
   if (IsInstallMode()) {
     QON_TRACE(Tracer(), 700) << "startup interrupted (install mode " << qon::Hex(GetInitMode())
@@ -265,8 +275,7 @@ void BlImpl::AcquireApplicationControl() {
 
 // What is due once after an installation, an upgrade of the product or of the operating system, or
 // a migration from an older product.
-void BlImpl::RunFirstSteps(qon::IMigrationService* migration) {
-  const std::uint32_t mode = GetInitMode();
+void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration) {
   const auto bit = [mode](std::uint32_t flag) { return mode & flag ? 1 : 0; };
   QON_TRACE(Tracer(), 700) << "Init mode values:"
                            << "\n\tBL_INITMODE_INIT: " << bit(tessel::BL_INITMODE_INIT)
