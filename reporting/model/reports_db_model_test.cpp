@@ -515,6 +515,23 @@ TEST_F(ReportsDbModelTest, UpdatesAndBackupsHaveOneRowThatFollowsThem) {
   EXPECT_THROW(model.MakeOperations(restore, BackupFinishedEvent{unknown}), std::logic_error);
 }
 
+// A damaged file was replaced meanwhile, or a full disk cleared.
+TEST_F(ReportsDbModelTest, TasksThatHaveLostTheirRowGetANewOne) {
+  using enum OnDemandTaskStateEnum;
+  const ReportTaskInfo scan{u"Scan_My_Computer$5", u"ods", 5}, backup{u"Backup$6", u"backup", 6};
+  Publish(scan, OnDemandScanStatistics{1, 0, 0, 0, 0, 7});
+  Publish(scan, ScanStateChangedEvent{TaskCompleted, {{200}}, 1});
+  WriteStatistics();
+  EXPECT_EQ(Query("select * from ODSTaskStatisticsEvent"),
+            "1|5|Scan_My_Computer|200|0|3|5|1|0|0|0|0|1|7|0");
+  Publish(backup, BackupStateChangedEvent{TaskPaused});
+  const std::string state = "select taskType,taskName,taskState,result from ";
+  EXPECT_EQ(Query(state + "MireBackupTaskStatisticsEvent"), "0|Backup$6|4|NULL");
+  Query("delete from MireBackupTaskStatisticsEvent");
+  Publish(backup, BackupFinishedEvent{TaskFailed, MireBackupTaskResultEnum::StorageBusy});
+  EXPECT_EQ(Query(state + "MireBackupTaskStatisticsEvent"), "0|Backup$6|2|11");
+}
+
 TEST_F(ReportsDbModelTest, ASessionHasOneRowFromItsStartToItsEnd) {
   const auto usage = [] {
     return Query(

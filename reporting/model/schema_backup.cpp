@@ -8,6 +8,11 @@ namespace {
 using enum EventSeverityEnum;
 using sqlite_wrappers::SqliteDb;
 
+MireBackupTaskTypeEnum TypeOf(const ReportTaskInfo& task) {
+  return task.taskType == u"backup" ? MireBackupTaskTypeEnum::Backup
+                                    : MireBackupTaskTypeEnum::Restore;
+}
+
 DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
   return [taskId, state = detail::ToStoredNumber(state)](SqliteDb& db) {
     db.Prepare("update MireBackupTaskStatisticsEvent set taskState=? where taskId=?;")
@@ -57,18 +62,21 @@ void SchemaDeclarer::DeclareMireBackup() {
   AddTaskIdColumn(tasks);
   AddEventHandler<BackupStartedEvent>(
       [&tasks](const ReportTaskInfo& task, const BackupStartedEvent& event) {
-        const auto type = task.taskType == u"backup" ? MireBackupTaskTypeEnum::Backup
-                                                     : MireBackupTaskTypeEnum::Restore;
-        return tasks.MakeEventInsert(task, {type, event.taskState, std::nullopt});
+        return tasks.MakeEventInsert(task, {TypeOf(task), event.taskState, std::nullopt});
       });
   AddEventHandler<BackupFinishedEvent>(
-      [](const ReportTaskInfo& task, const BackupFinishedEvent& event) {
-        return UpdateTaskStateAndResult(task.taskId, event);
+      [&tasks](const ReportTaskInfo& task, const BackupFinishedEvent& event) {
+        return UpdateElseInsert(
+            UpdateTaskStateAndResult(task.taskId, event),
+            tasks.MakeEventInsert(task, {TypeOf(task), event.taskState, event.result}));
       });
   AddEventHandler<BackupStateChangedEvent>(
-      [](const ReportTaskInfo& task, const BackupStateChangedEvent& event) {
+      [&tasks](const ReportTaskInfo& task, const BackupStateChangedEvent& event) {
         const bool hasRow = task.taskType == u"backup" || task.taskType == u"restore";
-        return hasRow ? UpdateState(task.taskId, event.taskState) : DbOperation();
+        if (!hasRow) return DbOperation();
+        return UpdateElseInsert(
+            UpdateState(task.taskId, event.taskState),
+            tasks.MakeEventInsert(task, {TypeOf(task), event.taskState, std::nullopt}));
       });
 }
 

@@ -23,14 +23,6 @@ EventSeverityEnum SeverityOfError(const TaskFinishedEvent& event) {
   return event.error ? Hi : Normal;
 }
 
-// The first event of a task finds no row yet.
-DbOperation UpdateElseInsert(DbOperation update, DbOperation insert) {
-  return [update = std::move(update), insert = std::move(insert)](SqliteDb& db) {
-    update(db);
-    if (db.GetChanges() == 0) insert(db);
-  };
-}
-
 DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
   return [=](SqliteDb& db) {
     db.Prepare("update UpdaterTaskStatisticsEvent set taskState=? where taskId=?;")

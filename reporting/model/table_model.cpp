@@ -75,6 +75,13 @@ void DbOperation::operator()(SqliteDb& db) const {
   }
 }
 
+DbOperation UpdateElseInsert(DbOperation update, DbOperation insert) {
+  return [update = std::move(update), insert = std::move(insert)](SqliteDb& db) {
+    update(db);
+    if (db.GetChanges() == 0) insert(db);
+  };
+}
+
 TableModel::TableModel(std::string name, const TableModel* parent, std::uint32_t id)
     : m_name(std::move(name)), m_parent(parent), m_id(id) {
   m_insertText = InsertText(m_name, m_parent != nullptr);

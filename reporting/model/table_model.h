@@ -53,6 +53,10 @@ class DbOperation {
   std::variant<std::monostate, PackedRow, std::function<void(sqlite_wrappers::SqliteDb&)>> m_work;
 };
 
+// For a row that follows a task. It is missing at first, and when a damaged file was replaced or
+// the user has cleared a full disk since.
+DbOperation UpdateElseInsert(DbOperation update, DbOperation insert);
+
 // NULL, a whole number, or a text as UTF-8.
 using ColumnValue = std::variant<std::monostate, std::int64_t, std::string>;
 
