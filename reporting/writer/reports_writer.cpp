@@ -259,7 +259,7 @@ void ReportsWriter::WriteAsEventsCome() {
 void ReportsWriter::Work() {
   m_isHeldUp = !m_database.MakeReady();
   if (!m_isHeldUp) {
-    WriteQueue();
+    WriteQueue(kMostBatches);
     if (m_areStatisticsDue.exchange(false)) WriteStatistics();
     if (m_areLimitsDue) ApplyLimits();
   }
@@ -270,17 +270,17 @@ void ReportsWriter::WriteLast() {
   // Whoever keeps the file locked may let it go before the time is over.
   m_database.WaitForOthers(kLongestStop);
   m_isHeldUp = false;
-  WriteQueue();
+  WriteQueue(kMostBatches);
   if (!m_isHeldUp) WriteStatistics();
   ClearIfAsked();
   m_database.Close();
 }
 
 // Only what waits by now: publishers may go on for ever.
-void ReportsWriter::WriteQueue() {
-  std::size_t left = [this] {
+void ReportsWriter::WriteQueue(std::size_t mostBatches) {
+  std::size_t left = [&] {
     std::scoped_lock lock(m_queueLock);
-    return m_queue.size();
+    return std::min(m_queue.size(), mostBatches);
   }();
   for (Batch batch; left > 0 && TakeBatch(batch); --left) {
     const Outcome outcome = TryToWrite(batch);
@@ -463,15 +463,25 @@ void ReportsWriter::ApplyLimits() {
   }();
   if (!m_database.ApplyLimits(limits, [this] { return MayGoOnCleaning(); })) {
     m_areLimitsDue = m_isHeldUp = true;
+  } else if (m_areLimitsDue) {
+    Wake();  // much was written meanwhile
   }
   m_isCleaning = false;
 }
 
-// New reports don't wait until all old ones are gone.
+// New reports don't wait until all old ones are gone. But of these more have to go than new ones
+// come, or a flood of events would let the file grow without limit.
 bool ReportsWriter::MayGoOnCleaning() {
+  constexpr std::uint32_t kJobsPerPiece = 1000;
+  if (m_piecesDue > 0) {
+    --m_piecesDue;
+    return !m_isStopped;
+  }
   const bool isForced = m_forceEvent.Wait(0) == windows::WaitResult::kSignalled;
   if (!m_isStopped && (isForced || windows::GetTickCount64() >= m_nextWriting)) {
-    WriteQueue();
+    const std::uint32_t before = m_writtenJobs;
+    WriteQueue(1);
+    m_piecesDue = (m_writtenJobs - before) / kJobsPerPiece;
     ClearIfAsked();
     m_nextWriting = windows::GetTickCount64() + kLongestDelay;
   }

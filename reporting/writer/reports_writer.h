@@ -75,7 +75,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void WriteAsEventsCome();
   void Work();
   void WriteLast();
-  void WriteQueue();
+  void WriteQueue(std::size_t mostBatches);
   void WriteStatistics();
   void ClearIfAsked();
   void ApplyLimits();
@@ -127,7 +127,10 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Used by the writing thread only, except where any may.
   ReportsDatabase m_database;
   std::uint32_t m_writtenJobs = 0;
-  std::uint64_t m_nextWriting = 0;  // the tick, while old reports are removed
+  // While old reports are removed: the tick of the next writing, and the pieces to be removed
+  // before.
+  std::uint64_t m_nextWriting = 0;
+  std::uint32_t m_piecesDue = 0;
   bool m_isCleaning = false;
   bool m_isFailureTraced = false;  // since something was written
 

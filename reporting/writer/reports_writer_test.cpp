@@ -166,16 +166,14 @@ TEST_F(ReportsWriterThreadsTest, ABacklogHasALimitAndIsWrittenInPieces) {
 
 TEST_F(ReportsWriterThreadsTest, ARefusedEventTakesNoOtherWithIt) {
   Start();
-  Read(
-      "create trigger Refuse before insert on NetworkAttackEvent "
-      "when new.attackDescription='refused' begin select raise(abort, 'no such attack'); end");
+  Read("create unique index Once on NetworkAttackEvent(attackDescription)");
   Publish(Attack(u"first"));
-  Publish(Attack(u"refused"));
+  Publish(Attack(u"first"));
   Publish(Attack(u"second"));
   Flush();
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "3");
-  EXPECT_THAT(core.tracer->Text(), HasSubstr("no such attack"));
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("UNIQUE constraint failed"));
 }
 
 TEST_F(ReportsWriterThreadsTest, RefusesBadEventsAtOnce) {
@@ -323,6 +321,32 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
   Flush();
   EXPECT_EQ(Read("select count(*) from NetworkAttackEvent"), "1002");
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
+}
+
+// Whatever floods the reports must not fill the disk.
+TEST_F(ReportsWriterThreadsTest, AFloodKeepsToTheLimitOfSize) {
+  core.tracer->SetLevel(0);
+  tessel::cProductSettings settings;
+  settings.LimitReportsSize = 1;
+  settings.ReportsMegabytes = 4;
+  core.Signals().OnSettingsApplied(settings);
+  const auto publish = [&](int events) {
+    const NetworkAttackEvent attack = Attack(std::u16string(200, u'x'));
+    while (events > 0) events -= Publish(attack) == qon::sOk;
+  };
+  const auto megabytes = [&] {
+    std::uint64_t size = 0;
+    writer->GetDatabaseSize(size);
+    return size >> 20;
+  };
+  publish(200'000);
+  Start();
+  std::uint64_t most = 0;
+  for (int i = 0; i < 16; ++i) {
+    publish(10'000);
+    most = std::max(most, megabytes());
+  }
+  EXPECT_LT(most, 20u);
 }
 
 // A disk that takes nothing when the product starts costs neither the stored reports nor later
