@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "platform/windows/file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
@@ -13,7 +14,7 @@ namespace bl::reporting {
 
 using sqlite_wrappers::EmptyLog;
 using sqlite_wrappers::IsDamage;
-using sqlite_wrappers::MissingFile;
+using sqlite_wrappers::OpenMode;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::SqliteError;
@@ -62,6 +63,7 @@ bool ReportsDatabase::MakeReady() {
 }
 
 void ReportsDatabase::OpenOrCreate() {
+  KeepSharedReports();
   const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
@@ -74,6 +76,44 @@ void ReportsDatabase::OpenOrCreate() {
     if (!IsDamage(error)) throw;
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot create db for reports, trying to repair" << error;
     Replace();
+  }
+}
+
+// Some programs that make backups give the files second names. The service writes to no file that
+// may be somebody else's, so that the reports go on in one of their own. What holds none is left,
+// and removed like anything foreign.
+void ReportsDatabase::KeepSharedReports() const {
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get(), SecondNames::kOfReports);
+  const bool isShared = HasSecondName(m_path) || HasSecondName(m_walPath);
+  if (!isShared || qon::filesystem::CheckExists(m_path) != qon::sOk) return;
+  const std::u16string copy = m_path + u".copy";
+  if (!CopyReports(copy)) {
+    // The newest reports may be none. Without them the others can be read.
+    if (!HasSecondName(m_walPath)) return;
+    qon::filesystem::DeleteFile(m_walPath);
+    if (!CopyReports(copy)) return;
+  }
+  qon::filesystem::DeleteFile(m_walPath);
+  qon::filesystem::DeleteFile(m_path + u"-shm");
+  windows::MoveFile(copy, m_path, /*replace=*/true);
+  QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
+}
+
+bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
+  qon::filesystem::DeleteFile(copy);
+  try {
+    SqliteDb shared(m_path, m_tracer, 700, OpenMode::kOnlyRead);
+    shared.IgnoreTriggersAndViews();
+    shared.WaitForLocks(m_lockTimeout);
+    shared.InterruptWhen(m_mustEnd);
+    shared.Prepare("select 1 from Version, TaskEvent;").Step();
+    shared.CopyTo(copy);
+    return true;
+  } catch (const SqliteError& error) {
+    qon::filesystem::DeleteFile(copy);
+    // "Read-only" stands for changes that somebody else has left half-done.
+    if (IsCauseOutside(error) && !HasCode(error, SQLITE_READONLY)) throw;
+    return false;
   }
 }
 
@@ -111,13 +151,13 @@ bool ReportsDatabase::Upgrade() {
   return m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
 }
 
-std::unique_ptr<SqliteDb> ReportsDatabase::Connect(MissingFile missing,
-                                                   std::uint32_t lockTimeout) const {
+std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t lockTimeout) const {
   constexpr std::uint32_t kTraceLevel = 700;
-  const windows::File folder = missing == MissingFile::kRefuse
+  const windows::File folder = mode == OpenMode::kExisting
                                    ? HoldReportsFolder(m_path)
                                    : SecureReportsFolder(m_path, m_tracer.Get());
-  auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, missing);
+  auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, mode);
+  db->IgnoreTriggersAndViews();
   db->WaitForLocks(lockTimeout);
   ApplyConnectionPragmas(*db);
   return db;
@@ -131,7 +171,7 @@ void ReportsDatabase::WaitForOthers(std::uint32_t milliseconds) {
 void ReportsDatabase::Open() {
   m_db.reset();
   try {
-    m_db = Connect(MissingFile::kCreate, m_lockTimeout);
+    m_db = Connect(OpenMode::kCreate, m_lockTimeout);
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, m_failureLevel) << "Failed to open connection: " << error;
     throw;

@@ -33,7 +33,7 @@ class ReportsDatabase {
 
   // Another connection, for whoever reads reports. Any thread may ask, and never waits.
   std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const {
-    return Connect(sqlite_wrappers::MissingFile::kRefuse, 0);
+    return Connect(sqlite_wrappers::OpenMode::kExisting, 0);
   }
 
   // Stands in the transaction of each batch: age limits go by what the file knows of the time.
@@ -59,9 +59,11 @@ class ReportsDatabase {
   void Protect() const;
 
  private:
-  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect(sqlite_wrappers::MissingFile missing,
+  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect(sqlite_wrappers::OpenMode mode,
                                                      std::uint32_t lockTimeout) const;
   void OpenOrCreate();
+  void KeepSharedReports() const;
+  bool CopyReports(const std::u16string& copy) const;
   void Open();
   void Create();
   void OpenExisting();

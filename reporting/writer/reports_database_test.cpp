@@ -185,6 +185,20 @@ TEST_F(ReportsDatabaseTest, AFileOfALaterFormatIsReplaced) {
   EXPECT_EQ(Events(), 0);
 }
 
+// Whoever is logged on may change the file. A trigger could also keep the writer busy for ever.
+TEST_F(ReportsDatabaseTest, NoTriggerHidesAReport) {
+  database.MakeReady();
+  database.Connection()->Exec(
+      "create trigger Hide after insert on TaskEvent begin delete from TaskEvent; end");
+  Add(4);
+  EXPECT_EQ(Events(), 4);
+  database.Connection()->Exec(
+      "alter table Version rename to Old; create view Version as select * from Old");
+  database.Close();
+  EXPECT_TRUE(database.MakeReady());
+  EXPECT_EQ(Query("select type from sqlite_master where name='Version'"), "table");
+}
+
 // Old rows have no values for the columns that an upgrade adds.
 TEST_F(ReportsDatabaseTest, MissingValuesAreNoDamage) {
   database.MakeReady();
@@ -308,12 +322,6 @@ TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
       "update TaskEvent set tableId=48;");
   ApplyLimits({.days = 1});
   EXPECT_EQ(Query("select group_concat(name) from CustomScanObjects"), "kept");
-}
-
-TEST_F(ReportsDatabaseTest, WhatCannotBeOpenedIsNotReplaced) {
-  drives.MakeFolder(kPath);
-  EXPECT_FALSE(database.MakeReady());
-  EXPECT_EQ(qon::filesystem::CheckIsDirectory(kPath), qon::sOk);
 }
 
 TEST_F(ReportsDatabaseTest, RemovesWhatIsTooOld) {

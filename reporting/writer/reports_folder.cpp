@@ -34,22 +34,21 @@ void Create(const std::u16string& folder, qon::ITracer* tracer) {
   }
 }
 
-// A second name of a file leads there just as a link does.
-bool LeadsElsewhere(const std::u16string& path) {
+bool IsLink(const std::u16string& path) {
   windows::FileData entry;
-  if (!windows::GetFileData(path, entry)) return false;
-  const bool isFolder = entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
-  return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || (!isFolder && entry.links > 1);
+  return windows::GetFileData(path, entry) &&
+         entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
 }
 
 // What stands in the place of the database or of SQLite's files beside it, and is none of them.
-std::vector<std::u16string> FindForeign(const std::u16string& database) {
+std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNames allowed) {
   std::vector<std::u16string> foreign;
-  if (LeadsElsewhere(database)) foreign.push_back(database);
-  for (const char16_t* ending : {u"-wal", u"-shm", u"-journal"}) {
-    const std::u16string file = database + ending;
+  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-journal"}) {
+    const std::u16string file = database + std::u16string(ending);
     const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
-    if (isFolder || LeadsElsewhere(file)) foreign.push_back(file);
+    const bool mayBeShared =
+        allowed == SecondNames::kOfReports && (ending.empty() || ending == u"-wal");
+    if (isFolder || IsLink(file) || (!mayBeShared && HasSecondName(file))) foreign.push_back(file);
   }
   return foreign;
 }
@@ -65,14 +64,24 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
 
 }  // namespace
 
-windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
+// It leads there just as a link does.
+bool HasSecondName(const std::u16string& file) {
+  windows::FileData entry;
+  return windows::GetFileData(file, entry) && entry.links > 1 &&
+         !(entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY);
+}
+
+windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer,
+                                  SecondNames allowed) {
   const std::u16string path(qon::filesystem::GetParentPath(database));
-  if (LeadsElsewhere(path)) Remove(path, tracer);
+  const bool isFile = qon::filesystem::CheckExists(path) == qon::sOk &&
+                      qon::filesystem::CheckIsDirectory(path) == qon::sFalse;
+  if (isFile || IsLink(path)) Remove(path, tracer);
   if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
   windows::File folder;
   Hold(path, folder);  // refused only while somebody else keeps the folder to himself
   qon::Check(qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
-  for (const std::u16string& file : FindForeign(database)) Remove(file, tracer);
+  for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
   return folder;
 }
 
@@ -80,7 +89,7 @@ windows::File HoldReportsFolder(const std::u16string& database) {
   const std::u16string path(qon::filesystem::GetParentPath(database));
   windows::File folder;
   Hold(path, folder);
-  qon::Check(!LeadsElsewhere(path) && FindForeign(database).empty(), kSource, 0);
+  qon::Check(!IsLink(path) && FindForeign(database, SecondNames::kOfNone).empty(), kSource, 0);
   return folder;
 }
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/tracer.h"
@@ -24,6 +25,10 @@ void LinkFile(fake::DriveRoot& drives) {
 void LinkLog(fake::DriveRoot& drives) {
   drives.Link(u"C:\\Report\\Database\\reports.db-wal", u"C:\\Windows\\Data\\reports.db");
 }
+void PutFileInPlaceOfFolder(fake::DriveRoot& drives) { drives.Write(kFolder, ""); }
+void PutFolderInPlaceOfFile(fake::DriveRoot& drives) {
+  drives.MakeFolder(u"C:\\Report\\Database\\reports.db\\folder");
+}
 void PutFolderInPlaceOfLog(fake::DriveRoot& drives) {
   drives.MakeFolder(u"C:\\Report\\Database\\reports.db-wal");
   drives.Link(u"C:\\Report\\Database\\reports.db-wal\\link", kForeign);
@@ -35,8 +40,9 @@ void GiveSecondName(fake::DriveRoot& drives) {
 }
 
 TEST(ReportsFolder, LeadsNowhereElse) {
-  for (const auto& leadElsewhere : {&LinkFolder, &LinkToNothing, &LinkFile, &LinkLog,
-                                    &PutFolderInPlaceOfLog, &GiveSecondName}) {
+  for (const auto& leadElsewhere :
+       {&LinkFolder, &LinkToNothing, &LinkFile, &LinkLog, &PutFileInPlaceOfFolder,
+        &PutFolderInPlaceOfFile, &PutFolderInPlaceOfLog, &GiveSecondName}) {
     fake::Machine machine;
     fake::DriveRoot drives;
     drives.Write(u"C:\\Windows\\Data\\reports.db", "foreign");
@@ -78,6 +84,33 @@ TEST(ReportsFolder, LeadsNowhereElseWhenItIsTurnedWhileItIsMadeReady) {
     EXPECT_TRUE(windows::ReadWholeFile(u"C:\\Windows\\Data\\reports.db")->empty()) << moment;
     windows::AccessList list;
     EXPECT_TRUE(windows::GetFileAccessList(kForeign, list) && list.empty()) << moment;
+  }
+}
+
+// Some programs that make backups link files instead of copying them.
+TEST(ReportsFolder, KeepsReportsThatHaveASecondName) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  const ReportsDbModel model{u"1.0", {}};
+  const auto ignore = [](const std::u16string&) {};
+  const std::u16string path = u"C:\\Report\\Database\\reports.db";
+  const std::string file = windows::NativePath(path);
+  for (const bool isKilled : {false, true}) {
+    ReportsDatabase former(model, path, nullptr, ignore);
+    ASSERT_TRUE(former.MakeReady());
+    former.Connection()->Exec("insert into TaskEvent values (NULL, 1, 2, 3)");
+    if (!isKilled) former.Close();
+    drives.MakeFolder(u"C:\\Backup");
+    for (const char* side : {"", "-wal", "-shm"}) {
+      const std::string copy = windows::NativePath(u"C:\\Backup\\reports.db") + side;
+      std::filesystem::remove(copy);
+      if (std::filesystem::exists(file + side))
+        std::filesystem::create_hard_link(file + side, copy);
+    }
+    ReportsDatabase database(model, path, nullptr, ignore);
+    EXPECT_TRUE(database.MakeReady());
+    EXPECT_EQ(fake::QueryDatabase(path, "select count(*) from TaskEvent"), isKilled ? "2" : "1");
+    EXPECT_EQ(std::filesystem::hard_link_count(file), 1u);
   }
 }
 

@@ -33,24 +33,31 @@ std::string WithoutLinksAbove(const std::string& file) {
   return error ? file : (folder / path.filename()).string();
 }
 
+std::string FindNativeFile(const std::u16string& path) {
+  const std::string file = WithoutLinksAbove(windows::NativePath(path));
+  // SQLite takes an empty name for a database in memory.
+  if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
+  return file;
+}
+
 }  // namespace
 
 void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-                   std::uint32_t traceLevel, MissingFile missing)
+                   std::uint32_t traceLevel, OpenMode mode)
     : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
-  const std::string file = WithoutLinksAbove(windows::NativePath(path));
-  // SQLite takes an empty name for a database in memory.
-  if (file.empty()) throw SqliteError(sqlite3_errstr(SQLITE_CANTOPEN), SQLITE_CANTOPEN);
+  const std::string file = FindNativeFile(path);
   // Locks of SQLite's own would only repeat the order that the owner keeps. A link in the place of
   // the file leads to one that is somebody else's.
-  const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW |
-                    (missing == MissingFile::kCreate ? SQLITE_OPEN_CREATE : 0);
+  const bool onlyReads = mode == OpenMode::kOnlyRead;
+  const int flags = SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW |
+                    (onlyReads ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE) |
+                    (mode == OpenMode::kCreate ? SQLITE_OPEN_CREATE : 0);
   int result = sqlite3_open_v2(file.c_str(), &m_handle, flags, nullptr);
   // SQLite is content with reading, and would leave files beside this one that stay read-only.
-  if (!result && sqlite3_db_readonly(m_handle, "main") == 1) result = SQLITE_READONLY;
+  if (!result && !onlyReads && sqlite3_db_readonly(m_handle, "main") == 1) result = SQLITE_READONLY;
   if (result) {
     sqlite3_close(m_handle);
     throw SqliteError(sqlite3_errstr(result), result);
@@ -127,6 +134,16 @@ bool SqliteDb::IsFileGone() const {
 
 void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
   sqlite3_busy_timeout(m_handle, static_cast<int>(milliseconds));
+}
+
+void SqliteDb::IgnoreTriggersAndViews() {
+  for (const int kind : {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_VIEW}) {
+    sqlite3_db_config(m_handle, kind, 0, nullptr);
+  }
+}
+
+void SqliteDb::CopyTo(const std::u16string& path) {
+  Prepare("VACUUM INTO ?;").Bind(FindNativeFile(path)).StepDone();
 }
 
 void SqliteDb::Empty() {

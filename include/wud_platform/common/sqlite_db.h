@@ -53,14 +53,13 @@ using CompiledStatements = std::list<CompiledStatement>;
 
 class Statement;
 
-enum class MissingFile { kCreate, kRefuse };
+enum class OpenMode { kCreate, kExisting, kOnlyRead };
 
 class SqliteDb {
  public:
-  // Opens the file for reading and writing. A file that another connection has locked is an error
-  // like any other.
+  // A file that another connection has locked is an error like any other.
   SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-           std::uint32_t traceLevel = 700, MissingFile missing = MissingFile::kCreate);
+           std::uint32_t traceLevel = 700, OpenMode mode = OpenMode::kCreate);
   ~SqliteDb();
   SqliteDb(const SqliteDb&) = delete;
   SqliteDb& operator=(const SqliteDb&) = delete;
@@ -86,6 +85,13 @@ class SqliteDb {
 
   // Instead of failing at once.
   void WaitForLocks(std::uint32_t milliseconds);
+
+  // For a file that others may change: what they have put into it could do anything in the name of
+  // a harmless statement, and never end.
+  void IgnoreTriggersAndViews();
+
+  // Writes all that is committed into a new file.
+  void CopyTo(const std::u16string& path);
 
   // Leaves an empty database, whatever the file holds, and waits a moment for others to let it go.
   // Their connections stay good, other than those to a file that is deleted.
