@@ -73,12 +73,16 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   }
   result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
     return Ask([&](qon::IStream& file) {
-      if (written) *written = count;
-      if (m_isRefused) return qon::sOk;
-      // Servers need not say how much they will send.
-      if (m_size + count > m_maximumSize) return Empty(), qon::eInvalidSize;
+      // Servers need not say how much they will send. The client goes on until nothing is written.
+      if (written) *written = 0;
       m_size += count;
-      return file.Write(data, count, written);
+      if (m_size > m_maximumSize) {
+        if (!m_isRefused) Empty();
+        return qon::eInvalidSize;
+      }
+      if (!m_isRefused) return file.Write(data, count, written);
+      if (written) *written = count;
+      return qon::sOk;
     });
   }
   result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
@@ -122,7 +126,7 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   std::mutex m_lock;  // guards the members below, which the client's thread uses
   qon::objptr_t<qon::IStream> m_file;
   std::uint64_t m_base;
-  std::uint64_t m_size;  // of the whole file
+  std::uint64_t m_size;  // of the whole file, or with what was refused
   const std::uint64_t m_maximumSize;
   bool m_isRefused = false;
 };

@@ -365,7 +365,21 @@ TEST_F(ProductUpdateTaskThreads, RefusesAProgramThatIsTooLarge) {
   EXPECT_EQ(download(), DownloadOutcome::kFailed);
   EXPECT_EQ(qon::filesystem::CheckExists(path), qon::sFalse);
 
-  host.Get<fake::Web>().Put(SetupServer::kUrl, {.body = server.Program()});
+  // Nor does one, or the page of an error, go on for ever.
+  host.Register(qon::IDefaultHttpClientFactory::iid,
+                qon::CreateHttpClientFactory(host.Locator()).Get());
+  for (const int status : {200, 404}) {
+    const fake::HttpServer site([&](const fake::HttpServer::Request&) {
+      return fake::HttpServer::Answer(status, std::string(1 << 20, 'a'));
+    });
+    FileDownloader client(host.Locator(), host.tracer, /*maximumSize=*/1000);
+    EXPECT_EQ(client.Download(qon::FromUtf8(site.Url()), path, [] { return true; }),
+              DownloadOutcome::kFailed);
+    EXPECT_EQ(qon::filesystem::CheckExists(path), qon::sFalse);
+  }
+}
+
+TEST_F(ProductUpdateTaskThreads, StartsNoProgramThatIsTooLarge) {
   Download("");
   task.CancelDownloading();
   Replace("");
