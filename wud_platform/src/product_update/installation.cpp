@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::uint32_t kLastCategory = 12;
 constexpr int kMostLooks = 12;
+constexpr int kMostLooksAtAProgram = 288;  // a day
 
 using Event = ProductUpdate::Event;
 
@@ -142,9 +143,11 @@ void Installation::Start() {
 
 result_t Installation::StartSetup() {
   const bool showAfter = m_agreements.ShowAfter();
+  const auto downloader = GetDownloader();
+  m_record.continueInstall.Set(downloader->GetContinueEvent());
   std::uint32_t processId = 0;
   const result_t result =
-      GetDownloader()->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
+      downloader->StartSetup(m_agreements.ShouldJoinNyq(), showAfter, processId);
   if (result != qon::sOk) return result;
   Watch(processId, Starter::kService);
   m_record.isForceUpdateInProgress.Set(u"1");
@@ -213,14 +216,23 @@ void Installation::OnEnded(std::uint32_t processId) {
   if (!IsWatching()) Fail();
 }
 
+// A service that was killed has not given the program the word that it may wait for.
+void Installation::Resume(Starter starter) {
+  if (starter == Starter::kService) {
+    LetSetupGoOn(m_locator, m_tracer.Get(), m_record.continueInstall.Get());
+  }
+  ProcessResult(starter);
+}
+
 bool Installation::IsWatching() const {
   std::scoped_lock lock(m_lock);
   return !m_watched.empty();
 }
 
 void Installation::LookForResult(Starter starter) {
-  if (IsWatching() || ProcessResult(starter)) return;
-  if (++m_looks >= kMostLooks) Fail();
+  const bool isRunning = IsWatching();
+  if (!isRunning && ProcessResult(starter)) return;
+  if (++m_looks >= (isRunning ? kMostLooksAtAProgram : kMostLooks)) Fail();
 }
 
 void Installation::End() {

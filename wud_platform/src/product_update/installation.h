@@ -54,8 +54,10 @@ class Installation {
   result_t GetCommandForUser(std::u16string& path, std::u16string& parameters);
   void Watch(std::uint32_t processId, Starter starter);
   bool IsWatching() const;
+  // After a restart of the service.
+  void Resume(Starter starter);
   // Called again and again while the result is awaited. It may still come while no program is
-  // watched, but not for ever.
+  // watched, but not for ever, and a program may hang.
   void LookForResult(Starter starter);
   // Whatever its programs still do or tell is nothing to the next one.
   void End();

@@ -447,7 +447,7 @@ void ProductUpdate::ProcessLeftoverResults() {
 void ProductUpdate::ResumeInstall(Installation::Starter starter) {
   if (starter == Installation::Starter::kService) SendGuiBlockReason(kInstallationBlocks);
   m_schedules.ScheduleSetupResult();
-  m_installation.ProcessResult(starter);
+  m_installation.Resume(starter);
 }
 
 void ProductUpdate::TakeResultAfterReboot() {
@@ -461,14 +461,20 @@ void ProductUpdate::AbortInstall(bool showAsAvailable) {
   m_record.isForceUpdateInProgress.Set(u"0");
   m_patches->EnableAp(true);
   if (showAsAvailable) SetNewVersionAvailable(true);
-  m_installation.RemoveResults();
+  Guard([this] { m_installation.RemoveResults(); });  // which the next one does, too
+}
+
+void ProductUpdate::InstallLater() {
+  AbortInstall(false);
+  m_schedules.ScheduleNextInstall();
 }
 
 void ProductUpdate::FinishInstall() {
   m_patches->EnableAp(false);  // the user's own installation has not asked for it
   m_selfProtection->Resume();
   const auto catalogs = qon::TryGetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
-  const result_t result = catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound;
+  const result_t result =
+      Guard([&] { return catalogs ? catalogs->UnregisterCatalogs() : qon::eNotFound; });
   QON_TRACE(Tracer(), 700) << "Unregister cats res: " << std::hex << result;
   SetNewVersionAvailable(false);  // else the user is asked to install it, not to restart
   SetNeedReboot();

@@ -184,6 +184,7 @@ class ProductUpdate final
   void ResumeInstall(Installation::Starter starter);
   void TakeResultAfterReboot();
   void AbortInstall(bool showAsAvailable);
+  void InstallLater();
   void FinishInstall();
   void DownloadAgain();
   void RemindLater();

@@ -23,6 +23,8 @@ class ProductUpdateTask {
 
   // "False" once the task has stopped.
   qon::result_t StartDownload(const std::u16string& url, bool isSetupDownloaded, Observer observer);
+  // The name of the event that the setup waits for before it replaces drivers.
+  std::u16string GetContinueEvent() { return GetWrapper()->GetContinueEvent(); }
   qon::result_t StartSetup(bool joinNyq, bool showNewAgreements, std::uint32_t& processId);
   void CancelDownloading();
   void Stop();

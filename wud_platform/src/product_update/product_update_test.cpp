@@ -543,6 +543,74 @@ TEST_F(ProductUpdateThreads, LooksForAResultThatNobodyBrings) {
   }
 }
 
+// A setup program that hangs, or waits for a user who has gone, keeps the databases as they are for
+// a day at most.
+TEST_F(ProductUpdateThreads, AwaitsNoEndThatNeverComes) {
+  drives.Write(u"C:\\run.exe", "#!/bin/sh\n");
+  windows::SuspendedProcess program;
+  ASSERT_TRUE(program.Create({u"C:\\run.exe", u"run"}));
+  StoreState(State::WaitInteractInstRes);
+  StartProduct();
+  EXPECT_EQ(update->WatchSetupProcess(program.Id()), qon::sOk);
+  clock.Advance(kDay - 1);
+  EXPECT_FALSE(AskForUpdater());
+  clock.Advance(1);
+  EXPECT_TRUE(Reaches(State::WaitRemindLaterSchedule));
+  EXPECT_TRUE(AskForUpdater());
+}
+
+TEST_F(ProductUpdateThreads, LetsAnInstallationGoOnWhoseServiceWasKilled) {
+  StartProduct();
+  BeginInstallation();
+  const std::u16string name = UpdateRecord(core.Locator(), storage).continueInstall.Get();
+  StopProduct();
+  server.EndInstallation();
+  // The setup program keeps the event, and waits for it.
+  windows::NamedEvent mayGoOn;
+  ASSERT_TRUE(mayGoOn.Create(name));
+  core.calls->Take();
+  StartProduct();
+  ASSERT_THAT(core.calls->Take(), Contains("Pause"));
+  EXPECT_TRUE(mayGoOn.Wait());
+}
+
+TEST_F(ProductUpdateThreads, EndsAnInstallationWhateverTheHostRefuses) {
+  struct Catalogs final : qon::Object<qon::ICatalogRegistrar> {
+    result_t UnregisterCatalogs() override { throw std::runtime_error("not now"); }
+  };
+  core.Register<qon::ICatalogRegistrar>(qon::MakeObject<Catalogs>());
+  const auto environment = qon::TryGetInterface<qon::IEnvironment>(core.Locator());
+  for (const auto& [category, after] :
+       {std::pair(0u, State::Stage1Finished), std::pair(3u, State::Stage1Failed)}) {
+    StoreState(State::WaitSilentInstRes);
+    StartProduct();
+    WriteResult(u"", category, false, false);
+    core.Remove<qon::IEnvironment>();
+    EXPECT_EQ(After(5 * kMinute), after);
+    core.Register<qon::IEnvironment>(environment);
+    StopProduct();
+    GetProtectedKeyLocation().Delete(core.Locator());
+  }
+
+  // Nobody knows whether there is room, or where the program lies.
+  StoreState(State::WaitStartInstall);
+  StartProduct(StartKind::kAfterReboot);
+  core.Remove<qon::IEnvironment>();
+  EXPECT_EQ(After(30 * kMinute), State::WaitConflictTasks);
+  core.Register<qon::IEnvironment>(environment);
+  EXPECT_EQ(After(60 * kMinute), State::WaitReloadDistrSchedule) << "it is not there";
+  StopProduct();
+
+  StoreState(State::WaitInteractInstRes);
+  StartProduct();
+  core.Remove<qon::IEnvironment>();
+  std::u16string path, parameters;
+  EXPECT_LT(update->GetSetupCommand(path, parameters), 0);
+  EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
+  core.Register<qon::IEnvironment>(environment);
+  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+}
+
 TEST_F(ProductUpdateThreads, TakesNoResultForThatOfAnotherInstallation) {
   StartProduct();
   BeginInstallation();
@@ -644,11 +712,16 @@ TEST_F(ProductUpdateThreads, TakesFailuresAsTheyAreMeant) {
     server.EndInstallation();
     EXPECT_TRUE(Reaches(c.state));
     EXPECT_EQ(TakeStatistics(), c.statistics);
+    reboots->isScheduled = true;
     std::uint32_t category = 0;
     qon::FileTime time = 0;
     EXPECT_EQ(update->GetLastUpdateResult(category, time), c.isRetriable ? qon::sFalse : qon::sOk);
     EXPECT_EQ(category, c.isRetriable ? 0 : c.category);
     EXPECT_EQ(balloons->Take().size(), c.isRetriable ? 0u : 1u);
+    // Machines that only sleep are not restarted for weeks.
+    clock.Advance(kDay);
+    EXPECT_TRUE(Reaches(c.isRetriable ? State::WaitConflictTasks : c.state));
+    reboots->isScheduled = false;
     Publish(std::nullopt);
     StopProduct();
   }

@@ -49,7 +49,20 @@ void RequireSuccess(qon::ITracer* tracer, std::uint32_t line, const char* call, 
   qon::RequireResult(tracer, kSource, line, call, result);
 }
 
+// The guard may be missing or refuse to pause.
+void LetGoOn(qon::IServiceLocator* locator, qon::ITracer* tracer, windows::NamedEvent& event) {
+  const auto guard = qon::TryGetInterface<ISelfProtectedProcesses>(locator);
+  if (guard) qon::Guard(tracer, [&] { return guard->Pause(); });
+  event.Set();
+}
+
 }  // namespace
+
+void LetSetupGoOn(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                  const std::u16string& continueEvent) {
+  windows::NamedEvent event;
+  if (event.Open(continueEvent)) LetGoOn(locator, tracer, event);
+}
 
 SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
                                          qon::objptr_t<qon::ITracer> tracer)
@@ -290,7 +303,7 @@ std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameter
 }
 
 // The new version replaces drivers that guard the product's own processes. It waits for this
-// answer, and gets it although the guard may be missing or refuse to pause.
+// answer.
 void SetupProcessWrapper::WaitForDriverInstallation() {
   QON_TRACE(m_tracer, 700) << "Drv inst wait start";
   if (m_stopped || !m_driverInstallStarted.Wait() || m_stopped) {
@@ -298,9 +311,7 @@ void SetupProcessWrapper::WaitForDriverInstallation() {
     return;
   }
   QON_TRACE(m_tracer, 700) << "Drv inst started";
-  const auto guard = qon::TryGetInterface<ISelfProtectedProcesses>(m_locator);
-  if (guard) qon::Guard(m_tracer.Get(), [&] { return guard->Pause(); });
-  m_continueInstall.Set();
+  LetGoOn(m_locator, m_tracer.Get(), m_continueInstall);
 }
 
 void SetupProcessWrapper::CancelDownloading() {

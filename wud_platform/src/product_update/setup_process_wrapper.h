@@ -31,6 +31,11 @@ struct SetupInfo {
   std::uint64_t setupSize = 0;  // in bytes
 };
 
+// Tells a setup program that it may replace drivers, also one that an earlier run of the service
+// has started.
+void LetSetupGoOn(qon::IServiceLocator* locator, qon::ITracer* tracer,
+                  const std::u16string& continueEvent);
+
 class SetupProcessWrapper {
  public:
   SetupProcessWrapper(qon::IServiceLocator* locator, qon::objptr_t<qon::ITracer> tracer);
@@ -43,6 +48,7 @@ class SetupProcessWrapper {
   DownloadOutcome DownloadVerInfo(bool isSetupDownloaded);
   DownloadOutcome DownloadRemainingDistributive();
   SetupInfo GetSetupInfo() const;
+  const std::u16string& GetContinueEvent() const { return m_continueInstallName; }
   // Gives the id of the installer's process.
   std::uint32_t StartSetupExe(const std::u16string& parameters);
 

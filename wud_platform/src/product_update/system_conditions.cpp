@@ -19,7 +19,8 @@ void SystemConditions::CheckFreeSpace(std::uint64_t setupSize) {
   const std::uint64_t needed = setupSize + kMaximumSetupSize;
   std::u16string productRoot;
   std::uint64_t free = 0;
-  qon::result_t result = ExpandVariable(m_locator, u"%ProductRoot%", productRoot);
+  qon::result_t result = qon::Guard(
+      m_tracer.Get(), [&] { return ExpandVariable(m_locator, u"%ProductRoot%", productRoot); });
   if (qon::QON_SUCCEEDED(result) && !windows::GetDiskFreeSpace(productRoot, free)) {
     result = qon::Win32ErrorToResult(windows::GetLastError());
   }

@@ -33,7 +33,8 @@ UpdateRecord::UpdateRecord(qon::IServiceLocator* locator,
       isNotifiedAlready(storage, kSection, "IsNotifiedAlready"),
       isSetupDownloaded(storage, kSection, "IsSetupDownloaded"),
       shouldShowUpgradeSuccess(storage, kSection, "ShouldShowUpgradeSuccess"),
-      skipEulaAcceptance(storage, kSection, "SkipEulaAcceptance") {}
+      skipEulaAcceptance(storage, kSection, "SkipEulaAcceptance"),
+      continueInstall(storage, kSection, "ContinueInstall") {}
 
 // The id goes first: without it, nobody takes what is left for an offer.
 void UpdateRecord::ResetOffer() {

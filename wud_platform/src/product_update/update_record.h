@@ -61,6 +61,7 @@ struct UpdateRecord {
   StoredValue<bool> isSetupDownloaded;
   StoredValue<std::uint32_t> shouldShowUpgradeSuccess;  // an UpgradeScreen
   StoredValue<bool> skipEulaAcceptance;
+  StoredValue<std::u16string> continueInstall;  // the event that a silent installation waits for
 };
 
 }  // namespace bl::product_update

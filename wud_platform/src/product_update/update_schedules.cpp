@@ -74,9 +74,12 @@ void UpdateSchedules::ScheduleReloadDistributive() {
           After((IsTest() ? 1 : 180) * kMinute), 1624);
 }
 
-void UpdateSchedules::ScheduleStartInstall() {
+void UpdateSchedules::ScheduleStartInstall() { ScheduleInstall(30 * kMinute); }
+void UpdateSchedules::ScheduleNextInstall() { ScheduleInstall(kDay); }
+
+void UpdateSchedules::ScheduleInstall(std::uint64_t wait) {
   DeleteAllSchedules();
-  SetOnce(kStartInstall, "ProductUpdateStartInstallScheduleName", After(30 * kMinute), 1655);
+  SetOnce(kStartInstall, "ProductUpdateStartInstallScheduleName", After(wait), 1655);
 }
 
 void UpdateSchedules::ScheduleUpdSysState() {
@@ -91,25 +94,28 @@ void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t
                                   std::uint32_t line) {
   tessel::cSimpleSchedule schedule = MakeSchedule(name, After(minutes * kMinute));
   schedule.minutes = minutes;
-  Set(id, schedule, line);
+  Set(
+      id, [schedule] { return schedule; }, line);
 }
 
 void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time,
                               std::uint32_t line) {
-  tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
-  schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
-  schedule.once = 1;
-  Set(id, schedule, line);
+  const auto makeSchedule = [=, this] {
+    tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
+    schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
+    schedule.once = 1;
+    return schedule;
+  };
+  Set(id, makeSchedule, line);
 }
 
-void UpdateSchedules::Set(ScheduleId id, const tessel::cSimpleSchedule& schedule,
+void UpdateSchedules::Set(ScheduleId id, std::function<tessel::cSimpleSchedule()> makeSchedule,
                           std::uint32_t line) {
-  const auto step =
-      std::make_shared<RetriedStep>(m_environment.GetServiceLocator(), [this, id, schedule, line] {
-        const result_t result = m_environment.GetScheduler()->SetSchedule(id, schedule);
-        qon::CheckResult(result, "product_update", line);
-        return result;
-      });
+  const auto step = std::make_shared<RetriedStep>(m_environment.GetServiceLocator(), [=, this] {
+    const result_t result = m_environment.GetScheduler()->SetSchedule(id, makeSchedule());
+    qon::CheckResult(result, "product_update", line);
+    return result;
+  });
   KeepStep(id, step);
   step->Take();
 }

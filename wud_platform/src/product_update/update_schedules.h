@@ -1,6 +1,7 @@
 // When the update of the product takes its next step.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -38,7 +39,9 @@ class UpdateSchedules {
   void ScheduleFirstNotification(std::uint32_t loadBalance, std::int32_t firstStartupTime);
   void ScheduleRemindLater(std::uint32_t days);
   void ScheduleReloadDistributive();
+  // Soon after a start of the machine, or after a day when there is none.
   void ScheduleStartInstall();
+  void ScheduleNextInstall();
   void ScheduleUpdSysState();
   void ScheduleSetupResult();
 
@@ -48,9 +51,11 @@ class UpdateSchedules {
 
  private:
   std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
+  void ScheduleInstall(std::uint64_t wait);
   void SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes, std::uint32_t line);
   void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
-  void Set(ScheduleId id, const tessel::cSimpleSchedule& schedule, std::uint32_t line);
+  void Set(ScheduleId id, std::function<tessel::cSimpleSchedule()> makeSchedule,
+           std::uint32_t line);
   void KeepStep(ScheduleId id, std::shared_ptr<RetriedStep> step);
   bool IsTest() const;
 
