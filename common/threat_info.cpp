@@ -5,6 +5,7 @@
 #include "platform/qon/stream.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/detections.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/exception.h"
 #include "qon/tessel_result.h"
@@ -107,16 +108,16 @@ result_t FillProcessId(IThreatContext& context, tessel::TesselStruct161600& head
 
 std::uint32_t ToRecordObjectType(std::uint32_t objectType) {
   switch (objectType) {
-    case 0x2001:
-    case 0x2002:
-    case 0x5001:
-    case 0x5002:
-    case 0x5004:
-    case 0x6002:
-    case 0x6003:
-    case 0x10001:
-    case 0x10002:
-    case 0x10006:
+    case tessel::object_kind::kBootSector:
+    case tessel::object_kind::kOtherBootSector:
+    case tessel::object_kind::kProcess:
+    case tessel::object_kind::kModule:
+    case tessel::object_kind::kScript:
+    case tessel::object_kind::kOtherMailMessage2:
+    case tessel::object_kind::kMailAttachment:
+    case tessel::object_kind::kStartupObject:
+    case tessel::object_kind::kFolder:
+    case tessel::object_kind::kUrl:
       return objectType;
     default:
       return 0;
@@ -124,7 +125,9 @@ std::uint32_t ToRecordObjectType(std::uint32_t objectType) {
 }
 
 std::uint32_t DetectStatusToObjectStatus(std::uint32_t detectStatus) {
-  constexpr std::uint8_t kObjectStatus[] = {0, 2, 4, 4, 4, 0, 2, 1};
+  using namespace tessel::object_status;
+  constexpr std::uint32_t kObjectStatus[] = {kNone,       kInfected, kSuspicious, kSuspicious,
+                                             kSuspicious, kNone,     kInfected,   kClean};
   return detectStatus < std::size(kObjectStatus) ? kObjectStatus[detectStatus] : 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/detections.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/testing/object_services.h"
 #include "platform/testing/statistics_transport.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
@@ -16,13 +17,13 @@ using bl::reporting::UpdaterReportEvent;
 using bl::reporting::UpdaterReportKind;
 
 void TellOfDetections(fake::Tessel& tessel) {
-  constexpr std::uint32_t kInfected = 2, kBlocked = 4;
+  constexpr std::uint32_t kBlocked = 4;
   fake::DetectedObject attachment(u"C:\\Users\\User\\invoice.exe", "MZ");
   tessel::cDetectObjectInfo detection;
   detection.m_sTaskType = u"mc";
   detection.m_sObjectName = u"C:\\Users\\User\\invoice.exe";
   detection.m_sDetectName = u"Test.File.Infected";
-  detection.m_nObjectStatus = kInfected;
+  detection.m_nObjectStatus = tessel::object_status::kInfected;
   tessel.Root().SendMessage({.messageClass = tessel::kImportantEventsClass,
                              .buffer = qon::RecordRef(detection),
                              .context = static_cast<tessel::Object*>(&attachment)});

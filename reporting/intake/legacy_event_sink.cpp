@@ -3,6 +3,7 @@
 #include "common/address_credentials.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/detections.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/task_names.h"
 #include "qon/text.h"
@@ -32,18 +33,18 @@ const ReportTaskInfo& SystemWatcherTask() {
 // The kinds of objects that active disinfection treats.
 bool IsTreatableObject(std::uint32_t type) {
   switch (type) {
-    case 0:
-    case 0x2001:
-    case 0x2002:
-    case 0x3001:
-    case 0x5001:
-    case 0x5002:
-    case 0x6000:
-    case 0x6001:
-    case 0x6002:
-    case 0x6003:
-    case 0x10001:
-    case 0x10002:
+    case tessel::object_kind::kFile:
+    case tessel::object_kind::kBootSector:
+    case tessel::object_kind::kOtherBootSector:
+    case tessel::object_kind::kMemory:
+    case tessel::object_kind::kProcess:
+    case tessel::object_kind::kModule:
+    case tessel::object_kind::kMailMessage:
+    case tessel::object_kind::kOtherMailMessage1:
+    case tessel::object_kind::kOtherMailMessage2:
+    case tessel::object_kind::kMailAttachment:
+    case tessel::object_kind::kStartupObject:
+    case tessel::object_kind::kFolder:
       return true;
     default:
       return false;
@@ -171,10 +172,12 @@ void LegacyEventSink::FollowUp(const ReportTaskInfo& task, qon::RecordRef event)
 void LegacyEventSink::NoteThreatAwaitingReboot(qon::RecordRef message) {
   const auto* object = message.As<tessel::cDetectObjectInfo>();
   if (!object) return;
-  const std::uint32_t status = object->m_nObjectStatus;
-  if (status == 0x17 || status == 0x19 || status == 0x1F) {
-    ProductSyncDataAccessor data(Environment().Core(), true);
-    data.GetData().items.Add(state_item::kThreatsNeedReboot, NotifyIfNew);
+  switch (object->m_nObjectStatus) {
+    case tessel::object_status::kWillBeDeletedOnReboot:
+    case tessel::object_status::kWillBeCuredOnReboot:
+    case tessel::object_status::kWillBeTreatedOnReboot:
+      ProductSyncDataAccessor data(Environment().Core(), true);
+      data.GetData().items.Add(state_item::kThreatsNeedReboot, NotifyIfNew);
   }
 }
 

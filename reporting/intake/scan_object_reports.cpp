@@ -1,20 +1,16 @@
 #include "reporting/intake/scan_object_reports.h"
 
+#include "platform/tessel/records/object_kinds.h"
+
 #include "platform/tessel/task_names.h"
 
 namespace bl::reporting {
 namespace {
 
 using tessel::cDetectObjectInfo;
+namespace object_kind = tessel::object_kind;
+namespace object_status = tessel::object_status;
 
-enum ObjectStatus : std::uint32_t {
-  kClean = 1,
-  kInfected = 2,
-  kSuspicious = 4,
-  kArchive = 5,
-  kPacked = 6,
-  kNotProcessed = 0x11,
-};
 constexpr std::uint32_t kInformationalReason = 3;
 constexpr std::uint32_t kTimedOutReason = 4;
 
@@ -37,26 +33,26 @@ Event MakeDetection(const cDetectObjectInfo& object, const qon::anyptr_t& scanne
 ODSObjectTypeEnum ToOdsObjectType(std::uint32_t type) {
   using enum ODSObjectTypeEnum;
   switch (type) {
-    case 0x2001:
-    case 0x2002:
+    case object_kind::kBootSector:
+    case object_kind::kOtherBootSector:
       return BootSector;
-    case 0x3001:
+    case object_kind::kMemory:
       return Memory;
-    case 0x5001:
+    case object_kind::kProcess:
       return Process;
-    case 0x5002:
+    case object_kind::kModule:
       return Module;
-    case 0x6000:
-    case 0x6001:
-    case 0x6002:
+    case object_kind::kMailMessage:
+    case object_kind::kOtherMailMessage1:
+    case object_kind::kOtherMailMessage2:
       return MailMessage;
-    case 0x6003:
+    case object_kind::kMailAttachment:
       return MailAttach;
-    case 0x10001:
+    case object_kind::kStartupObject:
       return Startup;
-    case 0x10002:
+    case object_kind::kFolder:
       return Folder;
-    case 0x1000A:
+    case object_kind::kRegistryKey:
       return RegistryKey;
     default:
       return File;
@@ -78,7 +74,7 @@ const cDetectObjectInfo* ScanObjectReports::TakeUp(qon::RecordRef message,
 }
 
 bool ScanObjectReports::CountOkObject(const cDetectObjectInfo& object) {
-  if (object.m_nObjectStatus != kClean) return false;
+  if (object.m_nObjectStatus != object_status::kClean) return false;
   m_cleanObjects.CountOkObject(object);
   return !m_reportsNonCritical;
 }
@@ -116,21 +112,21 @@ void ScanObjectReports::DispatchDetectObject(const cDetectObjectInfo& object,
   if (ReportClean(object, scanned) || ReportSkipped(object, scanned)) return;
   const ReportTaskInfo task = TaskOf(object);
   switch (object.m_nObjectStatus) {
-    case kArchive: {
+    case object_status::kArchive: {
       ArchiveObjectFoundEvent event;
       event.object = scanned;
       event.archiverName = object.m_sDetectName;
       return m_road.AddReport(task, event);
     }
-    case kPacked: {
+    case object_status::kPacked: {
       PackedObjectFoundEvent event;
       event.object = scanned;
       event.packerName = object.m_sDetectName;
       return m_road.AddReport(task, event);
     }
-    case kSuspicious:
+    case object_status::kSuspicious:
       return m_road.AddReport(task, MakeDetection<SuspiciousObjectFoundEvent>(object, scanned));
-    case kInfected: {
+    case object_status::kInfected: {
       // Other detections arrive as events of the anti-malware component.
       if (object.m_nDetectNotCuredReason != kInformationalReason) return;
       auto event = MakeDetection<InfectedObjectFoundEvent>(object, scanned);
@@ -144,7 +140,7 @@ void ScanObjectReports::DispatchDetectObject(const cDetectObjectInfo& object,
 
 bool ScanObjectReports::ReportClean(const cDetectObjectInfo& object, const qon::anyptr_t& scanned) {
   using enum AntimalwareCleanDecisionReasonEnum;
-  if (object.m_nObjectStatus != kClean) return false;
+  if (object.m_nObjectStatus != object_status::kClean) return false;
   CleanObjectFoundEvent event;
   event.object = scanned;
   switch (object.m_nDetectNotCuredReason) {
@@ -178,7 +174,7 @@ bool ScanObjectReports::ReportSkipped(const cDetectObjectInfo& object,
       {3, ExcludedByMask},
       {7, SkipedByUser},
       {10, AlreadyScanned}};
-  if (object.m_nObjectStatus != kNotProcessed) return false;
+  if (object.m_nObjectStatus != object_status::kNotProcessed) return false;
   QON_TRACE(m_road.Tracer(), 700) << "OBJSTATUS_NOTPROCESSED received";
   for (const auto& [reason, reported] : kReasons) {
     if (reason != object.m_nDetectNotCuredReason) continue;
@@ -199,21 +195,21 @@ bool ScanObjectReports::ReportScanFailed(const cDetectObjectInfo& object,
   ObjectScanFailedEvent event;
   event.object = scanned;
   switch (object.m_nObjectStatus) {
-    case 7:
-    case 0x12:
-    case 0x14:
+    case object_status::kNotScanned:
+    case object_status::kFailed:
+    case object_status::kCancelled:
       event.failureReason = Other;
       break;
-    case 8:
+    case object_status::kCorrupted:
       event.failureReason = Corrupted;
       break;
-    case 0x13:
+    case object_status::kPasswordProtected:
       event.failureReason = PasswordProtected;
       break;
-    case 0x15:
+    case object_status::kNoMemory:
       event.failureReason = NoMemory;
       break;
-    case kNotProcessed:
+    case object_status::kNotProcessed:
       if (object.m_nDetectNotCuredReason != kTimedOutReason) return false;
       event.failureReason = TimedOut;
       break;

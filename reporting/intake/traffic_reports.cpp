@@ -2,6 +2,7 @@
 
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/detections.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/task_names.h"
 #include "qon/ip_address.h"
 #include "reporting/model/records/antibanner.h"
@@ -88,13 +89,13 @@ void ReportGroupChange(const ReportRoad& road, const tessel::cTaskObjectAskActio
 void ReportProgramAction(const ReportRoad& road, const tessel::cTaskObjectAskAction& action) {
   ApplicationControlActionProcessedEvent event;
   switch (action.m_nObjectStatus) {
-    case 0x21:
+    case tessel::object_status::kBlocked:
       event.result = ApplicationControlResultEnum::Blocked;
       break;
-    case 0x22:
+    case tessel::object_status::kAllowed:
       event.result = ApplicationControlResultEnum::Allowed;
       break;
-    case 0x26:
+    case tessel::object_status::kTerminated:
       event.result = ApplicationControlResultEnum::Terminated;
       break;
     default:
@@ -244,9 +245,10 @@ void OnWebStatistics(const ReportRoad& road, qon::RecordRef message) {
 
 void OnApplicationBlockStatistics(const ReportRoad& road, qon::RecordRef message) {
   constexpr std::uint32_t kSelfStart = 27;
-  constexpr std::uint32_t kBlocked = 0x21;
   const auto* event = AsExactly<tessel::cTaskObjectAskAction>(message);
-  if (!event || event->m_nAlertType != kSelfStart || event->m_nObjectStatus != kBlocked) return;
+  if (!event || event->m_nAlertType != kSelfStart ||
+      event->m_nObjectStatus != tessel::object_status::kBlocked)
+    return;
   road.PublishStatistics(TaskOf(*event), ApplicationBlockingStatistics{.blocked = 1});
 }
 

@@ -8,6 +8,7 @@
 #include "platform/product/format_recognizer.h"
 #include "platform/product/module_info.h"
 #include "platform/tessel/detected_object.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "qon/exception.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
@@ -23,7 +24,6 @@ using tessel::cDetectObjectInfo;
 using tessel::IoObject;
 
 constexpr const char* kSource = "statistics_logic";
-constexpr std::uint32_t kUrl = 0x10006;
 
 result_t RegisterUserContext(tessel::PropertyId& id) {
   tessel::IRoot* const root = g_root;
@@ -35,9 +35,10 @@ result_t RegisterUserContext(tessel::PropertyId& id) {
 
 // Memory, boot sectors, folders and the like cannot be read as files are.
 bool CanProbeObject(const cDetectObjectInfo& object) {
-  constexpr std::uint32_t kProcess = 0x5001;
-  constexpr std::uint32_t kOthers[] = {0x2001, 0x2002,  0x3001,  0x3002, 0x3003,
-                                       0x5002, 0x10000, 0x10002, 0x10003};
+  using namespace tessel::object_kind;
+  constexpr std::uint32_t kOthers[] = {kBootSector,   kOtherBootSector, kMemory,
+                                       kOtherMemory1, kOtherMemory2,    kModule,
+                                       kUnreadable1,  kFolder,          kUnreadable2};
   if (object.m_nObjectType == kProcess) {
     return object.m_sTaskType == tessel::task_type::kProactiveDefence ||
            object.m_sTaskType == u"bss";
@@ -79,7 +80,7 @@ ObjectInfo DetectedObjectReader::GatherObjectInformation(const DetectEvent& even
   QON_TRACE(m_tracer, 700) << "Object name: " << object.m_sObjectName;
   ObjectInfo info;
   info.name = object.m_sObjectName;
-  info.isWeb = object.m_nObjectType == kUrl || IsWebTask(object.m_sTaskType);
+  info.isWeb = object.m_nObjectType == tessel::object_kind::kUrl || IsWebTask(object.m_sTaskType);
   if (object.m_sTaskType == tessel::task_type::kScriptScan) {
     if (const auto indexed = SplitIndexedName(info.name)) {
       info.index = indexed->index;
@@ -89,7 +90,7 @@ ObjectInfo DetectedObjectReader::GatherObjectInformation(const DetectEvent& even
   ReadUserContext(event, messageObject, info);
 
   IoObject* io = nullptr;
-  if (object.m_nObjectType == kUrl) {
+  if (object.m_nObjectType == tessel::object_kind::kUrl) {
     QON_TRACE(m_tracer, 700) << "Object is URL";
   } else {
     io = FindObjectIo(object, messageObject, info.name);

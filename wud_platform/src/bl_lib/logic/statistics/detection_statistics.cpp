@@ -4,6 +4,7 @@
 #include "object_texts.h"
 #include "platform/product/bases.h"
 #include "platform/tessel/messages.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
 #include "qon/exception.h"
@@ -83,7 +84,8 @@ bool DetectionStatistics::HasTransport(const std::u16string& taskType) const {
 
 bool DetectionStatistics::ShouldSendDetect(std::uint32_t messageClass,
                                            const DetectEvent& event) const {
-  constexpr std::uint32_t kSilentDetect = 6, kInfected = 2, kSuspicious = 4;
+  constexpr std::uint32_t kSilentDetect = 6;
+  using tessel::object_status::kInfected, tessel::object_status::kSuspicious;
   const cDetectObjectInfo& object = event.object;
   if (!HasTransport(object.m_sTaskType)) return false;
   if (messageClass != tessel::kImportantEventsClass && messageClass != tessel::kObjectEventsClass) {
@@ -131,7 +133,7 @@ bool DetectionStatistics::ShouldSendAction(std::uint32_t messageClass,
 
 void DetectionStatistics::OnIdsEvent(std::uint32_t messageClass,
                                      const tessel::cNetworkAttackInfo& attack) const {
-  constexpr std::uint32_t kAttack = 50, kInfected = 2;
+  constexpr std::uint32_t kAttack = 50;
   QON_TRACE(m_tracer, 700) << "Received event: IDS event (task type: " << attack.m_sTaskType << ')';
   const bool isToBeSent = HasTransport(attack.m_sTaskType) &&
                           messageClass == tessel::kImportantEventsClass &&
@@ -145,7 +147,7 @@ void DetectionStatistics::OnIdsEvent(std::uint32_t messageClass,
   threat.detectTime = ToDetectTime(attack.time);
   threat.objectKind = kAttack;
   threat.detectStatus = attack.attackId;
-  threat.verdictStatus = kInfected;
+  threat.verdictStatus = tessel::object_status::kInfected;
   threat.verdictName = attack.description;
   threat.localPort = attack.localPort;
   threat.protocol = attack.protocol;

@@ -5,6 +5,7 @@
 #include "common/threat_info.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/detections.h"
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -13,12 +14,13 @@ namespace bl {
 namespace {
 
 using namespace tessel;
+using namespace tessel::object_status;
+namespace threat_action = product::threat_action;
 using product::IThreatContext;
 using product::ObjectInfo;
 using product::RollbackActionInfo;
 
 constexpr const char* kSource = "logic\\threat_disinfect_events";
-constexpr std::uint32_t kUntreated = 10, kRollbackFinished = 42;
 constexpr std::uint32_t kRollbackDanger = 8;
 
 // What becomes of an object when an action on it succeeds or fails.
@@ -27,10 +29,25 @@ constexpr struct {
   std::uint32_t success;
   std::uint32_t failure;
 } kTreatments[] = {
-    {0x1, 17, 18},    {0x2, 34, 18},     {0x4, 33, 18},    {0x8, 38, 39},    {0x10, 28, 10},
-    {0x20, 11, 12},   {0x40, 11, 12},    {0x80, 15, 16},   {0x100, 13, 18},  {0x200, 30, 18},
-    {0x400, 25, 26},  {0x800, 23, 24},   {0x1000, 31, 18}, {0x2000, 34, 18}, {0x4000, 17, 18},
-    {0x10000, 0, 10}, {0x20000, 13, 14}, {0x40000, 0, 10}, {0x80000, 0, 18},
+    {threat_action::kReportOnly, kNotProcessed, kFailed},
+    {threat_action::kAllow, kAllowed, kFailed},
+    {threat_action::kBlock, kBlocked, kFailed},
+    {threat_action::kTerminate, kTerminated, kNotTerminated},
+    {threat_action::kCure, kCured, kNotCured},
+    {threat_action::kDelete, kDeleted, kNotDeleted},
+    {threat_action::kDeleteArchive, kDeleted, kNotDeleted},
+    {threat_action::kQuarantine, kQuarantined, kNotQuarantined},
+    {threat_action::kRollback, kBackedUp, kFailed},
+    {threat_action::kAddToExclusions, kExcluded, kFailed},
+    {threat_action::kCureOnReboot, kWillBeCuredOnReboot, kNotCuredOnReboot},
+    {threat_action::kDeleteOnReboot, kWillBeDeletedOnReboot, kNotDeletedOnReboot},
+    {0x1000, kWillBeTreatedOnReboot, kFailed},
+    {threat_action::kSkip, kAllowed, kFailed},
+    {threat_action::kCancel, kNotProcessed, kFailed},
+    {threat_action::kAdvancedDisinfection, kNone, kNotCured},
+    {threat_action::kBackup, kBackedUp, kNotBackedUp},
+    {threat_action::kSpecialCure, kNone, kNotCured},
+    {0x80000, kNone, kFailed},
 };
 constexpr std::uint32_t kUnreportedSuccess = 0x100000;
 
@@ -225,7 +242,7 @@ result_t ThreatDisinfectEvents::OnUntreated(std::uint32_t action, IThreatContext
         Tracer(), kSource, 306, "Context2InfectedObjectInfo(context, infectedObjInfo)",
         Context2InfectedObjectInfo(context, record), "OnUntreated: failed to convert");
     record.m_nPid = GetRecordPid(context);
-    record.m_nObjectStatus = kUntreated;
+    record.m_nObjectStatus = kNotCured;
     FillTask(context, record);
     Report(record);
   });
@@ -280,7 +297,7 @@ result_t ThreatDisinfectEvents::OnProcessObjectDone(std::uint32_t, const ObjectI
   return Handle("OnProcessObjectDone", [&] {
     QON_TRACE(Tracer(), 700) << "OnProcessObjectDone: entered";
     cDetectObjectInfo record;
-    record.m_nObjectStatus = flag ? 0 : 1;
+    record.m_nObjectStatus = flag ? kNone : kClean;
     FillObject(object, record);
     record.m_sTaskType = task_type::kSystemWatcher;
     m_eventSink->Process(0, record, kObjectEventsClass);
