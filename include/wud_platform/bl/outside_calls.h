@@ -20,6 +20,10 @@
 
 namespace bl {
 
+// Keeps an object that somebody outside has handed in. Giving it back is a call, too, which a
+// worker makes; but it is never dropped.
+std::shared_ptr<void> HoldOutside(qon::IObject& object);
+
 class OutsideCalls {
  public:
   using Clock = std::chrono::steady_clock;
@@ -45,6 +49,7 @@ class OutsideCalls {
 
  private:
   friend class OutsideWorkers;
+  friend std::shared_ptr<void> HoldOutside(qon::IObject& object);
   class Line;
   class Workers;
   static std::shared_ptr<Workers> CurrentWorkers();

@@ -9,8 +9,7 @@ SinkHold::SinkHold(qon::IEvents& sink) {
     alive = *component;
     return;
   }
-  sink.AddRef();
-  object = std::shared_ptr<void>(&sink, [&sink](void*) { sink.Release(); });
+  object = HoldOutside(sink);
   alive = object;
 }
 

@@ -21,15 +21,21 @@ class OutsideCalls::Workers : public std::enable_shared_from_this<Workers> {
   explicit Workers(qon::objptr_t<qon::IFrameworkThreadPool> pool) : m_pool(std::move(pool)) {}
 
   void Run(std::shared_ptr<Line> line);
+  void Release(qon::IObject& object);
   void Stop(std::chrono::milliseconds longest);
 
  private:
+  bool Submit(const auto& work) {
+    const auto submit = [&] { return m_pool->Submit(MakeTask(work).Get(), 0); };
+    return qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), submit));
+  }
   void Leave(const std::shared_ptr<Line>& line);
 
   const qon::objptr_t<qon::IFrameworkThreadPool> m_pool;
   std::mutex m_lock;  // guards the members below
   std::condition_variable m_workerLeft;
   Lines m_busy;
+  std::size_t m_releases = 0;  // under way
   bool m_isStopped = false;
 };
 
@@ -131,19 +137,31 @@ void OutsideCalls::Workers::Run(std::shared_ptr<Line> line) {
     if (m_isStopped) return line->Close();
     m_busy.insert(line);
   }
-  const auto task = MakeTask([self = shared_from_this(), line] {
+  const auto makeCalls = [self = shared_from_this(), line] {
     line->MakeCalls();
     self->Leave(line);
-  });
-  if (qon::QON_SUCCEEDED(m_pool->Submit(task.Get(), 0))) return;
-  line->MakeCalls();
-  Leave(line);
+  };
+  if (!Submit(makeCalls)) makeCalls();
 }
 
 void OutsideCalls::Workers::Leave(const std::shared_ptr<Line>& line) {
   std::scoped_lock lock(m_lock);
   m_busy.erase(m_busy.find(line));
   m_workerLeft.notify_all();
+}
+
+void OutsideCalls::Workers::Release(qon::IObject& object) {
+  {
+    std::scoped_lock lock(m_lock);
+    ++m_releases;
+  }
+  const auto release = [self = shared_from_this(), &object] {
+    object.Release();
+    std::scoped_lock lock(self->m_lock);
+    --self->m_releases;
+    self->m_workerLeft.notify_all();
+  };
+  if (!Submit(release)) release();
 }
 
 void OutsideCalls::Workers::Stop(std::chrono::milliseconds longest) {
@@ -153,7 +171,8 @@ void OutsideCalls::Workers::Stop(std::chrono::milliseconds longest) {
   lock.unlock();
   for (const auto& line : busy) line->Close();
   lock.lock();
-  const bool isIdle = m_workerLeft.wait_for(lock, longest, [this] { return m_busy.empty(); });
+  const bool isIdle =
+      m_workerLeft.wait_for(lock, longest, [this] { return m_busy.empty() && m_releases == 0; });
   lock.unlock();
   // The host waits for every worker of a pool that it stops. One that hangs ends the pool itself,
   // as its last owner.
@@ -172,6 +191,14 @@ bool OutsideCalls::Wait(std::uint64_t call, Clock::time_point patienceEnds) {
 }
 void OutsideCalls::Close() { m_line->Close(); }
 bool OutsideCalls::IsClosed() const { return m_line->IsClosed(); }
+
+std::shared_ptr<void> HoldOutside(qon::IObject& object) {
+  object.AddRef();
+  return {&object, [&object](void*) {
+            const auto workers = OutsideCalls::CurrentWorkers();
+            workers ? workers->Release(object) : void(object.Release());
+          }};
+}
 
 OutsideCallsInProgress::~OutsideCallsInProgress() {
   if (m_calls.empty()) return;

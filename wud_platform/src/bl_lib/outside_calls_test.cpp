@@ -80,7 +80,8 @@ TEST_F(OutsideCallsThreads, OneWhoIsCalledMayCauseTheNextCallToHimself) {
   bool isOver = true;
   std::string order;
   calls.Wait(calls.Add([&] {
-    isOver = calls.Wait(calls.Add([&] { order += " second"; }), Clock::now() + std::chrono::hours(1));
+    isOver =
+        calls.Wait(calls.Add([&] { order += " second"; }), Clock::now() + std::chrono::hours(1));
     order += "first";
   }),
              Clock::now() + std::chrono::hours(1));
@@ -105,6 +106,22 @@ TEST_F(OutsideCallsThreads, WhoHangsAtTheStopKeepsTheModuleInMemoryUntilHeReturn
   host.WaitForTasks();
   EXPECT_LT(qon::g_objectCount, whileItHangs);
   EXPECT_EQ(told, 0);
+}
+
+struct Frozen final : qon::Object<qon::IObject> {
+  explicit Frozen(std::shared_future<void> until) : thaw(std::move(until)) {}
+  ~Frozen() override { thaw.wait(); }
+  const std::shared_future<void> thaw;
+};
+
+TEST_F(OutsideCallsThreads, WhoHangsWhenHeIsGivenBackHoldsNobody) {
+  for (const bool isStopped : {false, true}) {
+    qon::objptr_t<qon::IObject> object = qon::MakeObject<Frozen>(thaw);
+    std::shared_ptr<void> hold = HoldOutside(*object);
+    object = nullptr;
+    hold = nullptr;
+    if (!isStopped) workers->Stop({});
+  }
 }
 
 }  // namespace

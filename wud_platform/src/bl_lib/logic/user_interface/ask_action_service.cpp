@@ -14,7 +14,8 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
  public:
   using Question = const void*;
 
-  explicit AskedSession(qon::objptr_t<qon::IObject> service) : m_service(std::move(service)) {}
+  explicit AskedSession(const qon::objptr_t<qon::IObject>& service)
+      : m_hold(HoldOutside(*service)), m_service(service) {}
 
   // `begin` says whether the question is still open when its turn comes.
   void Ask(Question question, std::function<bool()> begin, std::function<void(qon::IObject*)> ask) {
@@ -57,6 +58,7 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
     return m_open == question;
   }
 
+  const std::shared_ptr<void> m_hold;  // goes last
   const qon::objptr_t<qon::IObject> m_service;
   OutsideCalls m_questions;
   const std::shared_ptr<OutsideCalls> m_withdrawals = std::make_shared<OutsideCalls>();
@@ -185,6 +187,7 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
                              << services.size();
     AskedSessions sessions;
     for (const auto& service : services) sessions.push_back(GetAsked(service));
+    services.clear();  // the sessions give them back
     future->SetAsked(sessions);
     const LastQuestion question = MakeLastQuestion(future);
     const qon::objptr_t<qon::ITracer> tracer = Tracer();

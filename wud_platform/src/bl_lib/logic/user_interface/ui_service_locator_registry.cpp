@@ -26,7 +26,6 @@ UIServiceLocatorRegistry::UIServiceLocatorRegistry(LogicEnvironment& environment
   Connect(Signals().OnStop, &UIServiceLocatorRegistry::OnStop);
 }
 
-// Locators are released outside the lock, as that may be a call into their process.
 void UIServiceLocatorRegistry::OnStop() {
   UserInterfaces released;
   std::scoped_lock lock(Lock());
@@ -39,7 +38,8 @@ result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessio
   return Guard([&] {
     if (IsStopping()) return qon::eInvalidState;
     QON_TRACE(Tracer(), 700) << "Registering service locator for ui session " << uiSessionId;
-    UserInterface registered{locator, std::make_shared<OutsideCalls>()};
+    UserInterface registered{locator ? HoldOutside(*locator) : nullptr, locator,
+                             std::make_shared<OutsideCalls>()};
     {
       std::scoped_lock lock(Lock());
       // The stop may have begun since, and would not take it back any more.
@@ -185,8 +185,8 @@ std::vector<UIServiceLocatorRegistry::Answer> UIServiceLocatorRegistry::Ask(
   for (const auto& [session, userInterface] : userInterfaces) {
     Question& question = questions.emplace_back();
     question.call = userInterface.calls->Add(
-        [id, clsid, locator = userInterface.locator, answer = question.answer,
-         tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
+        [id, clsid, hold = userInterface.hold, locator = userInterface.locator,
+         answer = question.answer, tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
           answer->result = qon::Guard(tracer.Get(), [&] {
             return locator->GetService(id, clsid, answer->object.RefVoid());
           });

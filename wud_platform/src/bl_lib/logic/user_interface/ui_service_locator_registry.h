@@ -1,7 +1,7 @@
 // Keeps the service locators of the user interfaces, one for each session. They live in other
 // processes: a call may come back to the registry on another thread, take for ever, or fail because
-// the process is gone. So no lock is held during such a call, a session that does not answer in time
-// counts as one without the interface, and a locator whose process is gone is forgotten.
+// the process is gone. So no lock is held during such a call, a session that does not answer in
+// time counts as one without the interface, and a locator whose process is gone is forgotten.
 #pragma once
 
 #include <map>
@@ -35,6 +35,7 @@ class UIServiceLocatorRegistry final
  private:
   using Locator = qon::objptr_t<qon::IServiceLocator>;
   struct UserInterface {
+    std::shared_ptr<void> hold;  // goes last
     Locator locator;
     std::shared_ptr<OutsideCalls> calls;
   };
