@@ -6,8 +6,10 @@
 #include <memory>
 #include <mutex>
 
+#include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace {
@@ -136,6 +138,52 @@ void BoostSignalFiring(benchmark::State& state) {
   benchmark::DoNotOptimize(sum);
 }
 BENCHMARK(BoostSignalFiring);
+
+// What one event costs its source: told to a component, to somebody outside who is waited for, and
+// to one who is not.
+struct IEngineEvents : qon::IEvents {
+  virtual qon::result_t OnScanned(const std::string& object) { return qon::eNotImplemented; }
+};
+struct IEngineEventsSubscription : bl::IEventsSubscription<IEngineEvents> {
+  static constexpr qon::InterfaceId iid = 0x77E0C1A5;
+};
+struct Engine final : bl::EventsSubscriptionImpl<IEngineEventsSubscription> {
+  std::uint32_t AddRef() override { return 1; }
+  std::uint32_t Release() override { return 1; }
+  qon::result_t QueryInterface(qon::InterfaceId, void**) override { return qon::eNoInterface; }
+  using EventsSubscriptionImpl::NotifySinks;
+  using EventsSubscriptionImpl::NotifySinksAsync;
+};
+struct InsideListener final : bl::Logic<IEngineEvents> {
+  explicit InsideListener(bl::LogicEnvironment& environment) : Logic(environment, "Listener") {}
+  qon::result_t OnScanned(const std::string&) override { return qon::sOk; }
+};
+struct OutsideListener final : qon::Object<IEngineEvents> {
+  qon::result_t OnScanned(const std::string&) override { return qon::sOk; }
+};
+
+enum class Place { kInside, kOutside, kOutsideAsync };
+
+void EventToOneListener(benchmark::State& state, Place place) {
+  bl::TestCore core;
+  const auto inside = bl::MakeLogic<InsideListener>(core.Environment());
+  const auto outside = qon::MakeObject<OutsideListener>();
+  Engine engine;
+  engine.Subscribe(place == Place::kInside ? static_cast<IEngineEvents*>(inside.Get())
+                                           : outside.Get());
+  const std::string object = "C:\\Users\\somebody\\Downloads\\setup.exe";
+  for (auto _ : state) {
+    if (place == Place::kOutsideAsync) {
+      engine.NotifySinksAsync([](auto) {}, &IEngineEvents::OnScanned, object);
+    } else {
+      engine.NotifySinks(&IEngineEvents::OnScanned, object);
+    }
+  }
+  core.WaitForTasks();
+}
+BENCHMARK_CAPTURE(EventToOneListener, inside, Place::kInside)->UseRealTime();
+BENCHMARK_CAPTURE(EventToOneListener, outside, Place::kOutside)->UseRealTime();
+BENCHMARK_CAPTURE(EventToOneListener, outside_async, Place::kOutsideAsync)->UseRealTime();
 
 struct BareLogic final : bl::Logic<> {
   explicit BareLogic(bl::LogicEnvironment& environment) : Logic(environment, nullptr) {}

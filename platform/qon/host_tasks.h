@@ -2,6 +2,8 @@
 #pragma once
 
 #include <condition_variable>
+#include <future>
+#include <list>
 #include <mutex>
 
 #include "platform/qon/thread_pool.h"
@@ -19,12 +21,18 @@ class HostTasks {
   void Begin();
   void End();
   void WaitForAll();
+  // Within a task.
+  void Hang(const std::shared_future<void>& until);
 
  private:
+  // But for those that still hang.
+  bool AreAllOver() const;
+
   const qon::objptr_t<Tracer> m_tracer;
   std::mutex m_lock;
   std::condition_variable m_idle;
   std::size_t m_pending = 0;
+  std::list<std::shared_future<void>> m_hanging;
 };
 
 qon::objptr_t<qon::IThreadPoolFactory> CreateThreadPoolFactory(std::shared_ptr<HostTasks> tasks);

@@ -131,12 +131,29 @@ void HostTasks::Begin() {
 
 void HostTasks::End() {
   std::scoped_lock lock(m_lock);
-  if (--m_pending == 0) m_idle.notify_all();
+  --m_pending;
+  if (AreAllOver()) m_idle.notify_all();
 }
 
 void HostTasks::WaitForAll() {
   std::unique_lock lock(m_lock);
-  m_idle.wait(lock, [this] { return m_pending == 0; });
+  m_idle.wait(lock, [this] { return AreAllOver(); });
+}
+
+bool HostTasks::AreAllOver() const {
+  return m_pending == static_cast<std::size_t>(std::ranges::count_if(m_hanging, [](const auto& h) {
+           return h.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+         }));
+}
+
+void HostTasks::Hang(const std::shared_future<void>& until) {
+  std::unique_lock lock(m_lock);
+  const auto self = m_hanging.insert(m_hanging.end(), until);
+  if (AreAllOver()) m_idle.notify_all();
+  lock.unlock();
+  until.wait();
+  lock.lock();
+  m_hanging.erase(self);
 }
 
 objptr_t<qon::IThreadPoolFactory> CreateThreadPoolFactory(std::shared_ptr<HostTasks> tasks) {

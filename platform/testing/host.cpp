@@ -86,10 +86,6 @@ void Host::SetModule(qon::GetObjectFactory getObjectFactory) {
 
 void Host::WaitForTasks() { m_tasks->WaitForAll(); }
 
-void Host::Hang(const std::shared_future<void>& until) {
-  m_tasks->End();
-  until.wait();
-  m_tasks->Begin();
-}
+void Host::Hang(const std::shared_future<void>& until) { m_tasks->Hang(until); }
 
 }  // namespace fake

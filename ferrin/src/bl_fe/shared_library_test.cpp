@@ -9,6 +9,7 @@
 #include "platform/tessel/crypto_helper.h"
 #include "platform/testing/msi.h"
 #include "qon/filesystem.h"
+#include "wud_platform/bl/interfaces/ui_service_locator.h"
 
 namespace bl {
 namespace {
@@ -45,6 +46,35 @@ TEST_F(SharedLibrary, IsUnloadedAfterEachOfTenStarts) {
     dlclose(library);
     ASSERT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
   }
+}
+
+struct FrozenListener final : qon::Object<IUIServiceLocatorEvents> {
+  explicit FrozenListener(fake::Host& product) : m_product(product) {}
+  qon::result_t OnServiceLocatorRegistered(std::uint64_t) override {
+    isCalled.count_down();
+    m_product.Hang(thaw.get_future().share());
+    return qon::sOk;
+  }
+  std::latch isCalled{1};
+  std::promise<void> thaw;
+
+ private:
+  fake::Host& m_product;
+};
+
+TEST_F(SharedLibrary, StaysLoadedWhileAUserInterfaceHangs) {
+  const auto frozen = qon::MakeObject<FrozenListener>(product);
+  ASSERT_NO_FATAL_FAILURE(Load());
+  product.GetService<IUIServiceLocatorEventsSubscription>()->Subscribe(frozen.Get());
+  product.GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(1, nullptr);
+  frozen->isCalled.wait();
+  product.SendPrepareToStop();
+  product.Unload();
+  EXPECT_EQ(canUnload(), qon::sFalse);
+  frozen->thaw.set_value();
+  product.WaitForTasks();
+  EXPECT_EQ(canUnload(), qon::sOk);
+  dlclose(library);
 }
 
 struct Crypto final : tessel::ICryptoHelper {
