@@ -41,7 +41,7 @@ BasesLoadHandler::BasesLoadHandler(LogicEnvironment& environment)
 
 result_t BasesLoadHandler::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
-      this, nullptr, [this] { CatchUp(); });
+      this, nullptr, [this] { RetryUntilDone([this] { return CatchUp(); }); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, "
                                 "rc ="
@@ -57,14 +57,16 @@ void BasesLoadHandler::OnStartupDelayed() {
 }
 
 // An engine that came after this component may have loaded its databases before it was heard.
-void BasesLoadHandler::CatchUp() {
+result_t BasesLoadHandler::CatchUp() {
   BasesInfo info;
-  qon::CheckResult(qon::GetInterface<IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info),
-                   kSource, 0);
+  const result_t result =
+      qon::GetInterface<IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info);
+  if (!qon::QON_SUCCEEDED(result)) return result;
   std::scoped_lock lock(Lock());
-  if (m_info) return;
+  if (m_info) return qon::sFalse;
   m_info = info;
   Post([this] { ProcessBasesLoaded(BasesInfoEventReason::kLoaded); });
+  return qon::sOk;
 }
 
 void BasesLoadHandler::Post(std::function<void()> action) {
@@ -91,16 +93,24 @@ result_t BasesLoadHandler::OnBasesLoaded(const BasesInfo& info, std::uint32_t en
 }
 
 void BasesLoadHandler::ProcessBasesLoaded(BasesInfoEventReason reason) {
-  BasesType type{};
-  qon::CheckResult(qon::GetInterface<IBasesInfoProvider>(GetServiceLocator())->GetBasesType(type),
-                   kSource, 202);
-  BasesInfo info;
   {
     std::scoped_lock lock(Lock());
-    info = *m_info;
-    m_type = type;
+    m_loadReason = reason;
   }
-  Post([=, this] { NotifyBasesInfo(info, type, reason); });
+  m_tellOfLoadedBases.Take();
+}
+
+// Nobody judges the age of databases of an unknown type: the engine is asked until it answers.
+result_t BasesLoadHandler::TellOfLoadedBases() {
+  BasesType type{};
+  const result_t result = qon::TraceFailedResult(
+      Tracer(), kSource, 202, "GetBasesType",
+      qon::GetInterface<IBasesInfoProvider>(GetServiceLocator())->GetBasesType(type));
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  std::scoped_lock lock(Lock());
+  m_type = type;
+  Post([=, this, info = *m_info, reason = m_loadReason] { NotifyBasesInfo(info, type, reason); });
+  return qon::sOk;
 }
 
 result_t BasesLoadHandler::OnBasesRejected() {
@@ -108,6 +118,7 @@ result_t BasesLoadHandler::OnBasesRejected() {
 }
 
 void BasesLoadHandler::ProcessBasesRejected() {
+  m_tellOfLoadedBases.Cancel();
   BasesInfo info{.buildTime = ~std::uint64_t{0}, .state = BasesInfo::kCorrupted};
   BasesType type = BasesType::kFull;
   // Subscribers must hear of a rejection, whatever the engine can still say.

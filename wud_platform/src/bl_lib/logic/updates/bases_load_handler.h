@@ -27,20 +27,23 @@ class BasesLoadHandler final
 
  private:
   void OnStartupDelayed();
-  void CatchUp();
+  result_t CatchUp();
   // Runs the actions one after another, in their order, away from the engine's threads.
   void Post(std::function<void()> action);
 
   void ProcessBasesLoaded(BasesInfoEventReason reason);
+  result_t TellOfLoadedBases();
   void ProcessBasesRejected();
   void NotifyBasesInfo(const product::BasesInfo& info, product::BasesType type,
                        BasesInfoEventReason reason);
 
-  // The component's lock guards both; empty until the engine has told them.
+  // The component's lock guards these; the first two are empty until the engine has told them.
   std::optional<product::BasesInfo> m_info;
   std::optional<product::BasesType> m_type;
+  BasesInfoEventReason m_loadReason = BasesInfoEventReason::kLoaded;
 
   const qon::objptr_t<ILogicPipeline> m_pipeline;
+  RetriedStep m_tellOfLoadedBases = MakeRetriedStep([this] { return TellOfLoadedBases(); });
 };
 
 }  // namespace bl

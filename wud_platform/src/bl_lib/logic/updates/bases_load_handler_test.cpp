@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/bases.h"
+#include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -58,6 +59,7 @@ class BasesLoadHandlerTest : public ::testing::Test {
     return handler->GetBasesType(type);
   }
 
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<BasesLoadHandler> handler = MakeLogic<BasesLoadHandler>(core.Environment());
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
@@ -95,6 +97,14 @@ TEST_F(BasesLoadHandlerTest, KnowsTheDateBeforeTheType) {
   EXPECT_EQ(info.basesTime, 7u);
   EXPECT_EQ(GetType(), qon::eNotReady);
   EXPECT_THAT(listener->events, IsEmpty());
+
+  // They may be the last ones for weeks.
+  core.Register<product::IBasesInfoProvider>(
+      qon::objptr_t<product::IBasesInfoProvider>(&core.Get<fake::Bases>()));
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_EQ(GetType(), qon::sOk);
+  EXPECT_EQ(listener->events.size(), 1u);
 }
 
 TEST_F(BasesLoadHandlerTest, TellsOfARejectionWhateverTheEngineKnows) {
