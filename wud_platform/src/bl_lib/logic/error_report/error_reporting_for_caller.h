@@ -24,14 +24,14 @@ class ErrorReportingForCaller final
   result_t StopSending() override { return m_reporting->StopSending(); }
   bool IsSendingIdle() override { return m_reporting->IsSendingIdle(); }
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
-    return m_reporting->GetReportFiles(files);
+    return m_reporting->ShowReportFilesTo(m_processId, files);
   }
   result_t SetSendSystemInfo(bool on) override { return Choose({.sendsSystemInfo = on}); }
   bool IsSystemInfoOff() override { return !m_reporting->SendsSystemInfo(m_processId); }
   result_t SetSecondFlag(bool on) override { return m_reporting->SetSecondFlag(on); }
   bool IsSecondFlagOff() override { return m_reporting->IsSecondFlagOff(); }
   result_t SetReportFileSkipped(std::uint32_t index, bool skip) override {
-    return m_reporting->SetReportFileSkipped(index, skip);
+    return m_reporting->SkipReportFileFor(m_processId, index, skip);
   }
   result_t SetSrfNumber(const std::u16string& number) override {
     return m_reporting->SetSrfNumber(number);

@@ -174,19 +174,36 @@ result_t ErrorReportingLogic::GetReportFiles(std::vector<ReportFileRecord>& file
 }
 
 result_t ErrorReportingLogic::SetReportFileSkipped(std::uint32_t index, bool skip) {
+  return SkipReportFileFor(kHost, index, skip);
+}
+
+result_t ErrorReportingLogic::ShowReportFilesTo(std::uint32_t processId, ReportFiles& files) {
+  return Guard([&] {
+    std::scoped_lock lock(Lock());
+    files = m_shownFiles[processId] = m_reportFiles;
+  });
+}
+
+// The places of files change when some are gone, and others may have had them collected since.
+result_t ErrorReportingLogic::SkipReportFileFor(std::uint32_t processId, std::uint32_t index,
+                                                bool skip) {
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
+    const ReportFiles& shown = m_shownFiles[processId];
+    const ReportFiles& known = index < shown.size() ? shown : m_reportFiles;
     if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
-                               index < m_reportFiles.size())) {
+                               index < known.size())) {
       return qon::eInvalidArgument;
     }
-    ReportFileRecord& file = m_reportFiles[index];
+    const std::u16string path = known[index].path;
     if (skip) {
-      m_skippedFiles.insert(file.path);
+      m_skippedFiles.insert(path);
     } else {
-      m_skippedFiles.erase(file.path);
+      m_skippedFiles.erase(path);
     }
-    file.isSelected = !skip;
+    for (ReportFileRecord& file : m_reportFiles) {
+      if (file.path == path) file.isSelected = !skip;
+    }
     return qon::sOk;
   });
 }

@@ -59,6 +59,9 @@ class ErrorReportingLogic final
   // them has not chosen is as the host wants it.
   result_t Choose(std::uint32_t processId, const Choices& choices);
   bool SendsSystemInfo(std::uint32_t processId);
+  result_t ShowReportFilesTo(std::uint32_t processId, ReportFiles& files);
+  // The place is that in the list which the program has been shown last.
+  result_t SkipReportFileFor(std::uint32_t processId, std::uint32_t index, bool skip);
   result_t SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
                           const std::string& tracesUrl);
 
@@ -115,6 +118,7 @@ class ErrorReportingLogic final
   std::set<std::u16string> m_skippedFiles;     // whatever is collected, the user has left these out
   qon::FileTime m_collectionTime = 0;          // of these files; 0 while there was none
   std::map<std::uint32_t, Choices> m_choices;  // by process
+  std::map<std::uint32_t, ReportFiles> m_shownFiles;  // the same
   SendSettings m_sendSettings;
   qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent

@@ -499,6 +499,23 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
   EXPECT_FALSE(IsThere(u"C:\\One\\reports.zip"));
 }
 
+// Users name files by their places.
+TEST_F(ErrorReportingThreads, EachUserLeavesOutWhatHeSees) {
+  qon::objptr_t<IErrorReporting> one, other;
+  logic->GetForCaller(70, IErrorReporting::iid, one.RefVoid());
+  logic->GetForCaller(71, IErrorReporting::iid, other.RefVoid());
+  one->CollectReportFiles(1);
+  std::vector<ReportFileRecord> files;
+  EXPECT_EQ(one->GetReportFiles(files), qon::sOk);
+  ASSERT_GE(files.size(), 3u);
+  const std::u16string leftOut = files[1].path;
+  EXPECT_TRUE(windows::DeleteFile(files[0].path));
+  other->CollectReportFiles(1);
+  EXPECT_EQ(one->SetReportFileSkipped(1, true), qon::sOk);
+  EXPECT_EQ(other->GetReportFiles(files), qon::sOk);
+  for (const ReportFileRecord& file : files) EXPECT_EQ(file.isSelected, file.path != leftOut);
+}
+
 TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
   config = kServers;
   onUpload = [] { return ""; };
