@@ -13,10 +13,15 @@ namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
 
-bool Hold(const std::u16string& path, windows::File& folder) {
-  return folder.Open(path, windows::GENERIC_READ,
-                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
-                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+// Refused for a link, and while somebody keeps the folder to himself: he could make it one.
+windows::File Hold(const std::u16string& path) {
+  windows::File folder;
+  const bool isHeld =
+      folder.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
+                  windows::OPEN_EXISTING,
+                  windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+  qon::Check(isHeld && qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
+  return folder;
 }
 
 void Create(const std::u16string& folder, qon::ITracer* tracer) {
@@ -78,18 +83,14 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
                       qon::filesystem::CheckIsDirectory(path) == qon::sFalse;
   if (isFile || IsLink(path)) Remove(path, tracer);
   if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
-  windows::File folder;
-  Hold(path, folder);  // refused only while somebody else keeps the folder to himself
-  qon::Check(qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
+  windows::File folder = Hold(path);
   for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
   return folder;
 }
 
 windows::File HoldReportsFolder(const std::u16string& database) {
-  const std::u16string path(qon::filesystem::GetParentPath(database));
-  windows::File folder;
-  Hold(path, folder);
-  qon::Check(!IsLink(path) && FindForeign(database, SecondNames::kOfNone).empty(), kSource, 0);
+  windows::File folder = Hold(std::u16string(qon::filesystem::GetParentPath(database)));
+  qon::Check(FindForeign(database, SecondNames::kOfNone).empty(), kSource, 0);
   return folder;
 }
 

@@ -18,7 +18,7 @@ enum class SecondNames { kOfNone, kOfReports };
 // Makes the folder of a database when it isn't there, and removes what else stands in its place and
 // in that of the database's files, never what links lead to. To be called before the database is
 // opened, emptied or deleted: nobody can put a link in the folder's place while the answer is open.
-// Throws when there is no such folder in the end.
+// Throws when there is no such folder in the end, or while somebody keeps it to himself.
 windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer,
                                   SecondNames allowed = SecondNames::kOfNone);
 

@@ -114,6 +114,29 @@ TEST(ReportsFolder, KeepsReportsThatHaveASecondName) {
   }
 }
 
+// Who keeps it to himself can turn it at any moment.
+TEST(ReportsFolder, IsNotUsedWhileSomebodyElseHoldsIt) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.MakeFolder(kFolder);
+  drives.MakeFolder(kForeign);
+  windows::File held;
+  ASSERT_TRUE(held.Open(kFolder, windows::GENERIC_READ, 0, windows::OPEN_EXISTING,
+                        windows::FILE_FLAG_BACKUP_SEMANTICS));
+  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    if (!record.starts_with("SqliteDb created") || !held.IsOpen()) return;
+    held.Close();
+    if (windows::RemoveDirectory(kFolder)) LinkFolder(drives);
+  });
+  const ReportsDbModel model{u"1.0", {}};
+  ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", tracer.Get(),
+                           [](const std::u16string&) {});
+  database.MakeReady();
+  EXPECT_TRUE(std::filesystem::is_empty(windows::NativePath(kForeign)));
+  held.Close();
+  EXPECT_TRUE(database.MakeReady());
+}
+
 // It would go on into a file that is gone.
 TEST(ReportsFolder, IsNotTidiedUpByAReaderBesideTheWriter) {
   fake::Machine machine;
