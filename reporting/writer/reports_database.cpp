@@ -63,6 +63,7 @@ bool ReportsDatabase::MakeReady() {
 }
 
 void ReportsDatabase::OpenOrCreate() {
+  LeaveFileThatIsGone();
   KeepSharedReports();
   const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   try {
@@ -79,6 +80,20 @@ void ReportsDatabase::OpenOrCreate() {
   }
 }
 
+// It may be put back later on, and has to be whole then. What its log still holds would be taken
+// for a part of the file that stands in its place by now.
+void ReportsDatabase::LeaveFileThatIsGone() {
+  if (!m_db || !m_db->IsFileGone()) return;
+  EmptyLog(*m_db);
+  Close();
+  DeleteLog();
+}
+
+void ReportsDatabase::DeleteLog() const {
+  qon::filesystem::DeleteFile(m_walPath);
+  qon::filesystem::DeleteFile(m_path + u"-shm");
+}
+
 // Some programs that make backups give the files second names. The service writes to no file that
 // may be somebody else's, so that the reports go on in one of their own. What holds none is left,
 // and removed like anything foreign.
@@ -93,8 +108,7 @@ void ReportsDatabase::KeepSharedReports() const {
     qon::filesystem::DeleteFile(m_walPath);
     if (!CopyReports(copy)) return;
   }
-  qon::filesystem::DeleteFile(m_walPath);
-  qon::filesystem::DeleteFile(m_path + u"-shm");
+  DeleteLog();
   windows::MoveFile(copy, m_path, /*replace=*/true);
   QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
 }

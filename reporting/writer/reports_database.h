@@ -62,6 +62,8 @@ class ReportsDatabase {
   std::unique_ptr<sqlite_wrappers::SqliteDb> Connect(sqlite_wrappers::OpenMode mode,
                                                      std::uint32_t lockTimeout) const;
   void OpenOrCreate();
+  void LeaveFileThatIsGone();
+  void DeleteLog() const;
   void KeepSharedReports() const;
   bool CopyReports(const std::u16string& copy) const;
   void Open();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "platform/testing/clock.h"
@@ -170,6 +171,22 @@ TEST_F(ReportsDatabaseTest, ABusyFileIsTriedAgain) {
   }
   EXPECT_TRUE(database.MakeReady());
   EXPECT_EQ(Events(), 4);
+}
+
+// What is left of the former file's log would damage it.
+TEST_F(ReportsDatabaseTest, ACopyMayBePutBackWhileTheFileIsInUse) {
+  database.MakeReady();
+  Add(500);
+  const std::string file = windows::NativePath(kPath);
+  fake::QueryDatabase(kPath, "pragma wal_checkpoint(truncate)");
+  std::filesystem::copy_file(file, file + ".copy");
+  Add(2'000);
+  fake::QueryDatabase(kPath, "pragma wal_checkpoint");
+  Add(600);
+  std::filesystem::rename(file + ".copy", file);
+  EXPECT_TRUE(database.MakeReady());
+  EXPECT_EQ(Events(), 500);
+  EXPECT_EQ(Query("pragma integrity_check"), "ok");
 }
 
 // SQLite may read such a file, but will never write to it.

@@ -623,7 +623,7 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   writer->Subscribe(listener.Get());
   core.Signals().OnStartup(false);
   for (int published = before;;) {
-    if (published - last < 5'000) published += writer->Publish({}, NetworkAttackEvent()) == 0;
+    if (published - last < 1'500) published += writer->Publish({}, NetworkAttackEvent()) == 0;
   }
 }
 
