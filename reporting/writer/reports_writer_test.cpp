@@ -611,8 +611,8 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   tessel::cProductSettings settings;
   settings.LimitReportsSize = 1;
   settings.ReportsMegabytes = 3;
-  core.Signals().OnSettingsApplied(settings);
   const auto writer = MakeLogic<ReportsWriter>(core.Environment());
+  core.Signals().OnSettingsApplied(settings);
   const auto readLast = [] { return std::atoi(Read("select max(id) from TaskEvent").c_str()); };
   const int before = readLast();
   std::atomic<int> last{before};
