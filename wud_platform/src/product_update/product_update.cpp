@@ -6,6 +6,7 @@
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_names.h"
+#include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
@@ -267,7 +268,8 @@ void ProductUpdate::AllowUpdater(UpdaterTryStartData& question) {
   question.set_value(true);
 }
 void ProductUpdate::AllowMigration(MigrationTryStartData& question) {
-  m_migrationRunning = true;
+  constexpr std::uint64_t kDay = 24 * 3600 * 1000;  // nobody tells when it is over
+  m_migrationsEnd = windows::GetTickCount64() + kDay;
   question.set_value(true);
 }
 
@@ -404,7 +406,8 @@ bool ProductUpdate::CanStartInstall() const {
   const bool isRebootScheduled =
       m_rebootManager->IsOsRebootRequested() || m_rebootManager->IsServiceRestartScheduled();
   QON_TRACE(Tracer(), 700) << "Reboot scheduled: " << isRebootScheduled;
-  return !m_updaterRunning && !m_migrationRunning && !m_conditions.IsBatteryLow() &&
+  const bool isMigrationRunning = windows::GetTickCount64() < m_migrationsEnd;
+  return !m_updaterRunning && !isMigrationRunning && !m_conditions.IsBatteryLow() &&
          !m_conditions.IsWindowsRebootPending() && !isRebootScheduled &&
          m_conditions.HasFreeSpace();
 }

@@ -222,7 +222,7 @@ class ProductUpdate final
   std::atomic<bool> m_isPaidNetwork{false};
   std::atomic<bool> m_silentBalloonMode{false};
   std::atomic<bool> m_updaterRunning{false};
-  std::atomic<bool> m_migrationRunning{false};
+  std::atomic<std::uint64_t> m_migrationsEnd{0};  // at the latest, in ticks
   std::atomic<bool> m_autoInstallAllowed{true};
 
   std::once_flag m_importEnded;

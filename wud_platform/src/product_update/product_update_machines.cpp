@@ -105,7 +105,8 @@ void ProductUpdate::BuildMainMachine(State state) {
       {withOffer,                  On<VerCheck>(isEmpty),              [this] { RemoveOffer("empty content"); },            {WaitForNewVersion}},
 
       {{WaitFirstNtfSchedule},     fires(kFirstNotification),          {},                                                  {WaitStartDownload}},
-      {{WaitReloadDistrSchedule},  fires(kReloadDistributive),         {},                                                  {WaitStartDownload}},
+      {{WaitReloadDistrSchedule,
+        DownloadDistrSilent},      fires(kReloadDistributive),         {},                                                  {WaitStartDownload}},
       {{WaitRemindLaterSchedule},  fires(kRemindLater),                [this] { m_remindLaterDue = true; },                 {}},
       {{WaitStartInstall},         fires(kStartInstall),               {},                                                  {WaitConflictTasks}},
       {{WaitConflictTasks},        fires(kUpdateSystemState),          [this] { UpdateSystemState(); },                     {}},
@@ -203,7 +204,12 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->SetExitHook(WaitStartDownload, stopLooking);
   m_mainMachine->SetExitHook(WaitConflictTasks, stopLooking);
   m_mainMachine->SetExitHook(WaitRemindLaterSchedule, [this] { m_remindLaterDue = false; });
-  m_mainMachine->SetExitHook(DownloadDistrSilent, [this] { m_installation.CancelDownload(); });
+  // A server that sends next to nothing, or a program that hangs, would go on for ever.
+  m_mainMachine->SetEnterHook(DownloadDistrSilent, [this] { m_schedules.ScheduleDownloadAnew(); });
+  m_mainMachine->SetExitHook(DownloadDistrSilent, [this] {
+    m_installation.CancelDownload();
+    m_schedules.DeleteSchedule(kReloadDistributive);
+  });
   // Nobody may tell of the end of a program that the last run of the product has started, nor of
   // one that the user does not let run after all.
   for (const State waits : {WaitSilentInstRes, WaitInteractInstRes}) {

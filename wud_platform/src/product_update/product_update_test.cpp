@@ -685,6 +685,18 @@ TEST_F(ProductUpdateThreads, KeepsUpdatesAndMigrationsAwayFromAnInstallation) {
   EXPECT_FALSE(AskForMigration());
 }
 
+TEST_F(ProductUpdateThreads, InstallsOnceAMigrationMustBeOver) {
+  server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
+  StartProduct();
+  Publish(Offer("a"));
+  clock.Advance(kDay - kMinute);
+  EXPECT_TRUE(AskForMigration());
+  EXPECT_EQ(After(kMinute), State::WaitConflictTasks);
+  EXPECT_EQ(After(20 * 60 * kMinute), State::WaitConflictTasks);
+  clock.Advance(4 * 60 * kMinute);
+  EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
+}
+
 TEST_F(ProductUpdateThreads, WaitsForTheUpdaterThatRuns) {
   server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
   StartProduct();
@@ -880,6 +892,21 @@ TEST_F(ProductUpdateThreads, TakesNoOldDownloadForTheNewOne) {
   }
   reboots->isScheduled = true;
   EXPECT_EQ(GetState(), State::WaitConflictTasks);
+}
+
+// The server sends next to nothing, or the program hangs that fetches the rest.
+TEST_F(ProductUpdateThreads, TriesADownloadAgainThatDoesNotEnd) {
+  auto& web = core.Get<fake::Web>();
+  web.Put(SetupServer::kUrl, {.body = server.Program(), .isHeld = true});
+  StartProduct();
+  Publish(Offer("a"));
+  clock.Advance(kDay);
+  ASSERT_TRUE(Reaches(State::DownloadDistrSilent));
+  while (web.TakeRequests().empty()) std::this_thread::yield();
+  web.Put(SetupServer::kUrl, {.body = server.Program()});
+  reboots->isScheduled = true;
+  clock.Advance(kDay);
+  EXPECT_TRUE(Reaches(State::WaitConflictTasks));
 }
 
 TEST_F(ProductUpdateThreads, TriesADownloadAgainThatCouldNotBegin) {

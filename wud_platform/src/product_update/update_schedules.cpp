@@ -74,6 +74,10 @@ void UpdateSchedules::ScheduleReloadDistributive() {
           After((IsTest() ? 1 : 180) * kMinute), 1624);
 }
 
+void UpdateSchedules::ScheduleDownloadAnew() {
+  SetOnce(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule", After(kDay), 1624);
+}
+
 void UpdateSchedules::ScheduleStartInstall() { ScheduleInstall(30 * kMinute); }
 void UpdateSchedules::ScheduleNextInstall() { ScheduleInstall(kDay); }
 

@@ -39,6 +39,8 @@ class UpdateSchedules {
   void ScheduleFirstNotification(std::uint32_t loadBalance, std::int32_t firstStartupTime);
   void ScheduleRemindLater(std::uint32_t days);
   void ScheduleReloadDistributive();
+  // Unless the download ends before.
+  void ScheduleDownloadAnew();
   // Soon after a start of the machine, or after a day when there is none.
   void ScheduleStartInstall();
   void ScheduleNextInstall();
