@@ -51,14 +51,14 @@ ProductUpdate::ProductUpdate(
       m_patches(std::move(patches)),
       m_settingsExporter(std::move(settingsExporter)),
       m_selfProtection(std::move(selfProtection)),
-      m_localization(localization),
       m_rebootManager(std::move(rebootManager)),
       m_record(GetServiceLocator(), storage),
       m_schedules(environment, Tracer()),
       m_conditions(GetServiceLocator(), Tracer()),
       m_agreements(GetServiceLocator(), Tracer(), m_record, std::move(installedAgreements)),
       m_statistics(environment, Tracer(), m_record,
-                   {std::move(build), std::move(machineId), std::move(localization)}),
+                   {std::move(build), std::move(machineId), localization}),
+      m_news(GetServiceLocator(), Tracer(), m_record, m_agreements, std::move(localization)),
       m_pipeline(CreatePipeline()),
       m_installation(GetServiceLocator(), Tracer(), m_record, m_agreements, m_statistics,
                      std::move(balloons),
@@ -91,7 +91,7 @@ result_t ProductUpdate::FinalConstruct() {
   // The import may begin with the end of this start.
   if (SubscribeEvents<IPostponedConfigurationsEventsSubscription>(this) < 0) {
     QON_TRACE(Tracer(), 700) << "Import cfg subscription not found";
-    EndImportWait(true);
+    m_news.EndImportWait(true);
   }
   return qon::sOk;
 }
@@ -199,28 +199,7 @@ void ProductUpdate::DeleteForeignSchedules(State state) {
   }
 }
 
-void ProductUpdate::OnPostInstall(PostInstallReason) {
-  DecideUpgradeScreen();
-  bool show = false;
-  ShouldShowUpgradeSuccess(show);
-  if (!show) return;
-  const auto import = qon::TryGetInterface<IPostponedConfigurationsImport>(GetServiceLocator());
-  if (import) import->StartImport();
-}
-
-// Only what was installed without the user is news to him.
-void ProductUpdate::DecideUpgradeScreen() {
-  const auto decided = static_cast<UpgradeScreen>(m_record.shouldShowUpgradeSuccess.Get());
-  if (decided != UpgradeScreen::kUndecided) return;
-  const RegistryLocation key = GetUnprotectedKeyLocation(GetServiceLocator());
-  std::uint32_t category = 0, wasSilent = 0;
-  const bool isNews = key.ReadDwordValue(GetServiceLocator(), "ErrorCategory", category) >= 0 &&
-                      key.ReadDwordValue(GetServiceLocator(), "WasSilent", wasSilent) >= 0 &&
-                      category == 0 && wasSilent != 0 &&
-                      ShouldShowNewAgreements(GetServiceLocator());
-  const auto screen = isNews ? UpgradeScreen::kShow : UpgradeScreen::kDoNotShow;
-  m_record.shouldShowUpgradeSuccess.Set(static_cast<std::uint32_t>(screen));
-}
+void ProductUpdate::OnPostInstall(PostInstallReason) { m_news.OnInstalled(); }
 
 void ProductUpdate::OnStartupDelayed() {
   Run([this] { m_statistics.OnStatisticsReady(); });
@@ -233,7 +212,7 @@ result_t ProductUpdate::OnParticipationChanged(bool isParticipant) {
 
 void ProductUpdate::OnStop() {
   QON_TRACE(Tracer(), 700) << "OnGoingToStop";
-  EndImportWait(false);
+  m_news.EndImportWait(false);
   m_installation.Stop();
   if (m_isMainMachineBuilt) m_mainMachine->Post(Event::OnGoingToStop{});
 }
@@ -594,13 +573,7 @@ result_t ProductUpdate::GetLastUpdateResult(std::uint32_t& category, qon::FileTi
 }
 
 result_t ProductUpdate::CheckPrevVersionUninstall() {
-  return Guard([&]() -> result_t {
-    std::scoped_lock lock(Lock());
-    if (m_record.isNotifiedAlready.Get()) return qon::sFalse;
-    if (!m_record.isPrevVersionUninstallFailed.Get()) return qon::sFalse;
-    m_record.isNotifiedAlready.Set(true);
-    return qon::sOk;
-  });
+  return Guard([&] { return m_news.TakeUninstallFailure() ? qon::sOk : qon::sFalse; });
 }
 
 result_t ProductUpdate::CanStartMigration(bool& allowed) {
@@ -613,38 +586,21 @@ result_t ProductUpdate::DisableAutoInstall() {
 }
 
 result_t ProductUpdate::ShouldShowUpgradeSuccess(bool& show) {
-  return Guard([&] {
-    const auto screen = static_cast<UpgradeScreen>(m_record.shouldShowUpgradeSuccess.Get());
-    show = screen == UpgradeScreen::kShow;
-  });
+  return Guard([&] { show = m_news.IsDue(); });
 }
 result_t ProductUpdate::UpgradeSuccessShown() {
-  return Guard([&] {
-    m_record.shouldShowUpgradeSuccess.Set(static_cast<std::uint32_t>(UpgradeScreen::kDoNotShow));
-  });
+  return Guard([&] { m_news.SetShown(); });
 }
 
 result_t ProductUpdate::OnImportFinished() {
   QON_TRACE(Tracer(), 700) << "OnImportPostponedCfgFinished";
-  EndImportWait(true);
+  m_news.EndImportWait(true);
   return qon::sOk;
-}
-
-void ProductUpdate::EndImportWait(bool isImported) {
-  std::call_once(m_importEnded, [&] { m_importResult.set_value(isImported); });
 }
 
 result_t ProductUpdate::GetOnSuccessAgreements(std::vector<AgreementInfo>& eula, AgreementInfo& nyq,
                                                bool& showSeparately) {
-  return Guard([&]() -> result_t {
-    QON_TRACE(Tracer(), 700) << "Wait import cfg";
-    if (!m_isImported.get()) return qon::eCancelled;
-    QON_TRACE(Tracer(), 700) << "Import cfg done";
-    std::string locale;
-    m_localization->GetLocalization(locale);
-    m_agreements.GetOnSuccess(locale, eula, nyq, showSeparately);
-    return qon::sOk;
-  });
+  return Guard([&] { return m_news.GetAgreements(eula, nyq, showSeparately); });
 }
 
 }  // namespace bl::product_update

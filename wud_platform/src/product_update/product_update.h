@@ -33,6 +33,7 @@
 #include "wud_platform/src/product_update/system_conditions.h"
 #include "wud_platform/src/product_update/update_schedules.h"
 #include "wud_platform/src/product_update/update_statistics.h"
+#include "wud_platform/src/product_update/upgrade_news.h"
 
 namespace bl::product_update {
 
@@ -163,7 +164,6 @@ class ProductUpdate final
   State GetStoredState();
   bool IsOfferInstalled(State state) const;
   void DeleteForeignSchedules(State state);
-  void DecideUpgradeScreen();
 
   // Content that offers a version.
   void ReadVersionContent();
@@ -199,7 +199,6 @@ class ProductUpdate final
 
   result_t GetCollection(const char* name, PersistentStruct<std::vector<AgreementInfo>>& stored,
                          std::vector<AgreementInfo>& agreements) const;
-  void EndImportWait(bool isImported);
 
   const qon::objptr_t<ipm::IContentService> m_content;
   const qon::objptr_t<ICostAwareNetworking> m_networking;
@@ -207,7 +206,6 @@ class ProductUpdate final
   const qon::objptr_t<IUpdatePatchesSwitch> m_patches;
   const qon::objptr_t<IForceUpdateSettingsExporter> m_settingsExporter;
   const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
-  const qon::objptr_t<IBlLoc> m_localization;
   const qon::objptr_t<IRebootManager> m_rebootManager;
 
   UpdateRecord m_record;
@@ -215,6 +213,7 @@ class ProductUpdate final
   SystemConditions m_conditions;
   const NewAgreements m_agreements;
   UpdateStatistics m_statistics;
+  UpgradeNews m_news;
 
   std::atomic<bool> m_startupSeen{false};
   std::atomic<bool> m_subscriberSeen{false};
@@ -224,10 +223,6 @@ class ProductUpdate final
   std::atomic<bool> m_updaterRunning{false};
   std::atomic<std::uint64_t> m_migrationsEnd{0};  // at the latest, in ticks
   std::atomic<bool> m_autoInstallAllowed{true};
-
-  std::once_flag m_importEnded;
-  std::promise<bool> m_importResult;  // false when the product stops before
-  const std::shared_future<bool> m_isImported = m_importResult.get_future().share();
 
   // What came due before the main machine was there. Under the component's lock.
   std::set<std::uint32_t> m_earlySchedules;
