@@ -26,6 +26,8 @@ using tessel::HipsApplication;
 
 constexpr const char* kSource = "include\\HIPS/structs/helpers/settings_helpers";
 
+constexpr std::uint32_t kUnknown = HipsApplication::kGroup - 1;  // what nobody has an id for
+
 using IdMap = std::unordered_map<std::uint64_t, std::uint64_t>;  // new ids by the old ones
 
 struct Renumbering {
@@ -88,14 +90,20 @@ void Replace(std::uint32_t& id, const IdMap& newIds) {
   if (found != newIds.end()) id = static_cast<std::uint32_t>(found->second);
 }
 
+// Older versions have left the maker's programs twice in the settings, and the user may have moved
+// either. The second gets an id that no program has, and the rules for it become the first one's:
+// the merge with the database sees which place is the user's, and leaves one.
 Renumbering Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& ids) {
   Renumbering result{.hasChanged = HasOtherIds(settings, ids)};
   IdMap& newIds = result.newIds;
   auto next = ids.begin();
+  std::unordered_set<std::uint32_t> given;
+  std::uint32_t spareId = hips::kOwnNode;
   ForEachProgram(settings.applications, [&](HipsApplication& application) {
     if (IsSet(application)) return;
-    newIds[application.id] = *next;
-    application.id = *next++;
+    const std::uint32_t id = *next++;
+    newIds[application.id] = id;
+    application.id = id == kUnknown || given.insert(id).second ? id : --spareId;
     for (HipsApplication& child : application.children) child.parentId = application.id;
   });
   ForEachProgram(settings.applications, [&](HipsApplication& application) {
@@ -170,7 +178,6 @@ void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parental
 result_t TakeAppIdsFromProcmon(CHipsSettings& settings) {
   const auto manager = qon::TryGetInterface<product::IApplicationManager>(ts_qon::GetSL());
   if (!manager) return qon::sFalse;
-  constexpr std::uint32_t kUnknown = HipsApplication::kGroup - 1;
   std::vector<std::uint32_t> ids;
   const result_t result =
       AskForIds(settings, ids, [&](const std::u16string& name, std::uint32_t& id) {

@@ -356,6 +356,27 @@ TEST_F(ProgramsOfTheMaker, StayKnownToTheParentalControlOverANewReportDatabase) 
   }
 }
 
+// Older versions have left each of them twice in the settings.
+TEST_F(ProgramsOfTheMaker, StayLockedThoughTheyStandTwice) {
+  for (const bool isDropped : {false, true}) {
+    Group(u"trusted").children = {Application(5, kTrusted, u"a.exe"),
+                                  Application(6, kTrusted, u"b.exe")};
+    Group(u"locked").children = {Application(70, kLocked, u"a.exe")};
+    settings.rules = {Rule(8, 0, 2)};
+    settings.rules[0].applicationId = 70;
+    core.tasks.SetProfileInfo("Hips", settings);
+    if (isDropped) SetDatabase({u"b.exe"}, {});
+    for (int start = 0; start < 2; ++start) {
+      Start();
+      EXPECT_THAT(Names(Group(u"trusted")), Not(::testing::Contains(u"a.exe")));
+      ASSERT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+      const auto rule = std::ranges::find(settings.rules, 8u, &HipsRule::id);
+      ASSERT_NE(rule, settings.rules.end());
+      EXPECT_EQ(rule->applicationId, Group(u"locked").children[0].id);
+    }
+  }
+}
+
 TEST_F(ProgramsOfTheMaker, WaitForTheApplicationControl) {
   Group(u"locked").children = {Application(5, kLocked, u"user.exe")};
   core.tasks.SetProfileInfo("Hips", settings);

@@ -166,6 +166,7 @@ class Merge {
     } else {
       QON_TRACE(m_tracer, 600) << "Application added, name: " << Details{application};
       Add(updated, application);
+      if (!application.name.empty()) m_programs.try_emplace(application.name, application.id);
     }
   }
 
@@ -245,7 +246,7 @@ class Merge {
   // Of applications: what has another id in the updated settings, and where programs are to go.
   std::unordered_map<std::uint32_t, std::uint32_t> m_newIds;
   std::unordered_map<std::uint32_t, std::uint32_t> m_moved;
-  std::unordered_map<std::u16string, std::uint32_t> m_programs;  // of the database, by name
+  std::unordered_map<std::u16string, std::uint32_t> m_programs;  // the updated ones, by name
 };
 
 }  // namespace
