@@ -92,5 +92,44 @@ TEST(ProxyThreads, TakesTheQuestionBackWhenTheProductStops) {
   EXPECT_TRUE(user->isTakenBack);
 }
 
+// Shows the question until long after the product has gone.
+struct FrozenUser final : qon::Object<qon::IServiceLocator, IAskProxyCredentials> {
+  explicit FrozenUser(fake::Host& product) : m_product(product) {}
+  qon::result_t GetService(qon::InterfaceId id, qon::ClassId, void** out) override {
+    return QueryInterface(id, out);
+  }
+  qon::result_t Ask(const ProxyQuestion&, qon::anyptr_t& answer) override {
+    isAsked.count_down();
+    m_product.Hang(thaw.get_future().share());
+    answer = qon::anyptr_t(CredentialsAnswer{u"user", fake::EncryptedPassword(u"secret")});
+    return qon::sOk;
+  }
+  std::latch isAsked{1};
+  std::promise<void> thaw;
+
+ private:
+  fake::Host& m_product;
+};
+
+TEST(ProxyThreads, EndsBeforeAFrozenUserInterfaceAnswers) {
+  TestProduct product;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  const auto user = qon::MakeObject<FrozenUser>(product);
+  product.GetService<IUIServiceLocatorRegistrar>()->RegisterServiceLocator(
+      product.machine->sessions.at(0).id, user.Get());
+  product.GetService<IProxySettings>()->SetProxySettings(&kProxy);
+  std::thread network([credentials = product.GetService<qon::IProxyCredentialsProvider>()] {
+    qon::Proxy proxy{.address = u"proxy", .port = 3128};
+    EXPECT_EQ(credentials->RequestProxyCredentials(0, proxy), qon::eCancelled);
+  });
+  user->isAsked.wait();
+  product.SendPrepareToStop();
+  network.join();
+  product.Unload();
+  user->thaw.set_value();
+  product.WaitForTasks();
+}
+
 }  // namespace
 }  // namespace bl

@@ -50,11 +50,13 @@ std::weak_ptr<OutsideCalls::Workers> OutsideCalls::s_workers;
 class OutsideCalls::Line : public std::enable_shared_from_this<Line> {
  public:
   std::uint64_t Add(Call call) {
+    Call dropped;  // outside the lock, as that may end objects
     std::unique_lock lock(m_lock);
     if (m_isClosed) return m_last;
     m_waiting.push_back({++m_last, std::move(call)});
     const std::uint64_t number = m_last;
     if (m_waiting.size() > kMostWaiting) {
+      dropped = std::move(m_waiting.front().call);
       m_waiting.pop_front();
       m_changed.notify_all();
     }
@@ -79,7 +81,7 @@ class OutsideCalls::Line : public std::enable_shared_from_this<Line> {
   }
 
   void Close() {
-    std::deque<Numbered> dropped;  // outside the lock, as that may end objects
+    std::deque<Numbered> dropped;  // outside the lock, too
     std::scoped_lock lock(m_lock);
     m_isClosed = true;
     dropped.swap(m_waiting);

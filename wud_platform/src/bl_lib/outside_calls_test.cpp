@@ -64,14 +64,17 @@ TEST_F(OutsideCallsThreads, OneWhoHangsSilencesHimselfAlone) {
 TEST_F(OutsideCallsThreads, TheOldestOfTooManyGo) {
   OutsideCalls frozen;
   Hang(frozen);
+  // What goes with a call may have an end of its own to tell.
+  const auto tell = [&frozen](void*) { frozen.Add([] {}); };
+  frozen.Add([told = std::shared_ptr<void>(nullptr, tell)] {});
   std::vector<std::size_t> made;
   for (std::size_t i = 0; i < OutsideCalls::kMostWaiting + 5; ++i) {
     frozen.Add([&made, i] { made.push_back(i); });
   }
   LetGo();
   host.WaitForTasks();
-  ASSERT_EQ(made.size(), OutsideCalls::kMostWaiting);
-  EXPECT_EQ(made.front(), 5u);
+  ASSERT_EQ(made.size(), OutsideCalls::kMostWaiting - 1);
+  EXPECT_EQ(made.front(), 6u);
   EXPECT_EQ(made.back(), OutsideCalls::kMostWaiting + 4);
 }
 
