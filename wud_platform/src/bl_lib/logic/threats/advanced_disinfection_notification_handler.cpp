@@ -42,10 +42,10 @@ result_t AdvancedDisinfectionNotificationHandler::OnAdvancedDisinfectionStarted(
   });
 }
 
-result_t AdvancedDisinfectionNotificationHandler::OnAdvancedDisinfectionStartedMessage() const {
+result_t AdvancedDisinfectionNotificationHandler::OnAdvancedDisinfectionStartedMessage() {
   const auto userInterface = qon::TryGetInterface<IGUIService>(GetServiceLocator());
   if (!userInterface) return qon::eUnspecified;
-  userInterface->Notify(0);
+  m_windows.Add([userInterface] { userInterface->Notify(0); });
   return qon::sOk;
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/product/anti_malware.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -16,7 +17,9 @@ class AdvancedDisinfectionNotificationHandler final
   result_t OnAdvancedDisinfectionStarted() override;
 
  private:
-  result_t OnAdvancedDisinfectionStartedMessage() const;
+  result_t OnAdvancedDisinfectionStartedMessage();
+
+  OutsideCalls m_windows;  // the user interface may take its time
 };
 
 }  // namespace bl
