@@ -194,22 +194,24 @@ result_t ProtectionState::AddNotImportantTask(const std::string& name) {
 }
 
 void ProtectionState::OnTaskEvent(const tessel::cProfileBase& task) {
-  if (IsOrdinaryProfile(task) || task.name == tessel::profile::kProtection) UpdateProtectionState();
+  if (IsOrdinaryProfile(task) || task.name == tessel::profile::kProtection) m_update.Take();
 }
 
-void ProtectionState::UpdateProtectionState() {
+result_t ProtectionState::UpdateProtectionState() {
   QON_TRACE(Tracer(), 600) << "UpdateProtectionState begin";
   const std::uint64_t turn = ++m_lastTurn;
   cProfileTree protection;
   tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks ||
-      !qon::QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kProtection, protection,
-                                                tessel::ITaskManager::kWithoutSettings))) {
+  const result_t result = tasks ? tasks->GetProfileInfo(tessel::profile::kProtection, protection,
+                                                        tessel::ITaskManager::kWithoutSettings)
+                                : qon::eNotInitialized;
+  if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get protection profile";
-    return;
+    return result;
   }
   if (UpdateItems(protection, turn)) m_eventSink->Process(eNtfRTPTaskOnOff, protection);
   QON_TRACE(Tracer(), 600) << "UpdateProtectionState done";
+  return qon::sOk;
 }
 
 bool ProtectionState::UpdateItems(const cProfileTree& protection, std::uint64_t turn) {

@@ -27,10 +27,10 @@ class ProtectionState final
   result_t AddNotImportantTask(const std::string& name) override;
 
  private:
-  void OnStartup(bool) { UpdateProtectionState(); }
+  void OnStartup(bool) { m_update.Take(); }
   void OnTaskEvent(const tessel::cProfileBase& task);
 
-  void UpdateProtectionState();
+  result_t UpdateProtectionState();
   // Whether protection has just come to run.
   bool UpdateItems(const tessel::cProfileTree& protection, std::uint64_t turn);
 
@@ -45,6 +45,8 @@ class ProtectionState final
   // Guarded by the lock of the product's state.
   std::uint64_t m_shownTurn = 0;
   bool m_isRunning = false;
+
+  RetriedStep m_update = MakeRetriedStep([this] { return UpdateProtectionState(); });
 };
 
 }  // namespace bl

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/testing/listening_core.h"
 
@@ -189,7 +190,8 @@ TEST_F(ProtectionStateTest, DoesNotGoBackToProfilesThatAreOutOfDate) {
   EXPECT_EQ(ItemsOf(Task(u"Protection", kRunning, {on, Task(u"Web", kStopped)})), "");
 }
 
-TEST_F(ProtectionStateTest, LeavesTheItemsWhenTheProfilesCannotBeRead) {
+TEST_F(ProtectionStateTest, LeavesTheItemsUntilTheProfilesCanBeRead) {
+  fake::StoppedClock clock;
   const auto state = Create();
   ItemsOf(Task(u"Protection", kRunning));
   core.Take();
@@ -197,6 +199,9 @@ TEST_F(ProtectionStateTest, LeavesTheItemsWhenTheProfilesCannotBeRead) {
   EXPECT_EQ(ItemsOf(Task(u"Protection", kRunning, {Task(u"Mail", kRunning)})),
             "ProtectionNotInstalled");
   EXPECT_THAT(core.Take(), IsEmpty());
+  core.tasks.SetResult("GetProfileInfo Protection", qon::sOk);
+  clock.Advance(1000);
+  EXPECT_THAT(core.Take(), testing::Contains("protection runs"));
 }
 
 }  // namespace

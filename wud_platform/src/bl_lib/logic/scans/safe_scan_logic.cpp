@@ -26,7 +26,7 @@ SafeScanLogic::SafeScanLogic(LogicEnvironment& environment,
 
 result_t SafeScanLogic::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
-      this, nullptr, [this] { CatchUp(); });
+      this, nullptr, [this] { RetryUntilDone([this] { return CatchUp(); }); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300)
         << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, rc ="
@@ -39,12 +39,12 @@ result_t SafeScanLogic::FinalConstruct() {
 }
 
 // An engine that came after this component may have loaded its databases before it was heard.
-void SafeScanLogic::CatchUp() {
+result_t SafeScanLogic::CatchUp() {
   product::BasesInfo info;
-  qon::CheckResult(
-      qon::GetInterface<product::IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info),
-      kSource, 0);
-  if (!m_isAvEngineLoaded) OnBasesLoaded(info, 0);
+  const result_t result =
+      qon::GetInterface<product::IBasesInfoProvider>(GetServiceLocator())->GetBasesInfo(info);
+  if (qon::QON_SUCCEEDED(result) && !m_isAvEngineLoaded) OnBasesLoaded(info, 0);
+  return result;
 }
 
 bool SafeScanLogic::IsOn(SafeScanState state) const {
@@ -90,11 +90,13 @@ result_t SafeScanLogic::ApplySafeScanMode(SafeScanState state) {
 result_t SafeScanLogic::OnBasesLoaded(const product::BasesInfo&, std::uint32_t reason) {
   QON_TRACE(Tracer(), 700) << "OnBasesLoaded, reason = " << reason;
   if (reason != 0) return qon::sOk;
-  Guard([this] {
-    return ApplySafeScanMode(SafeScanState{GetPersistentValue<std::uint32_t>(m_state)});
-  });
+  m_applyKeptState.Take();
   m_isAvEngineLoaded = true;
   return qon::sOk;
+}
+
+result_t SafeScanLogic::ApplyKeptState() {
+  return ApplySafeScanMode(SafeScanState{GetPersistentValue<std::uint32_t>(m_state)});
 }
 
 result_t SafeScanLogic::OnBasesRejected() {

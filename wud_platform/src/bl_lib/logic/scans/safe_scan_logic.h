@@ -23,7 +23,8 @@ class SafeScanLogic final : public Logic<ISafeScanLogic, product::IBasesLoadEven
   result_t OnBasesRejected() override;
 
  private:
-  void CatchUp();
+  result_t CatchUp();
+  result_t ApplyKeptState();
   result_t ApplySafeScanMode(SafeScanState state);
   bool IsOn(SafeScanState state) const;
   bool IsEngineLoaded(std::uint32_t line) const;
@@ -31,6 +32,8 @@ class SafeScanLogic final : public Logic<ISafeScanLogic, product::IBasesLoadEven
   const qon::objptr_t<IPersistentValue> m_state;
   std::atomic<bool> m_isOnByDefault{true};
   std::atomic<bool> m_isAvEngineLoaded{false};
+
+  RetriedStep m_applyKeptState = MakeRetriedStep([this] { return ApplyKeptState(); });
 };
 
 }  // namespace bl

@@ -4,6 +4,7 @@
 
 #include "platform/product/scan_engine.h"
 #include "platform/testing/bases.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -70,6 +71,19 @@ TEST_F(SafeScanLogicTest, TellsTheEngineWhatTheUserHasChosen) {
   Restart();
   LoadBases();
   EXPECT_EQ(logic->IsSafeScanEnabled(), qon::sOk);
+}
+
+TEST_F(SafeScanLogicTest, TellsABusyEngineAgain) {
+  using Engine = product::IEngineFacade;
+  fake::StoppedClock clock;
+  qon::objptr_t<Engine> engine;
+  host.Locator()->GetService(Engine::iid, Engine::clsid, engine.RefVoid());
+  host.Register(Engine::iid, nullptr, Engine::clsid);
+  LoadBases();
+  host.Register<Engine>(engine, Engine::clsid);
+  EXPECT_THAT(host.calls->Take(), IsEmpty());
+  clock.Advance(1000);
+  EXPECT_THAT(host.calls->Take(), ElementsAre("SetSafeScanMode 1"));
 }
 
 // The default is drawn anew at each start, so the choice of it is kept, not what it stood for.
