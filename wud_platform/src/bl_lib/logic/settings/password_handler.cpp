@@ -284,7 +284,7 @@ PasswordHandler::Own PasswordHandler::ReplaceOwn(const ProductSettings& settings
   Own before = m_own;
   m_own.enabled = settings.EnablePswrdProtect != 0;
   m_own.password = settings.m_PrtctPassword;
-  m_own.former.insert(former);
+  m_own.former.insert({former, before.password});  // others may have stored an older one since
   m_own.former.erase(m_own.password);
   return before;
 }
@@ -381,13 +381,12 @@ void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef set
   std::thread::id own = std::this_thread::get_id();
   if (m_storing.compare_exchange_strong(own, std::thread::id())) return;
   const PasswordSettings current = ReadCurrent();
-  KeepOwn(*product);
   if (!current.password.empty()) product->m_PrtctPassword = current.password;
-  if (!current.enabled) return;
-  product->EnablePswrdProtect = 1;
+  if (current.enabled) product->EnablePswrdProtect = 1;
   for (const auto& [enabled, area] : current.areas) {
-    if (enabled) SetAreaValue(settings, FindSetting(area).value_or(""), true);
+    if (current.enabled && enabled) SetAreaValue(settings, FindSetting(area).value_or(""), true);
   }
+  KeepOwn(*product);  // which may not be stored yet
 }
 
 void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
