@@ -215,7 +215,7 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
 
 std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
   const std::u16string folder = ExpandEnvironmentVars(environment, u"%Report%");
-  if (folder.empty()) throw qon::CheckFailedException("reporting\\reports_writer", 0);
+  if (folder.empty()) return {};
   return qon::filesystem::Join(qon::filesystem::Join(folder, u"Database"), u"reports.db");
 }
 

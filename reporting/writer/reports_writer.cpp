@@ -29,11 +29,6 @@ constexpr std::uint32_t kCheckDelay = 5 * 60 * 1000;
 constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
 constexpr std::uint32_t kStatisticsPeriod = 15 * 60 * 1000;
 
-std::u16string RequireVersion(std::u16string version) {
-  if (version.empty()) throw qon::CheckFailedException(kSource, 0, u"Empty product version");
-  return version;
-}
-
 ApplicationLookups MakeLookups(ApplicationFinder& applications) {
   return {[&applications](std::uint64_t id) { return applications.OfProcess(id); },
           [&applications](std::uint64_t id) { return applications.OfApplication(id); },
@@ -87,7 +82,7 @@ const LogicConstructor kConstructor = Constructs<ReportsWriter>(0x3F3D3F61);
 ReportsWriter::ReportsWriter(LogicEnvironment& environment)
     : Logic(environment, "ReportsWriter"),
       m_applications(GetServiceLocator(), Tracer()),
-      m_model(RequireVersion(GetEnvironmentString(u"ProductVersion")), MakeLookups(m_applications)),
+      m_model(GetEnvironmentString(u"ProductVersion"), MakeLookups(m_applications)),
       m_timer(qon::GetInterface<qon::ITimer>(GetServiceLocator())),
       m_database(
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
@@ -103,6 +98,8 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
     QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
                              << qon::Hex(found);
   }
+  m_isOff = GetReportsDatabasePath(*environment.GetEnvironment()).empty();
+  if (m_isOff) QON_TRACE(Tracer(), 300) << "There is no folder for reports, turning off reporting";
   qon::CheckResult(m_queueEvent.Create(true), kSource, 0);
   qon::CheckResult(m_forceEvent.Create(true), kSource, 0);
   Connect(Signals().OnSettingsApplied, &ReportsWriter::OnSettingsApplied);
@@ -114,6 +111,7 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
 ReportsWriter::~ReportsWriter() { EndWriting(); }
 
 void ReportsWriter::OnStartup(bool) {
+  if (m_isOff) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
   try {
     m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);

@@ -15,6 +15,7 @@
 #include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/message_dispatcher.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -79,8 +80,9 @@ qon::result_t BlCore::Init() {
     SetModuleTracer(m_tracer);
     m_syncData = CreateProductStates();
     qon::CheckResult(InitCore(), kSource, 251);
-    qon::CheckResult(InitServiceLocator(), kSource, 252);
-    InitSettingsHook();
+    qon::CheckResult(TryThreeTimes([this] { return InitServiceLocator(); }), kSource, 252);
+    const auto initSettingsHook = [this] { return InitSettingsHook(), qon::sOk; };
+    qon::CheckResult(TryThreeTimes(initSettingsHook), kSource, 253);
     const auto blImpl = GetBlImpl();
     return blImpl ? blImpl->ObjectInitDone() : qon::eUnexpected;
   } catch (...) {

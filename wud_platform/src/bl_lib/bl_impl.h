@@ -175,7 +175,6 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   qon::objptr_t<ILegacyEventSink> m_eventSink;
   qon::objptr_t<IEula> m_eula;
   qon::objptr_t<IReportDb> m_reportDb;
-  qon::objptr_t<qon::IServiceSettingsHook> m_settingsHook;
   qon::objptr_t<qon::ISecureStorage> m_secureStorage;
   std::unique_ptr<tessel::Object> m_productServices;
   std::unique_ptr<tessel::Object> m_cryptoHelper;

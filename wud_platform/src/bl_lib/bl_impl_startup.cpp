@@ -31,10 +31,10 @@ qon::objptr_t<IPersistentStorage> StorageOf(LogicEnvironment& environment) {
 }
 
 bool IsManagedSystem() {
-  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
   std::uint32_t state = 0;
-  return info && qon::QON_SUCCEEDED(info->GetState(state)) &&
-         state == qon::ISystemInfo::kManagedState;
+  const result_t result =
+      AskHost<qon::ISystemInfo>(ts_qon::GetSL(), [&](auto& info) { return info.GetState(state); });
+  return qon::QON_SUCCEEDED(result) && state == qon::ISystemInfo::kManagedState;
 }
 
 // What is stored may be any number; the start does not depend on it.
@@ -172,21 +172,22 @@ result_t BlImpl::CreateHostObjects() {
 
 // None of these must exist.
 void BlImpl::ConnectHostServices() {
-  m_settingsHook = qon::TryGetInterface<qon::IServiceSettingsHook>(GetServiceLocator());
-  if (!m_settingsHook) {
-    QON_TRACE(Tracer(), 700) << "can't get IServiceSettingsHook";
-  } else if (!qon::QON_SUCCEEDED(m_settingsHook->Register(this))) {
-    QON_TRACE(Tracer(), 700) << "can't get register service hook";
-  }
+  const auto hook = std::make_shared<qon::objptr_t<qon::IServiceSettingsHook>>();
+  SubscribeEvents(
+      [this, hook] {
+        const result_t found = qon::GetInterface(GetServiceLocator(), *hook);
+        return qon::QON_SUCCEEDED(found) ? (*hook)->Register(this) : found;
+      },
+      [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid);
   SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
-  m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
+  TryThreeTimes([this] { return qon::GetInterface(GetServiceLocator(), m_secureStorage); });
   if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
 }
 
 void BlImpl::CheckRestoreAfterRefresh() {
   if (!m_secureStorage || m_startKind == StartKind::kOrdinary) return;
   if (const auto restore = Core()->GetService<IRestoreAfterWindowsRefresh>()) {
-    m_restoredAfterRefresh = restore->Restore() == qon::sOk;
+    m_restoredAfterRefresh = Guard([&] { return restore->Restore(); }) == qon::sOk;
   }
 }
 
@@ -224,7 +225,8 @@ result_t BlImpl::Startup() {
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
-  const bool isMigrated = migration && migration->IsMigrated() == qon::sOk;
+  const bool isMigrated =
+      migration && TryThreeTimes([&] { return migration->IsMigrated(); }) == qon::sOk;
   if (mode & tessel::BL_INITMODE_INIT || isMigrated) {
     RunFirstSteps(mode, isMigrated ? migration.Get() : nullptr);
   }
@@ -259,7 +261,8 @@ void BlImpl::AcquireApplicationControl() {
     if (held) return;
     QON_TRACE(Tracer(), 700) << "Acquiring " << name << "...";
     qon::objptr_t<I> service;
-    const result_t result = GetServiceLocator()->GetService(I::iid, 0, service.RefVoid());
+    const result_t result =
+        TryThreeTimes([&] { return qon::GetInterface(GetServiceLocator(), service); });
     if (qon::QON_SUCCEEDED(result)) {
       std::scoped_lock lock(m_processMonitorLock);
       held = std::move(service);
@@ -306,8 +309,8 @@ void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration
   if (migration) {
     QON_TRACE(Tracer(), 700) << "Notifying OnPostMigrate";
     Signals().OnPostMigrate();
-    migration->OnMigrated();
-    migration->Complete();
+    Guard([&] { return migration->OnMigrated(); });
+    Guard([&] { return migration->Complete(); });
   }
 }
 

@@ -80,10 +80,6 @@ void BlImpl::StopProduct() {
   tell(m_secureStorage.Get(), &IStoppable::Stop);
   tellHost(&qon::IStopObserver::OnComponentsReleased);
   Guard([this] { ReleaseProcessMonitor(); });
-  Guard([this] {
-    if (m_settingsHook) m_settingsHook->Unregister(this);
-  });
-  m_settingsHook = nullptr;
 }
 
 void BlImpl::ReleaseProcessMonitor() {

@@ -1,6 +1,7 @@
 #include "wud_platform/bl/logic_accessories.h"
 
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/text_scanner.h"
 
 namespace bl {
@@ -46,7 +47,8 @@ std::uint32_t LogicAccessories::GetEnvironmentNumber(const std::u16string& name,
 std::u16string ExpandEnvironmentVars(qon::IEnvironment& environment, const std::u16string& text,
                                      const std::u16string& defaultValue) {
   std::u16string value;
-  const bool expanded = qon::QON_SUCCEEDED(environment.Expand(text, value));
+  const bool expanded =
+      qon::QON_SUCCEEDED(TryThreeTimes([&] { return environment.Expand(text, value); }));
   return expanded && !value.empty() && value.front() != u'%' ? value : defaultValue;
 }
 

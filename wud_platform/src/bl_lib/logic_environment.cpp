@@ -8,6 +8,7 @@
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/message_dispatcher.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -41,7 +42,10 @@ void LogicEnvironment::WaitForUsersOfCore() const {
 }
 
 qon::objptr_t<qon::IEnvironment> LogicEnvironment::GetEnvironment() const {
-  return qon::GetInterface<qon::IEnvironment>(m_locator);
+  qon::objptr_t<qon::IEnvironment> environment;
+  TryThreeTimes(
+      [&] { return m_locator->GetService(qon::IEnvironment::iid, 0, environment.RefVoid()); });
+  return environment ? environment : qon::GetInterface<qon::IEnvironment>(m_locator);
 }
 
 tessel::ITaskManager* LogicEnvironment::GetTM() const {

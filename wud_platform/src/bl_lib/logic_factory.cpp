@@ -36,6 +36,23 @@ class InstanceSlot {
   std::atomic<qon::IObject*> m_object{nullptr};
 };
 
+// Much of what a component needs from the host it asks for at its creation, and what the host
+// refuses once must not cost the product a component. Those that it creates on the way are tried
+// again with it, not each for itself.
+LogicFactory::Instance TryToCreate(const std::function<LogicFactory::Instance()>& create) {
+  thread_local bool isCreating = false;
+  if (isCreating) return create();
+  const std::unique_ptr<bool, void (*)(bool*)> entered(&(isCreating = true),
+                                                       [](bool* entered) { *entered = false; });
+  for (int triesLeft = 2;; --triesLeft) {
+    try {
+      return create();
+    } catch (...) {
+      if (triesLeft == 0) throw;
+    }
+  }
+}
+
 }  // namespace
 
 void detail::ThrowLogicNotAvailable(std::uint32_t id) {
@@ -199,7 +216,7 @@ LogicFactory::Instance LogicFactory::GetOrCreate(Registration& registration) {
   if (m_shutDown) return nullptr;
   InFlightGate::Pass pass(m_gate);
   if (!pass) return nullptr;
-  if (!registration.isService) return Create(registration);
+  if (!registration.isService) return TryToCreate([&] { return Create(registration); });
   Instance service;
   const qon::result_t result =
       ts_qon::GetSL() ? ts_qon::GetSL()->GetService(0, registration.clsid, service.RefVoid())
@@ -214,7 +231,7 @@ LogicFactory::Instance LogicFactory::GetOrCreate(Registration& registration) {
 LogicFactory::Instance LogicFactory::CreateLogic(ClassId clsid) {
   Registration* registration = FindRegistration(clsid);
   if (!registration) throw std::runtime_error("unknown factory for clsid=" + ShortHex(clsid));
-  return Create(*registration);
+  return TryToCreate([&] { return Create(*registration); });
 }
 
 LogicFactory::Instance LogicFactory::Create(Registration& registration) {

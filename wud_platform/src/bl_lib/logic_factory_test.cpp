@@ -84,6 +84,25 @@ TEST(LogicFactory, CreatesEachClassOnceAndAgainAfterNothingCame) {
   EXPECT_EQ(calls, 2);
 }
 
+TEST(LogicFactory, TriesAgainWhatFailsAndThoseWhoNeedItWithIt) {
+  LogicFactory factory;
+  int failures = 0, tries = 0;
+  factory.RegisterLogic(
+      A, {1}, {},
+      [&](LogicFactory&) {
+        ++tries;
+        return failures-- > 0 ? throw std::runtime_error("failed") : Make(1);
+      },
+      false);
+  factory.RegisterLogic(
+      B, {2}, {}, [](LogicFactory& f) { return f.GetInterface(1); }, false);
+  failures = 3;
+  EXPECT_THAT([&] { factory.GetInterface(2); }, FailsWith("failed"));
+  EXPECT_EQ(tries, 3);
+  failures = 2;
+  EXPECT_EQ(NameOf(factory.GetInterface(2)), 1);
+}
+
 TEST(LogicFactory, ForgetsWhatPublishedItselfAndFailed) {
   LogicFactory factory;
   factory.RegisterLogic(

@@ -14,19 +14,20 @@
 namespace bl {
 
 bool IsOsVersionChanged() {
-  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
   bool changed = false;
-  if (info && qon::QON_SUCCEEDED(info->IsOsVerChangedAndAdaptationRequired(changed))) {
-    return changed;
-  }
+  const qon::result_t result = AskHost<qon::ISystemInfo>(ts_qon::GetSL(), [&](auto& info) {
+    return info.IsOsVerChangedAndAdaptationRequired(changed);
+  });
+  if (qon::QON_SUCCEEDED(result)) return changed;
   QON_TRACE(ModuleTracer(), 300) << "bl\tFailed to check whether OS version was changed";
   return false;
 }
 
 bool IsWorkingOnBattery() {
-  const auto info = qon::TryGetInterface<qon::ISystemInfo>(ts_qon::GetSL());
   bool onBattery = false;
-  return info && qon::QON_SUCCEEDED(info->IsOnBattery(onBattery)) && onBattery;
+  const qon::result_t result = AskHost<qon::ISystemInfo>(
+      ts_qon::GetSL(), [&](auto& info) { return info.IsOnBattery(onBattery); });
+  return qon::QON_SUCCEEDED(result) && onBattery;
 }
 
 bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
@@ -36,13 +37,8 @@ bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
   if (IsOsVersionChanged()) return false;
   qon::Check(locator, "bl", 167);
   // The answer holds for the whole run: it must not rest on a driver that is busy for a moment.
-  return qon::QON_SUCCEEDED(TryThreeTimes([locator] {
-    qon::objptr_t<product::ISelfDefenceControl> control;
-    const qon::result_t found =
-        locator->GetService(product::ISelfDefenceControl::iid, 0, control.RefVoid());
-    qon::CheckResult(found, "bl", 170);
-    return control->CheckAvailable();
-  }));
+  return qon::QON_SUCCEEDED(AskHost<product::ISelfDefenceControl>(
+      locator, [](auto& control) { return control.CheckAvailable(); }));
 }
 
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {

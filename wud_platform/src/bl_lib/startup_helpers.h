@@ -6,8 +6,20 @@
 
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/records/profile.h"
+#include "qon/system.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
+
+// Puts a question to a service of the host, up to three times. The service may be missing, too.
+template <class I, class Question>
+qon::result_t AskHost(qon::IServiceLocator* locator, Question question) {
+  return TryThreeTimes([&] {
+    qon::objptr_t<I> service;
+    const qon::result_t found = qon::GetInterface(locator, service);
+    return qon::QON_SUCCEEDED(found) ? question(*service) : found;
+  });
+}
 
 // Whether the operating system was exchanged for another, to which the product is not adapted yet.
 bool IsOsVersionChanged();

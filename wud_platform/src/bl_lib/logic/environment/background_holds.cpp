@@ -52,7 +52,7 @@ void NyqExecutionModeHolder::Notify() const {
   qon::objptr_t<qon::INyqNotification> service;
   const qon::result_t found = qon::GetInterface(m_locator, service);
   qon::TraceFailedResult(tracer.Get(), kSource, 76, "GetService(INyqNotification)", found);
-  if (service) service->Notify();
+  if (service) qon::Guard(tracer.Get(), [&] { return service->Notify(); });
 }
 
 }  // namespace bl

@@ -138,10 +138,12 @@ void PauseTasksInHibernation::ResumeNyq() {
 
 // In milliseconds; 0 when nobody knows.
 std::uint64_t PauseTasksInHibernation::GetUptime() const {
-  qon::objptr_t<system_services::ISystemUptime> service;
   std::uint64_t uptime = 0;
-  result_t result = qon::GetInterface(GetServiceLocator(), service);
-  if (qon::QON_SUCCEEDED(result)) result = service->GetUptimeFromBoot(uptime);
+  const result_t result = TryThreeTimes([&] {
+    qon::objptr_t<system_services::ISystemUptime> service;
+    const result_t found = qon::GetInterface(GetServiceLocator(), service);
+    return qon::QON_SUCCEEDED(found) ? service->GetUptimeFromBoot(uptime) : found;
+  });
   if (qon::QON_SUCCEEDED(result)) return uptime / kFileTimeMillisecond;
   QON_TRACE(Tracer(), 300) << "cannot get system uptime, err = " << qon::Hex(result);
   return 0;

@@ -58,7 +58,7 @@ void TraceDataDirectoryContents::CheckBasesFolder() {
   if (HasXmlFiles(folder)) return;
   QON_TRACE(Tracer(), 500) << folder << " has no *.xml files";
   const auto control = qon::TryGetInterface<qon::IDiagnosticsControl>(GetServiceLocator());
-  if (control) control->SetFlag(0);
+  if (control) Guard([&] { return control->SetFlag(0); });
 }
 
 // Files may be there in their packed form or in the other; the traces name the packed one.

@@ -27,9 +27,12 @@ BlLoc::BlLoc(LogicEnvironment& environment) : Logic(environment, "loc") {
                     tessel::ReceiverKind::kDecider);
 }
 
+// A damaged name counts as none.
 result_t BlLoc::OnObjectInitDone() {
-  const auto localization =
-      qon::string_cast<std::string>(ExpandEnvironmentString(u"%Localization%"));
+  std::string localization;
+  Guard([&] {
+    localization = qon::string_cast<std::string>(ExpandEnvironmentString(u"%Localization%"));
+  });
   std::scoped_lock lock(Lock());
   m_localization = localization;
   return qon::sOk;

@@ -170,9 +170,10 @@ std::optional<bool> BasesNotificationLogic::AskIsInGracePeriod() {
 bool BasesNotificationLogic::AskIsRunning(std::string_view profile) {
   tessel::cProfileBase task;
   tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result =
-      tasks ? tasks->GetProfileInfo(profile, task, tessel::ITaskManager::kWithoutSettings)
-            : qon::eNotReady;
+  const result_t result = TryThreeTimes([&] {
+    return tasks ? tasks->GetProfileInfo(profile, task, tessel::ITaskManager::kWithoutSettings)
+                 : qon::eNotReady;
+  });
   qon::TraceFailedResult(Tracer(), kSource, 423, "GetProfileInfo", result);
   return qon::QON_SUCCEEDED(result) && (task.state & tessel::kTaskStateAlive);
 }

@@ -82,7 +82,8 @@ result_t FerrinNotificationCenterLogic::PublishBlNotifications(BlNotificationTyp
     return qon::TraceFailedResult(Tracer(), kSource, 212, "qon::eUnexpected", qon::eUnexpected,
                                   message);
   }
-  return Guard([&] {
+  // Whoever publishes them does so once.
+  return TryThreeTimes([&] {
     return SetNotifications(publication->group, publication->source,
                             publication->convert(GetServiceLocator(), records), std::nullopt);
   });

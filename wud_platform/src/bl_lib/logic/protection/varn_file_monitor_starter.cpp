@@ -24,8 +24,9 @@ VarnFileMonitorStarter::VarnFileMonitorStarter(LogicEnvironment& environment)
 
 VarnFileMonitorStarter::~VarnFileMonitorStarter() {
   if (!m_fileMonitor) return;
-  m_fileMonitor->SetState(product::IFileMonitor::kStopped);
-  QON_TRACE(Tracer(), 700) << "FileMonitor was stopped";
+  const result_t stopped =
+      TryThreeTimes([this] { return m_fileMonitor->SetState(product::IFileMonitor::kStopped); });
+  QON_TRACE(Tracer(), 700) << "FileMonitor was stopped, result = " << qon::Hex(stopped);
 }
 
 void VarnFileMonitorStarter::Start() {

@@ -2,6 +2,7 @@
 
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_names.h"
+#include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -9,13 +10,18 @@ namespace {
 
 constexpr std::uint32_t kIsUpdatePerformedItem = 2;
 
+qon::objptr_t<qon::ISecureStorage> FindStorage(qon::IServiceLocator* locator) {
+  qon::objptr_t<qon::ISecureStorage> storage;
+  TryThreeTimes([&] { return qon::GetInterface(locator, storage); });
+  return storage;
+}
+
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<UpdateHistory>(0xFD860723);
 
 UpdateHistory::UpdateHistory(LogicEnvironment& environment)
-    : Logic(environment, "UpdateHistory"),
-      m_secureStorage(qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator())) {
+    : Logic(environment, "UpdateHistory"), m_secureStorage(FindStorage(GetServiceLocator())) {
   // The product must start without the storage, too; the history is just not known then.
   if (qon::TraceFailedCheck(Tracer(), "logic\\update_history", 26, "secure storage",
                             bool(m_secureStorage))) {
@@ -28,8 +34,10 @@ UpdateHistory::UpdateHistory(LogicEnvironment& environment)
 
 void UpdateHistory::ReadStoredValue() {
   UpdateHistoryValue stored{};
-  const result_t result = m_secureStorage->ReadItem(
-      kIsUpdatePerformedItem, {reinterpret_cast<std::uint8_t*>(&stored), sizeof(stored)});
+  const result_t result = TryThreeTimes([&] {
+    return m_secureStorage->ReadItem(kIsUpdatePerformedItem,
+                                     {reinterpret_cast<std::uint8_t*>(&stored), sizeof(stored)});
+  });
   if (qon::QON_SUCCEEDED(result)) {
     m_value = stored;
   } else {
@@ -74,19 +82,22 @@ void UpdateHistory::ChangeValue(UpdateHistoryValue (*next)(UpdateHistoryValue)) 
     old = m_value;
     now = next(old);
     if (now == old) return;
-    Store(now);
     m_value = now;
   }
+  RetryUntilDone([this] { return Store(); });
   m_changed(old, now);
 }
 
-void UpdateHistory::Store(UpdateHistoryValue value) {
+result_t UpdateHistory::Store() {
+  std::scoped_lock lock(Lock());
   const result_t result = m_secureStorage->WriteItem(
-      kIsUpdatePerformedItem, {reinterpret_cast<const std::uint8_t*>(&value), sizeof(value)});
-  if (qon::QON_SUCCEEDED(result)) return;
-  QON_TRACE(Tracer(), 300) << "Can not save esiIsUpdatePerformed value "
-                           << static_cast<std::int32_t>(value) << ", error "
-                           << qon::ResultText{result};
+      kIsUpdatePerformedItem, {reinterpret_cast<const std::uint8_t*>(&m_value), sizeof(m_value)});
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(Tracer(), 300) << "Can not save esiIsUpdatePerformed value "
+                             << static_cast<std::int32_t>(m_value) << ", error "
+                             << qon::ResultText{result};
+  }
+  return result;
 }
 
 }  // namespace bl

@@ -27,7 +27,7 @@ class UpdateHistory final : public Logic<IUpdateHistory, IUpdatePerformed> {
 
   // `next` gives the new value for the present one.
   void ChangeValue(UpdateHistoryValue (*next)(UpdateHistoryValue));
-  void Store(UpdateHistoryValue value);
+  result_t Store();
 
   const qon::objptr_t<qon::ISecureStorage> m_secureStorage;
   // The component's lock guards the value and keeps the stored one in step with it.
