@@ -99,6 +99,11 @@ std::vector<std::pair<qon::InterfaceId, qon::ClassId>> RootLocator::OwnServiceId
   return ids;
 }
 
+bool RootLocator::HasOwnService(qon::InterfaceId id, qon::ClassId clsid) {
+  std::shared_lock lock(m_lock);
+  return Find(m_registered.ownServices, id, clsid) != nullptr;
+}
+
 void RootLocator::SetClass(qon::ClassId clsid, Host::Creator creator) {
   std::scoped_lock lock(m_lock);
   m_registered.classes[clsid] = std::move(creator);

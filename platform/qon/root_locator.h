@@ -25,6 +25,7 @@ class RootLocator final
 
   void SetOwnService(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service);
   std::vector<std::pair<qon::InterfaceId, qon::ClassId>> OwnServiceIds();
+  bool HasOwnService(qon::InterfaceId id, qon::ClassId clsid);
   void SetClass(qon::ClassId clsid, Host::Creator creator);
   void SetModule(qon::GetObjectFactory getObjectFactory);
   // Lets go of everything that was registered.

@@ -35,6 +35,8 @@ class ProductHost : public Host {
   DriveRoot drives;
   Tessel tessel{Locator()};
   TaskManager tasks{tessel, calls};
+  // What the module gets for it.
+  tessel::ITaskManager* taskManager = &tasks;
 };
 
 }  // namespace fake

@@ -254,7 +254,7 @@ struct Tessel::Impl final : tessel::IRoot {
   }
   const tessel::RemoteApi* GetRemoteApi() override { return &remoteApi; }
 
-  qon::IServiceLocator* const locator;
+  qon::IServiceLocator* locator;
   tessel::MessageBus bus;
   TextExpander textExpander;
   tessel::RemoteApi remoteApi{};
@@ -282,6 +282,7 @@ Tessel::~Tessel() {
 }
 
 tessel::IRoot& Tessel::Root() { return *m_impl; }
+void Tessel::SetLocator(qon::IServiceLocator* locator) { m_impl->locator = locator; }
 
 void Tessel::Attach(tessel::PluginEntry entry, void* moduleHandle) {
   const auto reason = [](tessel::PluginReason r) { return static_cast<std::uint32_t>(r); };

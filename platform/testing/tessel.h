@@ -41,6 +41,8 @@ class Tessel {
   Tessel(const Tessel&) = delete;
 
   tessel::IRoot& Root();
+  // What plug-ins find services by that are attached from now on.
+  void SetLocator(qon::IServiceLocator* locator);
 
   // Calls the entry of a plug-in as the framework does when it loads and when it unloads it.
   void Attach(tessel::PluginEntry entry, void* moduleHandle = nullptr);

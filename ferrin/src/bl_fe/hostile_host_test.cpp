@@ -1,9 +1,10 @@
 // Whatever other component of the product is missing or comes too late, this one starts: protection
 // must not wait for it. This covers all components, those to come included.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 
+#include "ferrin/src/bl_fe/testing/life_apart.h"
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/qon/root_locator.h"
 #include "platform/qon/service_hooks.h"
@@ -11,6 +12,7 @@
 #include "platform/testing/bases.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/disinfection_events.h"
+#include "platform/testing/refusals.h"
 #include "platform/testing/scan_engine.h"
 #include "platform/testing/threats.h"
 #include "platform/testing/update_events.h"
@@ -39,6 +41,50 @@ TEST(HostileHost, NoOtherComponentIsNeededToStart) {
   clock.Advance(24 * 60 * 60 * 1000);
   product.SendPrepareToStop();
   product.Unload();
+}
+
+void LiveWithout(const std::set<qon::InterfaceId>& broken, const Tell& tell) {
+  fake::StoppedClock clock;
+  fake::Refusals refusals;
+  TestProduct product;
+  refusals.StandBefore(product);
+  refusals.FailAlways(broken);
+  if (product.Load() != qon::sOk || product.SendStartup() != qon::sOk) {
+    return tell("It has not started:\n" + product.tracer->Text());
+  }
+  product.Core().GetStateProvider()->OnStartupDelayedEvent();
+  clock.Advance(24 * 60 * 60 * 1000);
+  product.SendPrepareToStop();
+  product.Unload();
+}
+
+// A component that fails at every call is no worse than none.
+TEST(HostileHost, NoOtherComponentThatThrowsKeepsThisOneFromStarting) {
+  std::set<qon::InterfaceId> others;
+  for (const auto& [id, clsid] :
+       dynamic_cast<fake::RootLocator&>(*TestProduct().Locator()).OwnServiceIds()) {
+    if (std::ranges::count(kFramework, id) == 0) others.insert(id);
+  }
+  std::vector<std::set<qon::InterfaceId>> cases = {others};
+  if (std::getenv("SLOW_TESTS")) {
+    for (const qon::InterfaceId id : others) cases.push_back({id});
+  }
+  for (const auto& broken : cases) {
+    const auto told = LiveApart([&](const Tell& tell) { LiveWithout(broken, tell); });
+    EXPECT_THAT(told, ::testing::IsEmpty()) << "Without service 0x" << std::hex << *broken.begin();
+  }
+}
+
+TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};
+  for (const auto& [name, value] : cases) {
+    SCOPED_TRACE(qon::ToUtf8(name));
+    TestProduct product;
+    product.environment->Set(name, value);
+    ASSERT_EQ(product.Load(), qon::sOk) << product.tracer->Text();
+    EXPECT_EQ(product.SendStartup(), qon::sOk);
+  }
 }
 
 // The sources of events that other components of the product offer, by name.

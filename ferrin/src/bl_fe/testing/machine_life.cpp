@@ -44,6 +44,7 @@ namespace bl {
 namespace {
 
 constexpr std::uint64_t kHour = 36'000'000'000;
+const std::string kAllIsWell = "NoProblems: BasesRelevant NoThreats";
 
 void Require(bool isTrue, const char* what) {
   if (!isTrue) throw std::runtime_error(what);
@@ -91,8 +92,7 @@ struct MachineLife::VersionListener final : qon::Object<IProductUpdateEvents> {
   result_t OnNotification(std::uint32_t) override { return qon::sOk; }
 };
 
-const std::vector<Days>& MachineLife::Plan() {
-  static const std::string kAllIsWell = "NoProblems: BasesRelevant NoThreats";
+const std::vector<Days>& MachineLife::NinetyDays() {
   static const std::string kNewsAreRead = kAllIsWell + " AllNewsAreRead";
   static const std::vector<Days> plan = {
       {2, kAllIsWell, 12, {}, &MachineLife::TakeFirstSteps},
@@ -132,8 +132,19 @@ const std::vector<Days>& MachineLife::Plan() {
   return plan;
 }
 
-MachineLife::MachineLife(const fake::DriveRoot* drives)
-    : m_clock(FindStartTime(drives), kBootTime),
+const std::vector<Days>& MachineLife::FiveDays() {
+  static const std::vector<Days> plan = {
+      {1, kAllIsWell, 12, {}, &MachineLife::TakeFirstSteps},
+      {1, kAllIsWell, 0, {.isAsleep = true}},
+      {1, kAllIsWell, 12, {.isInStandby = true}},
+      {2, kAllIsWell, 12},
+  };
+  return plan;
+}
+
+MachineLife::MachineLife(const fake::DriveRoot* drives, const std::vector<Days>& plan)
+    : m_plan(plan),
+      m_clock(FindStartTime(drives), kBootTime),
       product(drives),
       setupServer(product, product.drives),
       m_site(product, {Expand(u"%DataFolder%"), Expand(u"%DataFolder%") + u"\\ipm\\control", {}}),
@@ -193,18 +204,17 @@ void MachineLife::FindWhatWasLeft() {
 }
 
 std::size_t MachineLife::NumberOfToday() const {
-  const auto& plan = Plan();
   std::size_t number = 0;
-  for (int end = 0; number < plan.size(); ++number) {
-    end += plan[number].count;
+  for (int end = 0; number < m_plan.size(); ++number) {
+    end += m_plan[number].count;
     if (m_diary.day < end) break;
   }
   return number;
 }
 
-const Days& MachineLife::Today() const { return Plan()[NumberOfToday()]; }
+const Days& MachineLife::Today() const { return m_plan[NumberOfToday()]; }
 
-bool MachineLife::IsOver() const { return NumberOfToday() == Plan().size(); }
+bool MachineLife::IsOver() const { return NumberOfToday() == m_plan.size(); }
 
 std::u16string MachineLife::Expand(const std::u16string& text) const {
   std::u16string result;
@@ -236,6 +246,12 @@ void MachineLife::Start() {
   // After an installation it waits for the first steps of its user interface.
   if (started == qon::eUnspecified)
     started = product.GetService<IInitModeResetter>()->ResetInitMode();
+  // When the host was busy, the product asks it again by itself.
+  for (int tries = 0; started != qon::sOk && tries < 3; ++tries) {
+    m_clock.Advance(1000);
+    product.WaitForTasks();
+    if (product.tasks.State("Product") == tessel::kTaskRunning) started = qon::sOk;
+  }
   Require(started == qon::sOk, "The product starts");
   product.ConnectUserInterface();
   product.tessel.Send(tessel::kProductClass, tessel::kStartDelayedTasks);
@@ -256,6 +272,10 @@ void MachineLife::Enter(const World& world) {
   const World before = std::exchange(m_world, world);
   if (world.isAsleep != before.isAsleep) {
     SetPower(world.isAsleep ? tessel::PowerEvent::kSuspend : tessel::PowerEvent::kResume);
+  }
+  if (world.isInStandby != before.isInStandby) {
+    SetPower(world.isInStandby ? tessel::PowerEvent::kStandbyBegins
+                               : tessel::PowerEvent::kStandbyEnds);
   }
   if (world.isNetworkPaid != before.isNetworkPaid) {
     fake::ChangeNetwork({.type = world.isNetworkPaid ? windows::NetworkCostType::kFixed
@@ -312,7 +332,7 @@ ipm::ContentReference MachineLife::Offer(const std::string& id, qon::anyptr_t co
 void MachineLife::LiveADay() {
   m_morning = qon::GetCurrentUtcTime();
   const std::size_t number = NumberOfToday();
-  const Days& today = Plan()[number];
+  const Days& today = m_plan[number];
   if (m_diary.begun == number) {
     Enter(today.world);
     if (today.firstMorning) (this->*today.firstMorning)();

@@ -27,6 +27,7 @@ class MachineLife;
 // What the product finds around itself.
 struct World {
   bool isAsleep = false;
+  bool isInStandby = false;
   bool isNetworkPaid = false;
   bool isUpdateServerThere = true;
   bool hasUntreatedThreat = false;
@@ -47,10 +48,14 @@ struct Days {
 
 class MachineLife {
  public:
-  MachineLife() : MachineLife(nullptr) {}
+  MachineLife() : MachineLife(nullptr, NinetyDays()) {}
+  explicit MachineLife(const std::vector<Days>& plan) : MachineLife(nullptr, plan) {}
   // Goes on where the last life on these drives has ended, however it did.
-  explicit MachineLife(const fake::DriveRoot& drives) : MachineLife(&drives) {}
+  explicit MachineLife(const fake::DriveRoot& drives) : MachineLife(&drives, NinetyDays()) {}
   ~MachineLife();
+
+  // An installation with its first steps, a sleep, a standby, and two days like any other.
+  static const std::vector<Days>& FiveDays();
 
   // Also fails when something is missing that the last life has left.
   void Start();
@@ -89,8 +94,8 @@ class MachineLife {
   struct BrowserProfiles;
   struct VersionListener;
 
-  explicit MachineLife(const fake::DriveRoot* drives);
-  static const std::vector<Days>& Plan();
+  MachineLife(const fake::DriveRoot* drives, const std::vector<Days>& plan);
+  static const std::vector<Days>& NinetyDays();
   std::size_t NumberOfToday() const;
   std::string Path(const char* name) const { return product.drives.Native() + '/' + name; }
   void ReadDiary();
@@ -113,6 +118,7 @@ class MachineLife {
   void SetPower(tessel::PowerEvent code);
   ipm::ContentReference Offer(const std::string& id, qon::anyptr_t content, ipm::ZipItem file);
 
+  const std::vector<Days>& m_plan;
   fake::StoppedClock m_clock;
 
  public:

@@ -53,7 +53,7 @@ qon::result_t TestProduct::Load() {
   SetModule(module.getObjectFactory);
   tessel.Attach(module.entry);
   m_core = tessel.Root().CreateObject(BlCore::kClassId);
-  tessel::SetValue(*m_core, BlCore::kTaskManager, static_cast<tessel::ITaskManager*>(&tasks));
+  tessel::SetValue(*m_core, BlCore::kTaskManager, taskManager);
   tessel::SetValue(*m_core, BlCore::kMessageSource, &m_messageSource);
   tessel::SetValue(*m_core, BlCore::kProductStates, &m_messageSource);
   const qon::result_t result = m_core->Init();
