@@ -207,12 +207,10 @@ const void* Refusals::ChooseOwnFunction(const StandIn& called, std::uint32_t slo
 const void* Refusals::Count(Operation operation) {
   std::scoped_lock lock(m_lock);
   ++m_calls[operation];
-  Failure failure = Failure::kException;
-  if (operation.slot == kFind || !m_broken.contains(operation.service)) {
-    if (m_callsToFailure == 0 || operation != m_failing || --m_callsToFailure != 0) return nullptr;
-    failure = m_failure;
-  }
-  return reinterpret_cast<const void*>(failure == Failure::kException ? &Throw : &Refuse);
+  const bool isBroken = operation.slot != kFind && m_broken.contains(operation.service);
+  const bool isTurn = m_callsToFailure != 0 && operation == m_failing && --m_callsToFailure == 0;
+  if (!isBroken && !isTurn) return nullptr;
+  return reinterpret_cast<const void*>(m_failure == Failure::kException ? &Throw : &Refuse);
 }
 
 void Refusals::FailOnce(Operation operation, int call, Failure failure) {
@@ -222,8 +220,9 @@ void Refusals::FailOnce(Operation operation, int call, Failure failure) {
   m_failure = failure;
 }
 
-void Refusals::FailAlways(std::set<qon::InterfaceId> services) {
+void Refusals::FailAlways(std::set<qon::InterfaceId> services, Failure failure) {
   std::scoped_lock lock(m_lock);
+  m_failure = failure;
   m_broken = std::move(services);
 }
 

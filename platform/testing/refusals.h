@@ -44,8 +44,8 @@ class Refusals {
 
   // The call of that number from now on, counted from 1, fails. There is one at a time.
   void FailOnce(Operation operation, int call, Failure failure);
-  // Every call of these services throws; they are found as ever.
-  void FailAlways(std::set<qon::InterfaceId> services);
+  // Every call of these services fails; they are found as ever.
+  void FailAlways(std::set<qon::InterfaceId> services, Failure failure);
 
   // What was called since the last time.
   std::map<Operation, int> TakeCalls();
@@ -63,7 +63,7 @@ class Refusals {
   std::map<Operation, int> m_calls;
   Operation m_failing{};
   int m_callsToFailure = 0;
-  Failure m_failure = Failure::kRefusal;
+  Failure m_failure = Failure::kRefusal;  // of either kind
   std::set<qon::InterfaceId> m_broken;
 };
 

@@ -113,10 +113,13 @@ ReportsWriter::~ReportsWriter() { EndWriting(); }
 void ReportsWriter::OnStartup(bool) {
   if (m_isOff) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
+  const auto runPeriodic = [this](const auto& task, std::uint32_t period) {
+    RetryUntilDone([this, task, period] { return m_timer->RunPeriodic(task.Get(), period); });
+  };
+  runPeriodic(m_dailyLimits, kLimitsPeriod);
+  runPeriodic(m_regularStatistics, kStatisticsPeriod);
+  RetryUntilDone([this] { return m_timer->RunOnce(m_check.Get(), kCheckDelay); });
   try {
-    m_timer->RunPeriodic(m_dailyLimits.Get(), kLimitsPeriod);
-    m_timer->RunPeriodic(m_regularStatistics.Get(), kStatisticsPeriod);
-    m_timer->RunOnce(m_check.Get(), kCheckDelay);
     // The product may stop at the same time.
     std::scoped_lock lock(m_queueLock);
     if (m_isStopped) return;

@@ -48,7 +48,7 @@ void LiveWithout(const std::set<qon::InterfaceId>& broken, const Tell& tell) {
   fake::Refusals refusals;
   TestProduct product;
   refusals.StandBefore(product);
-  refusals.FailAlways(broken);
+  refusals.FailAlways(broken, fake::Refusals::Failure::kException);
   if (product.Load() != qon::sOk || product.SendStartup() != qon::sOk) {
     return tell("It has not started:\n" + product.tracer->Text());
   }

@@ -52,21 +52,24 @@ SafeBrowserProfilesController::SafeBrowserProfilesController(
 }
 
 void SafeBrowserProfilesController::OnDelayedStartup() {
-  Guard([this] {
-    if (!m_profilesInfo) {
-      m_profilesInfo = qon::GetInterface<product::ISafeBrowserProfilesInfo>(GetServiceLocator());
-    }
-    if (!IsSubscribed(product::IUiHostEventsSource::iid)) {
-      Require(SubscribeEvents<product::IUiHostEventsSource>(this));
-    }
-    if (!IsSubscribed(product::ISafeBrowsersEventsSource::iid)) {
-      Require(SubscribeEvents<product::ISafeBrowsersEventsSource>(this));
-    }
-    HandleStartedUiSessions();
-    RefreshAccountProfiles();
-    ApplyPluginsSettings();
-    AdjustProfilesOnce();
-  });
+  RetryUntilDone([this] { return Start(); });
+}
+
+result_t SafeBrowserProfilesController::Start() {
+  if (!m_profilesInfo) {
+    const result_t found = qon::GetInterface(GetServiceLocator(), m_profilesInfo);
+    if (!qon::QON_SUCCEEDED(found)) return found;
+  }
+  // Those that refuse are asked again anyway.
+  if (!m_isListening.exchange(true)) {
+    SubscribeEvents<product::IUiHostEventsSource>(this);
+    SubscribeEvents<product::ISafeBrowsersEventsSource>(this);
+  }
+  HandleStartedUiSessions();
+  RefreshAccountProfiles();
+  ApplyPluginsSettings();
+  AdjustProfilesOnce();
+  return qon::sOk;
 }
 
 void SafeBrowserProfilesController::HandleStartedUiSessions() {
@@ -159,7 +162,7 @@ void SafeBrowserProfilesController::AdjustProfilesOnce() {
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {
-  Guard([this] { UpdatePluginsSettings(); });
+  RetryUntilDone([this] { return UpdatePluginsSettings(), qon::sOk; });
 }
 
 void SafeBrowserProfilesController::UpdatePluginsSettings() {

@@ -34,6 +34,7 @@ class SafeBrowserProfilesController final
   using Profiles = std::map<std::uint32_t, std::set<std::u16string>>;  // paths by browser type
 
   void OnDelayedStartup();
+  result_t Start();
   void CustomizeSettings(const std::string& task, qon::RecordRef settings, std::uint32_t,
                          std::uint32_t direction, std::uint32_t*);
 
@@ -50,6 +51,7 @@ class SafeBrowserProfilesController final
   bool AddProfiles(tessel::cPluginActivatorSettings& settings);
 
   const qon::objptr_t<IPersistentValue> m_areProfilesAdjusted;
+  std::atomic<bool> m_isListening{false};
   // Held from the reading of the plug-ins' settings to their writing, which may start a browser.
   std::recursive_mutex m_settingsLock;
   Profiles m_profiles;  // guarded by the component's lock, which may be taken inside the other one

@@ -48,11 +48,11 @@ FerrinShortcutsManager::FerrinShortcutsManager(LogicEnvironment& environment)
 }
 
 void FerrinShortcutsManager::OnStartup(bool) {
-  Guard([this] {
-    qon::CheckResult(SubscribeEvents<product::IUiHostEventsSource>(this), kSource, 0);
+  SubscribeEvents<product::IUiHostEventsSource>(this);
+  RetryUntilDone([this] {
     std::vector<Bank> banks;
-    qon::CheckResult(GetBanksConfiguration(banks), kSource, 0);
-    qon::CheckResult(CreateShortcutsForSessions(banks), kSource, 0);
+    const result_t result = GetBanksConfiguration(banks);
+    return qon::QON_SUCCEEDED(result) ? CreateShortcutsForSessions(banks) : result;
   });
 }
 

@@ -94,10 +94,11 @@ void PowerSavingMode::ApplySetting(bool savesBattery, std::vector<SuppressedTask
 // A timetable begins anew when it is stored: those that are right already are left alone.
 result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
   QON_TRACE(Tracer(), 700) << "Battery saving mode is " << m_savesBattery.load();
+  tessel::ITaskManager* const tasks = Environment().GetTM();
+  if (!tasks) return qon::eNotInitialized;
   tessel::cProfileTree product;
   result_t result = Read(tessel::profile::kProduct, product);
   if (!qon::QON_SUCCEEDED(result)) return result;
-  tessel::ITaskManager* tasks = Environment().GetTM();
   for (const tessel::cProfileTree& profile : product.children) {
     const std::string type = qon::ToUtf8(profile.type);
     if (std::ranges::find(types, type, &SuppressedTaskType::taskType) == types.end()) continue;

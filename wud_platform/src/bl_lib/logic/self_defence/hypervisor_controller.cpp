@@ -28,6 +28,10 @@ result_t HypervisorController::IsHypervisorAllowed(bool& allowed) {
 }
 
 void HypervisorController::Start() {
+  TryThreeTimes([this] { return TryToStart(); });
+}
+
+result_t HypervisorController::TryToStart() {
   bool isHeld = false;
   const result_t result = Guard([&] {
     const auto hypervisor = FindHypervisor();
@@ -37,11 +41,11 @@ void HypervisorController::Start() {
     m_hypervisor = hypervisor;
     isHeld = true;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_browsers), kSource, 0);
-    qon::CheckResult(SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents),
-                     kSource, 0);
+    SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents);
     Update();
   });
   if (isHeld && !qon::QON_SUCCEEDED(result)) LeaveHypervisor();
+  return result;
 }
 
 // After an upgrade of the system its driver is missing until the next restart.

@@ -24,6 +24,7 @@ class HypervisorController final
 
  private:
   void Start();
+  result_t TryToStart();
   void Stop();
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);

@@ -258,8 +258,11 @@ void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>
   // The settings come back while they are stored, and are compared with it.
   const Own before = ReplaceOwn(settings, former);
   m_storing = std::this_thread::get_id();
-  const result_t stored = Guard(
-      [&] { return Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings); });
+  const result_t stored = Guard([&] {
+    auto* const tasks = Environment().GetTM();
+    return tasks ? tasks->SetProfileInfo(tessel::profile::kProduct, settings)
+                 : qon::eNotInitialized;
+  });
   m_storing = std::thread::id();
   if (!qon::QON_SUCCEEDED(stored)) {
     std::scoped_lock lock(Lock());
