@@ -560,7 +560,7 @@ void ReportsWriter::ProtectFile(const std::u16string& path) const {
   if (!m_selfDefence) return;
   const bool isOn = ReadProductSetting(Environment().Core(),
                                        &tessel::cProductSettings::EnableSelfProtection) != 0;
-  m_selfDefence->SetFileProtection(path, isOn);
+  TryThreeTimes([&] { return m_selfDefence->SetFileProtection(path, isOn); });
 }
 
 }  // namespace bl::reporting

@@ -15,7 +15,11 @@
 #include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "qon/datetime.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
+#include "wud_platform/bl/interfaces/auto_update.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
+#include "wud_platform/bl/interfaces/password_handler.h"
+#include "wud_platform/bl/interfaces/product_update.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/bl/thread_pool.h"
@@ -249,6 +253,27 @@ TEST_F(LifeCycle, AnswersComponentsThatAskAfterTheEnd) {
   EXPECT_TRUE(service->IsInstallMode());
   product.Unload();
   EXPECT_FALSE(service->IsInstallMode());
+}
+
+struct VersionListener final : qon::Object<IProductUpdateEvents> {
+  qon::result_t OnNotification(std::uint32_t) override { return qon::sOk; }
+};
+
+TEST_F(LifeCycle, AnswersUserInterfacesThatCallAfterTheEnd) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  ASSERT_EQ(product.SendStartup(), qon::sOk);
+  const auto versions = product.Core().GetService<IProductUpdateEventsSubscription>();
+  const auto password = product.Core().GetService<IPasswordHandler>();
+  const auto updates = product.Core().GetService<IAutoUpdate>();
+  const auto disinfection = product.Core().GetService<IAdvancedDisinfectionService>();
+  product.Unload();
+  const auto listener = qon::MakeObject<VersionListener>();
+  versions->Subscribe(listener.Get());
+  versions->Unsubscribe(listener.Get());
+  std::uint32_t taskId = 0;
+  EXPECT_LT(password->UpdatePassword(u"secret"), 0);
+  EXPECT_LT(updates->IsIdleUpdateNeeded(), 0);
+  EXPECT_LT(disinfection->StartActiveDisinfectTask(false, taskId), 0);
 }
 
 // It would call what has gone with the component, once that is released.

@@ -38,6 +38,7 @@ struct Fault {
   Refusals::Operation operation{};
   int call = 0;
   Refusals::Failure failure{};
+  bool isForGood = false;  // all calls of the service
 };
 
 // What differs from life to life: times by which something was late, and what is encrypted or only
@@ -74,7 +75,6 @@ Lines Describe(MachineLife& life) {
   Lines lines = {
       "picture " + life.Picture(),
       "minutes to the next update " + std::to_string(life.MinutesToNextUpdate()),
-      "reported updates " + std::to_string(life.CountReportedUpdates(12)),
       "self-defence " + std::to_string(life.product.Get<fake::SelfDefence>().isEnabled.load())};
   qon::StorageContent tasks;
   fake::FromXml(life.product.tasks.Save(), tasks);
@@ -84,6 +84,8 @@ Lines Describe(MachineLife& life) {
     fake::ToContent(settings, content);
     Describe(content, qon::ToUtf8(service), lines);
   }
+  // At last, as the clock moves on until they are there.
+  lines.push_back("reported updates " + std::to_string(life.CountReportedUpdates(12)));
   return lines;
 }
 
@@ -108,13 +110,14 @@ void Live(const Fault& fault, const Tell& tell) {
   windows::DeleteFile(oldSettings);
 
   const auto begin = [&](int day) {
+    if (fault.isForGood) return refusals.FailAlways({fault.operation.service}, fault.failure);
     if (day == fault.day) refusals.FailOnce(fault.operation, fault.call, fault.failure);
   };
   const auto end = [&](int day) {
     for (const auto& [operation, calls] : refusals.TakeCalls()) {
       std::ostringstream line;
       line << kCalled << day << ' ' << operation.service << ' ' << operation.slot << ' ' << calls;
-      if (fault.call == 0) tell(line.str());
+      if (fault.call == 0 && !fault.isForGood) tell(line.str());
     }
   };
   begin(0);
@@ -172,23 +175,52 @@ Lines Compare(const Lines& healthy, const Lines& life) {
   return missing;
 }
 
-class OneFailure : public ::testing::TestWithParam<int> {};
+// The lives are spread over as many processes as ctest runs side by side.
+class Refusing : public ::testing::TestWithParam<int> {
+ protected:
+  // Visits all cases of this share, or a few of all.
+  template <class Case, class Visit>
+  static void ForEach(const std::vector<Case>& cases, std::size_t few, Visit visit) {
+    const std::size_t step = std::getenv("SLOW_TESTS") ? 1 : cases.size() / few;
+    for (std::size_t i = GetParam() * step; i < cases.size(); i += kShares * step) visit(cases[i]);
+  }
+};
 
-TEST_P(OneFailure, IsForgottenTheNextDay) {
+TEST_P(Refusing, OnceIsForgottenTheNextDay) {
   const Lines healthy = LiveWith({});
   const std::vector<Fault> faults = ListFaults(healthy);
   ASSERT_GT(faults.size(), 1000u);
-  // All of them, or a few that are spread over the whole.
-  const std::size_t step = std::getenv("SLOW_TESTS") ? kShares : kShares * (faults.size() / 64);
-  for (std::size_t i = GetParam() * step / kShares; i < faults.size(); i += step) {
-    const Fault& fault = faults[i];
+  ForEach(faults, 32, [&](const Fault& fault) {
     EXPECT_THAT(Compare(healthy, LiveWith(fault)), ::testing::IsEmpty())
         << "Day " << fault.day << ", " << TextOf(fault.operation) << ", call " << fault.call
         << (fault.failure == Refusals::Failure::kRefusal ? " refused" : " threw");
-  }
+  });
 }
 
-INSTANTIATE_TEST_SUITE_P(OfEachCall, OneFailure, ::testing::Range(0, kShares));
+// Without these no component can do its work.
+bool IsFoundation(qon::InterfaceId service) {
+  constexpr qon::InterfaceId kFoundation[] = {Refusals::kTaskManager, qon::ITimer::iid,
+                                              qon::IServiceRegistration::iid,
+                                              qon::IRegistryStorageFactory::iid};
+  return std::ranges::count(kFoundation, service) != 0;
+}
+
+TEST_P(Refusing, ByAnExceptionIsNoWorseThanByAResult) {
+  std::set<qon::InterfaceId> services;
+  for (const Fault& fault : ListFaults(LiveWith({}))) services.insert(fault.operation.service);
+  std::erase_if(services, IsFoundation);
+  ForEach(std::vector(services.begin(), services.end()), 4, [](qon::InterfaceId service) {
+    const auto liveWithout = [service](Refusals::Failure failure) {
+      return LiveWith({.operation = {service}, .failure = failure, .isForGood = true});
+    };
+    EXPECT_THAT(Compare(liveWithout(Refusals::Failure::kRefusal),
+                        liveWithout(Refusals::Failure::kException)),
+                ::testing::IsEmpty())
+        << TextOf({service});
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(Host, Refusing, ::testing::Range(0, kShares));
 
 }  // namespace
 }  // namespace bl

@@ -8,8 +8,11 @@
 namespace bl {
 namespace {
 
+using ::testing::AllOf;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 TEST(VarnFileMonitorStarter, WatchesAsLongAsItLives) {
   TestCore core;
@@ -19,7 +22,8 @@ TEST(VarnFileMonitorStarter, WatchesAsLongAsItLives) {
     core.Signals().OnStartup(false);
     EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 1"));
     starter = nullptr;
-    EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 4"));
+    // A driver that is busy is told again.
+    EXPECT_THAT(core.calls->Take(), AllOf(Not(IsEmpty()), Each("FileMonitor SetState 4")));
   }
 }
 
