@@ -101,15 +101,15 @@ void ReportsDatabase::KeepSharedReports() const {
   const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get(), SecondNames::kOfReports);
   const bool isShared = HasSecondName(m_path) || HasSecondName(m_walPath);
   if (!isShared || qon::filesystem::CheckExists(m_path) != qon::sOk) return;
-  const std::u16string copy = m_path + u".copy";
+  const std::u16string copy = m_path + u"-copy";
   if (!CopyReports(copy)) {
     // The newest reports may be none. Without them the others can be read.
     if (!HasSecondName(m_walPath)) return;
     qon::filesystem::DeleteFile(m_walPath);
     if (!CopyReports(copy)) return;
   }
+  qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
   DeleteLog();
-  windows::MoveFile(copy, m_path, /*replace=*/true);
   QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
 }
 

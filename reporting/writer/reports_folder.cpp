@@ -48,7 +48,7 @@ bool IsLink(const std::u16string& path) {
 // What stands in the place of the database or of SQLite's files beside it, and is none of them.
 std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNames allowed) {
   std::vector<std::u16string> foreign;
-  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-journal"}) {
+  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-journal", u"-copy"}) {
     const std::u16string file = database + std::u16string(ending);
     const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
     const bool mayBeShared =

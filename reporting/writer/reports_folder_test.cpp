@@ -101,6 +101,7 @@ TEST(ReportsFolder, KeepsReportsThatHaveASecondName) {
     former.Connection()->Exec("insert into TaskEvent values (NULL, 1, 2, 3)");
     if (!isKilled) former.Close();
     drives.MakeFolder(u"C:\\Backup");
+    drives.MakeFolder(path + u"-copy\\folder");  // somebody is in the way
     for (const char* side : {"", "-wal", "-shm"}) {
       const std::string copy = windows::NativePath(u"C:\\Backup\\reports.db") + side;
       std::filesystem::remove(copy);
