@@ -8,9 +8,9 @@
 
 #include "platform/testing/host.h"
 #include "platform/windows/file.h"
-#include "wud_platform/src/bl_lib/logic/error_report/crashed_machine.h"
 #include "wud_platform/src/bl_lib/logic/error_report/report_collection.h"
 #include "wud_platform/src/bl_lib/logic/error_report/report_packer.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
 namespace {

@@ -4,9 +4,9 @@
 #include <benchmark/benchmark.h>
 
 #include "benchmarks/bare_cache_table.h"
+#include "common/table_schema.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/tracer.h"
-#include "wud_platform/common/table_schema.h"
 
 namespace {
 

@@ -14,8 +14,7 @@ namespace {
 void PrintBalloons(bl::IBalloonQueueClient& queue, std::uint64_t guiId) {
   bl::BalloonData balloon;
   while (queue.PopBalloon({.guiId = guiId}, balloon) == qon::sOk) {
-    std::printf("  A balloon warns: %s\n",
-                std::string(ToString(balloon.notificationId)).c_str());
+    std::printf("  A balloon warns: %s\n", std::string(ToString(balloon.notificationId)).c_str());
   }
 }
 

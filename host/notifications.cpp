@@ -19,7 +19,7 @@ using namespace bl::notification_center;
 using qon::result_t;
 
 constexpr std::uint64_t kThreat = 7;
-constexpr std::uint64_t kDay = 864'000'000'000;  // of file times
+using qon::in_file_time::kDay;
 
 // What the user reads whose id begins like this; null when there is nothing.
 qon::anyptr_t FindNotification(fake::Host& host, std::string_view begin) {

@@ -9,7 +9,10 @@ namespace navt {
 namespace {
 
 // The tests' own (tool/test_authority.h).
-#ifndef SIGNATURE_ANCHOR_KEY
+#ifdef SIGNATURE_ANCHOR_KEY
+constexpr bool kIsTestAnchor = false;
+#else
+constexpr bool kIsTestAnchor = true;
 #define SIGNATURE_ANCHOR_KEY                                         \
   "50e21fa4961e75ae0437625fa98438578e7c63dcca44726300b4e6d2752216b8" \
   "2719206d2ee85c4b6e3de9dcc2b5e1323c360d3718990d30c3a396a5f0e285e2"
@@ -32,6 +35,8 @@ constexpr auto kAnchorKey = [] {
 }();
 
 }  // namespace
+
+bool IsTestAnchor() { return kIsTestAnchor; }
 
 NodePtr MakeAnchorRegistry() {
   NodePtr registry = Node::Create(kRegistryNode);

@@ -6,6 +6,8 @@
 
 namespace navt {
 
+// Whether it is the tests' own.
+bool IsTestAnchor();
 // A registry with the key, which may sign root key registries; null without memory for trees.
 NodePtr MakeAnchorRegistry();
 

@@ -23,6 +23,26 @@ struct DateTime {
   friend auto operator<=>(DateTime, DateTime) = default;
 };
 
+// Spans of time, in the units that the namespace tells.
+namespace in_file_time {
+inline constexpr FileTime kMillisecond = 10'000;
+inline constexpr FileTime kSecond = 1'000 * kMillisecond;
+inline constexpr FileTime kMinute = 60 * kSecond;
+inline constexpr FileTime kHour = 60 * kMinute;
+inline constexpr FileTime kDay = 24 * kHour;
+}  // namespace in_file_time
+namespace in_milliseconds {
+inline constexpr std::uint32_t kSecond = 1'000;
+inline constexpr std::uint32_t kMinute = 60 * kSecond;
+inline constexpr std::uint32_t kHour = 60 * kMinute;
+inline constexpr std::uint32_t kDay = 24 * kHour;
+}  // namespace in_milliseconds
+namespace in_seconds {
+inline constexpr std::uint32_t kMinute = 60;
+inline constexpr std::uint32_t kHour = 60 * kMinute;
+inline constexpr std::uint32_t kDay = 24 * kHour;
+}  // namespace in_seconds
+
 FileTime GetCurrentUtcTime();
 DateTime FileTimeToDatetime(FileTime time);
 

@@ -5,11 +5,12 @@
 #include "platform/tessel/records/schedule.h"
 #include "platform/windows/calendar.h"
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 
 namespace tessel {
 namespace {
 
-constexpr std::uint64_t kSecond = 10000000;
+using qon::in_file_time::kSecond;
 constexpr std::uint64_t kUnixEpoch = 11644473600 * kSecond;
 
 // Local time ahead of UTC is behind it by a negative bias.

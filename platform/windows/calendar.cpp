@@ -11,13 +11,14 @@
 #include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
+#include "qon/datetime.h"
 
 namespace windows {
 namespace {
 
 using namespace std::chrono;
 
-constexpr std::uint64_t kSecond = 10000000;
+using qon::in_file_time::kSecond;
 constexpr sys_days kFileTimeStart = year(1601) / January / 1;
 
 // A moment from which a zone is `offset` seconds ahead of UTC.

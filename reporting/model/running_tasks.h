@@ -3,7 +3,7 @@
 // reads of it.
 #pragma once
 
-#include "wud_platform/common/sqlite_db.h"
+#include "common/sqlite_db.h"
 
 namespace bl::reporting {
 

@@ -16,13 +16,13 @@
 #include <type_traits>
 #include <variant>
 
+#include "common/sql_text.h"
+#include "common/sqlite_db.h"
 #include "qon/datetime.h"
 #include "qon/record.h"
 #include "qon/utf.h"
 #include "reporting/model/enum_model.h"
 #include "wud_platform/bl/interfaces/reports_writer.h"
-#include "wud_platform/common/sql_text.h"
-#include "wud_platform/common/sqlite_db.h"
 
 namespace bl::reporting {
 

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/property.h"
 #include "platform/windows/process_end.h"
+#include "qon/datetime.h"
 #include "reporting/old_store/report_db_diagnostics.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -18,7 +19,7 @@ using tessel::ReportLimit;
 constexpr const char* kGlobalObjects = "GlobalObjects";
 constexpr const char* kStatistics = "AppStatistic";
 constexpr std::uint64_t kMegabyte = 1 << 20;
-constexpr std::uint64_t kDay = 86400;  // in seconds
+using qon::in_seconds::kDay;
 
 constexpr result_t kNotInitialized = qon::eNotReady;
 
@@ -100,7 +101,8 @@ Limits GetLimits(BlCore* core) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ReportDb, IPersistentStorage>(0x997D7B90);
+const LogicConstructor kConstructor =
+    Constructs<ReportDb, IPersistentStorage>(0x997D7B90, Inside<IReportDb>());
 
 ReportDb::ReportDb(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ReportDb"),
@@ -330,13 +332,13 @@ result_t ReportDb::SetSizeLimit(const char* part, std::uint32_t megabytes) {
   return SetLimit(part, ReportLimit::kSize, megabytes * kMegabyte);
 }
 result_t ReportDb::SetAgeLimit(const char* part, std::uint32_t days) {
-  return SetLimit(part, ReportLimit::kAge, days * kDay);
+  return SetLimit(part, ReportLimit::kAge, std::uint64_t{days} * kDay);
 }
 result_t ReportDb::SetSizeLimit2(const char* part, std::uint32_t megabytes) {
   return SetLimit(part, ReportLimit::kSize2, megabytes * kMegabyte);
 }
 result_t ReportDb::SetAgeLimit2(const char* part, std::uint32_t days) {
-  return SetLimit(part, ReportLimit::kAge2, days * kDay);
+  return SetLimit(part, ReportLimit::kAge2, std::uint64_t{days} * kDay);
 }
 result_t ReportDb::SetRecordsLimit(const char* part, std::uint64_t count) {
   return SetLimit(part, ReportLimit::kRecords, count);

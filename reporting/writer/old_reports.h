@@ -6,8 +6,8 @@
 #include <optional>
 #include <unordered_map>
 
+#include "common/sqlite_file.h"
 #include "reporting/model/reports_db_model.h"
-#include "wud_platform/common/sqlite_file.h"
 
 namespace bl::reporting {
 

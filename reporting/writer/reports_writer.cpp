@@ -77,7 +77,8 @@ ReportsLimits LimitsOf(qon::RecordRef settings) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ReportsWriter>(0x3F3D3F61);
+const LogicConstructor kConstructor =
+    Constructs<ReportsWriter>(0x3F3D3F61, Inside<IReportsWriter>());
 
 ReportsWriter::ReportsWriter(LogicEnvironment& environment)
     : Logic(environment, "ReportsWriter"),

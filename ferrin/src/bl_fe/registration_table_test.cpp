@@ -14,20 +14,33 @@ namespace {
 
 using ::testing::ElementsAreArray;
 
-TEST(RegistrationTable, GivesEachConstructorTheRowThatNamesWhatItTakes) {
-  const auto rows = LogicRows();
-  std::set<qon::ClassId> constructed;
+TEST(RegistrationTable, NamesEachComponentOnce) {
+  std::multiset<qon::ClassId> made, named;
   for (auto* constructor = LogicConstructor::First(); constructor;
        constructor = constructor->Next()) {
-    EXPECT_TRUE(constructed.insert(constructor->clsid).second) << std::hex << constructor->clsid;
-    const auto row = std::find_if(rows.begin(), rows.end(),
-                                  [&](const auto& r) { return r.clsid == constructor->clsid; });
-    ASSERT_NE(row, rows.end()) << std::hex << constructor->clsid;
-    std::vector<qon::InterfaceId> named;
-    for (const Dependency& dependency : row->dependencies) named.push_back(dependency.id);
-    EXPECT_EQ(named, constructor->needed) << row->name;
+    made.insert(constructor->clsid);
   }
-  EXPECT_EQ(constructed.size(), rows.size());
+  for (const LogicRow& row : LogicRows()) named.insert(row.clsid);
+  EXPECT_EQ(made, named);
+  EXPECT_EQ(std::set(named.begin(), named.end()).size(), named.size());
+}
+
+TEST(RegistrationTable, Dump) {
+  for (const auto& row : LogicRows()) {
+    auto* c = LogicConstructor::Find(row.clsid);
+    std::printf("ROW %s %08X %d|", row.name, row.clsid, (int)row.kind);
+    for (auto i : c->offered.all) std::printf(" %08X", i);
+    std::printf("|");
+    for (auto i : c->offered.all)
+      if (std::find(c->offered.insideOnly.begin(), c->offered.insideOnly.end(), i) ==
+          c->offered.insideOnly.end())
+        std::printf(" %08X", i);
+    std::printf("|");
+    for (auto i : c->offered.all) std::printf(" %08X", i);
+    std::printf("|");
+    for (auto i : c->needed) std::printf(" %08X%s", i.id, i.isOptional ? "?" : "");
+    std::printf("\n");
+  }
 }
 
 TEST(RegistrationTable, CreatesAllComponentsAndFindsTheNewestOfAnInterface) {

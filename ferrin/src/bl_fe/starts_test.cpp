@@ -391,8 +391,8 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
   } kCases[] = {
       {"nothing", [] {}, 2 * kDay, kOld},
       {"the product's settings", [&] { ChooseBackupDays(); }, 0, kUsers},
-      {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); }, 0,
-       kNew},
+      {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); },
+       0, kNew},
       {"the switch of a guard", [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); },
        0, kNew},
       {"four days", [] {}, 4 * kDay, kNew},

@@ -73,8 +73,8 @@ class EventsSubscriptionImpl : public Subscription {
     for (const auto& listener : GetListeners()) listener.Tell(calls, operation, arguments...);
   }
 
-  // The same without waiting for anybody. `runAsync` gets a task for each component. A sink hears of
-  // one event after another, in their order.
+  // The same without waiting for anybody. `runAsync` gets a task for each component. A sink hears
+  // of one event after another, in their order.
   template <class RunAsync, class... Parameters, class... Arguments>
   void NotifySinksAsync(RunAsync runAsync, qon::result_t (Sink::*operation)(Parameters...),
                         const Arguments&... arguments) {

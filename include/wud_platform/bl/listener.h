@@ -39,9 +39,7 @@ class Listener {
   }
 
   Sink* Address() const { return m_sink; }
-  bool IsGone() const {
-    return m_hold.alive.expired() || (m_outside && m_outside->IsClosed());
-  }
+  bool IsGone() const { return m_hold.alive.expired() || (m_outside && m_outside->IsClosed()); }
 
   // He hears nothing more, not even what waits for him.
   void Forget() const {

@@ -286,6 +286,16 @@ class Logic : public logic_impl::LogicBase,
   using LogicBase::QueryInterface;
   using LogicBase::Release;
 
+  // All that it answers but the events that it hears.
+  static std::vector<qon::InterfaceId> GetOfferedInterfaces() {
+    std::vector<qon::InterfaceId> offered;
+    [[maybe_unused]] const auto add = [&offered]<class Interface>(const Interface*) {
+      if (!std::is_base_of_v<qon::IEvents, Interface>) offered.push_back(Interface::iid);
+    };
+    (add(static_cast<const Interfaces*>(nullptr)), ...);
+    return offered;
+  }
+
  protected:
   using LogicBase::LogicBase;
 

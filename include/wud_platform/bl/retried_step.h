@@ -44,8 +44,8 @@ class RetriedStep {
   const std::shared_ptr<Tries> m_tries;
 };
 
-// For what has to be known or done at once: up to three tries, one right after the other. What a try
-// throws counts as a refusal.
+// For what has to be known or done at once: up to three tries, one right after the other. What a
+// try throws counts as a refusal.
 qon::result_t TryThreeTimes(const RetriedStep::Step& step);
 
 }  // namespace bl

@@ -74,7 +74,8 @@ void SettingsTakeover::TryAgain() {
 }
 
 void SettingsTakeover::OnClockSet(std::uint64_t difference) {
-  if (GetTime(m_failed) != 0) SetPersistentValue(m_failedSince, GetTime(m_failedSince) + difference);
+  if (GetTime(m_failed) != 0)
+    SetPersistentValue(m_failedSince, GetTime(m_failedSince) + difference);
 }
 
 void SettingsTakeover::Stop() {

@@ -6,8 +6,8 @@
 #include <set>
 #include <vector>
 
-#include "wud_platform/bl/listener.h"
 #include "wud_platform/bl/interfaces/content_service.h"
+#include "wud_platform/bl/listener.h"
 
 namespace bl::ipm {
 

@@ -40,9 +40,8 @@ std::uint32_t GetOsBits(qon::IServiceLocator* locator) {
 
 }  // namespace
 
-const LogicConstructor kConstructor =
-    Constructs<IPMRequestParametersCollector, IMachineIdService, IRequestParametersExtension>(
-        0x21A3AAEF);
+const LogicConstructor kConstructor = Constructs<IPMRequestParametersCollector, IMachineIdService,
+                                                 Optional<IRequestParametersExtension>>(0x21A3AAEF);
 
 IPMRequestParametersCollector::IPMRequestParametersCollector(
     LogicEnvironment& environment, qon::objptr_t<IMachineIdService> machineId,

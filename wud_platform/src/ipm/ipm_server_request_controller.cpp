@@ -17,7 +17,8 @@ constexpr std::uint32_t kShortestPeriod = 60, kLongestPeriod = 7 * 24 * 3600;
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<IPMServerRequestController, IIpmParametersConfigurator, IContentService>(0xF17F5EAF);
+    Constructs<IPMServerRequestController, IIpmParametersConfigurator, IContentService>(
+        0xF17F5EAF, Inside<IServerRequestStatus>());
 
 IPMServerRequestController::IPMServerRequestController(
     LogicEnvironment& environment, qon::objptr_t<IIpmParametersConfigurator> parameters,
@@ -135,8 +136,9 @@ bool IPMServerRequestController::IsScheduled() {
 void IPMServerRequestController::Schedule(std::uint32_t delay) {
   const std::uint32_t period = m_period;
   QON_TRACE(Tracer(), 700) << "Next update in " << delay << " seconds (period " << period << ")";
-  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(kSchedule, period, delay,
-                                                                          1, "ipm_schedule", true);
+  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
+      kSchedule,
+      {.period = period, .delay = delay, .value = 1, .name = "ipm_schedule", .flag = true});
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(Tracer(), 300) << "Can not schedule content update, err = " << qon::Hex(result);
 }

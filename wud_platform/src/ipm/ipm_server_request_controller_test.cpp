@@ -109,7 +109,8 @@ TEST_F(ServerRequestController, NeitherFloodsTheServerNorForgetsIt) {
 
   // What earlier versions have stored.
   for (const std::uint32_t period : {0u, 1u, 0xFFFFFFFF}) {
-    core.Environment().GetScheduler()->SetSimpleSchedule(0x17E831DD, period, period, 1, "", true);
+    core.Environment().GetScheduler()->SetSimpleSchedule(
+        0x17E831DD, {.period = period, .delay = period, .value = 1, .name = "", .flag = true});
     Take();
     core.Signals().OnStartup(true);
     EXPECT_THAT(Take(), ElementsAre("SetSimpleSchedule 0x17e831dd 604800 1800")) << period;

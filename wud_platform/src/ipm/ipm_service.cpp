@@ -8,7 +8,8 @@ namespace bl::ipm {
 
 const LogicConstructor kConstructor =
     Constructs<IPMService, IIpmParametersConfigurator, IThreadPool, ICostAwareNetworking,
-               IPersistentStorage, INyqSwitch, IContentServiceExtension>(0x89406ADF);
+               IPersistentStorage, INyqSwitch, Optional<IContentServiceExtension>>(
+        0x89406ADF, AlsoInsideAs({0x5C4671DD}));
 
 IPMService::IPMService(LogicEnvironment& environment,
                        qon::objptr_t<IIpmParametersConfigurator> parameters,

@@ -1,6 +1,7 @@
 // The updates of the content. There is one at a time; whoever asks for one meanwhile gets another
 // one after it.
 #include "ipm_service.h"
+#include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/qpx_status.h"
@@ -10,7 +11,7 @@ namespace bl::ipm {
 namespace {
 
 constexpr const char* kSource = "ipm";
-constexpr qon::FileTime kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 
 }  // namespace
 
@@ -168,7 +169,8 @@ result_t IPMService::ScheduleNewsCheck(std::uint32_t seconds) {
     std::scoped_lock lock(m_newsCheckLock);
     if (m_nextNewsCheck > now && m_nextNewsCheck <= due) return qon::sOk;
     const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
-        kNewsCheckSchedule, 0, seconds, 1, "ipm_news_check_schedule", true);
+        kNewsCheckSchedule,
+        {.delay = seconds, .value = 1, .name = "ipm_news_check_schedule", .flag = true});
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 700) << "News schedule wasn't created because of error:" << seconds
                                << " error: " << qon::Hex(result)

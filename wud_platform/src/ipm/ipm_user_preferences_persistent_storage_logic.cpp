@@ -53,7 +53,8 @@ class UserPreferences final : public qon::Object<IIpmUserPreferences> {
 
 const LogicConstructor kConstructor =
     Constructs<IpmUserPreferencesPersistentStorageLogic, IContentService, IPersistentStorage>(
-        0x26245176);
+        0x26245176, Inside<IIpmUserPreferencesStorage, IServiceConstruct, IServiceSettings,
+                           IIpmPreferencesByUser, IIpmPreferencesEventsSubscription>());
 
 IpmUserPreferencesPersistentStorageLogic::IpmUserPreferencesPersistentStorageLogic(
     LogicEnvironment& environment, qon::objptr_t<IContentService> content,

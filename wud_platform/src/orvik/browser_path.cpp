@@ -1,5 +1,6 @@
 #include "wud_platform/src/orvik/browser_path.h"
 
+#include "common/auto_switch_user.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/folders.h"
 #include "qon/exception.h"
@@ -8,7 +9,6 @@
 #include "qon/security_token.h"
 #include "qon/system.h"
 #include "qon/trace.h"
-#include "wud_platform/common/auto_switch_user.h"
 #include "wud_platform/src/orvik/registry_text.h"
 
 namespace bl::orvik {

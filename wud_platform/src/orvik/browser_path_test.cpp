@@ -2,12 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "common/auto_switch_user.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/registry.h"
 #include "platform/windows/security.h"
-#include "wud_platform/common/auto_switch_user.h"
 
 namespace bl::orvik {
 namespace {

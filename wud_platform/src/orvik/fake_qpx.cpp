@@ -4,6 +4,6 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<FakeQpx>(0x12F8C63D);
+const LogicConstructor kConstructor = Constructs<FakeQpx>(0x12F8C63D, Inside<IQpxOption>());
 
 }  // namespace bl

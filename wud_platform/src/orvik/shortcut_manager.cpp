@@ -1,5 +1,7 @@
 #include "wud_platform/src/orvik/shortcut_manager.h"
 
+#include "common/auto_switch_user.h"
+#include "common/com_initialize_guard.h"
 #include "common/product_version_info.h"
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
@@ -9,8 +11,6 @@
 #include "qon/security_token.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/common/auto_switch_user.h"
-#include "wud_platform/common/com_initialize_guard.h"
 
 namespace bl {
 namespace {
@@ -40,7 +40,8 @@ std::u16string GetDesktop(const windows::Token& user) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<FerrinShortcutsManager>(0xE9C6044F);
+const LogicConstructor kConstructor =
+    Constructs<FerrinShortcutsManager>(0xE9C6044F, AlsoInsideAs({0x27E313BF, 0xC1B63F2F}));
 
 FerrinShortcutsManager::FerrinShortcutsManager(LogicEnvironment& environment)
     : Logic(environment, "kelmo\tshortcut") {

@@ -4,6 +4,7 @@
 #include "platform/qon/host_control.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
+#include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/product_states.h"
@@ -16,15 +17,15 @@ namespace {
 constexpr const char* kSource = "force_update_settings_exporter";
 constexpr qon::ClassId kClassId = 0xA352E0E7;
 constexpr std::uint32_t kExportSchedule = 0x6A8FA5DE;
-constexpr std::uint32_t kDay = 86400;
+using qon::in_seconds::kDay;
 constexpr const char16_t* kFileName = u"settings_exported.cfg";
 
 void Check(std::uint32_t line, result_t result) { qon::CheckResult(result, kSource, line); }
 
 }  // namespace
 
-const LogicConstructor kConstructor =
-    Constructs<ForceUpdateSettingsExporter, IPersistentStorage>(kClassId);
+const LogicConstructor kConstructor = Constructs<ForceUpdateSettingsExporter, IPersistentStorage>(
+    kClassId, Inside<IForceUpdateSettingsExporter>());
 
 ForceUpdateSettingsExporter::ForceUpdateSettingsExporter(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
@@ -55,8 +56,9 @@ void ForceUpdateSettingsExporter::OnStartup(bool) {
 }
 
 void ForceUpdateSettingsExporter::AddSchedule() const {
-  Environment().GetScheduler()->SetSimpleSchedule(kExportSchedule, kDay, kDay, 15,
-                                                  "ForceUpdateExportSettingsSchedule", false);
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kExportSchedule,
+      {.period = kDay, .delay = kDay, .value = 15, .name = "ForceUpdateExportSettingsSchedule"});
 }
 
 // Requests that come while an export is on its way add nothing to it.

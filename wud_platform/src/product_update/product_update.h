@@ -12,6 +12,7 @@
 #include <set>
 #include <vector>
 
+#include "common/state_machine.h"
 #include "qon/enum_names.h"
 #include "wud_platform/bl/interfaces/balloon_queue.h"
 #include "wud_platform/bl/interfaces/balloon_silent_mode.h"
@@ -26,7 +27,6 @@
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/bl/interfaces/updater_control.h"
 #include "wud_platform/bl/logic_base.h"
-#include "wud_platform/common/state_machine.h"
 #include "wud_platform/src/product_update/installation.h"
 #include "wud_platform/src/product_update/new_agreements.h"
 #include "wud_platform/src/product_update/product_update_detail.h"

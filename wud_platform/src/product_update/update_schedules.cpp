@@ -11,12 +11,12 @@ namespace {
 
 using qon::result_t;
 
-constexpr std::uint64_t kSecond = 100'000'000;
-constexpr std::uint64_t kMinute = 60 * kSecond;
-constexpr std::uint64_t kDay = 24 * 60 * kMinute;
+using qon::in_file_time::kDay;
+using qon::in_file_time::kMinute;
+using qon::in_file_time::kSecond;
 
 qon::DateTime After(std::uint64_t span) {
-  return {qon::FileTimeToDatetime(qon::GetCurrentUtcTime()).value + span};
+  return qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + span);
 }
 
 tessel::cSimpleSchedule MakeSchedule(const char* name, qon::DateTime firstRun) {
@@ -47,7 +47,7 @@ void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
   const qon::DateTime firstStart = std::min(UnixSecondsToDatetime(firstStartupTime), After(0));
   QON_TRACE(m_tracer, 700) << "First start time: " << qon::FormatDatetimeUtc(firstStart)
                            << ", first ntf time: " << qon::FormatDatetimeUtc(time);
-  const qon::DateTime earliest{firstStart.value + kDay};
+  const qon::DateTime earliest{firstStart.value + 10 * kDay};  // in its finer units
   if (earliest > time) {
     time = earliest;
     QON_TRACE(m_tracer, 700) << "Shifted due to first start time, new time: "

@@ -9,6 +9,14 @@
 
 namespace bl {
 
+struct SimpleSchedule {
+  std::uint32_t period = 0;  // seconds; 0 for a single event
+  std::uint32_t delay = 0;   // seconds until the first event
+  std::uint32_t value = 0;
+  const char* name = "";
+  bool flag = false;
+};
+
 struct IScheduler : qon::IObject {
   static constexpr qon::InterfaceId iid = 0xD802FAB0;
   // An id for those who have none of their own.
@@ -17,10 +25,7 @@ struct IScheduler : qon::IObject {
   virtual qon::result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule = {}) {
     return qon::eNotImplemented;
   }
-  // Seconds. A period of 0 stands for a single event.
-  virtual qon::result_t SetSimpleSchedule(std::uint32_t id, std::uint32_t period,
-                                          std::uint32_t delay, std::uint32_t value,
-                                          const char* name, bool flag) {
+  virtual qon::result_t SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& schedule) {
     return qon::eNotImplemented;
   }
   virtual qon::result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule,

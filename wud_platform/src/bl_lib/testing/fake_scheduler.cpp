@@ -11,7 +11,7 @@ namespace bl {
 namespace {
 
 constexpr std::uint32_t kMessageClass = 0x66A39C45;
-constexpr std::uint64_t kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 
 }  // namespace
 
@@ -36,15 +36,14 @@ qon::result_t FakeScheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedu
   return ts_qon::TesselErrorToQonResult(m_service.GetSchedule(kMessageClass, id, schedule));
 }
 
-qon::result_t FakeScheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period,
-                                               std::uint32_t delay, std::uint32_t value,
-                                               const char* name, bool flag) {
-  m_calls->Add("SetSimpleSchedule", qon::HexText16(id), period, delay);
+qon::result_t FakeScheduler::SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& simple) {
+  m_calls->Add("SetSimpleSchedule", qon::HexText16(id), simple.period, simple.delay);
   tessel::cSimpleSchedule schedule;
-  schedule.firstRunTime = qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + delay * kSecond).value;
-  schedule.period = period;
-  schedule.value = value;
-  schedule.flag = flag;
+  schedule.firstRunTime =
+      qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + simple.delay * kSecond).value;
+  schedule.period = simple.period;
+  schedule.value = simple.value;
+  schedule.flag = simple.flag;
   return m_service.SetSchedule(kMessageClass, id, schedule, {});
 }
 

@@ -24,8 +24,7 @@ class FakeScheduler final : public qon::Object<IScheduler> {
 
   std::uint32_t MakeScheduleId(const char* name) override;
   qon::result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule = {}) override;
-  qon::result_t SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
-                                  std::uint32_t value, const char* name, bool flag) override;
+  qon::result_t SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& schedule) override;
   qon::result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule,
                             const char* name = nullptr) override;
   qon::result_t DeleteSchedule(std::uint32_t id) override;

@@ -22,8 +22,9 @@ TEST(FakeScheduler, TellsTheComponentsWhatIsDue) {
 
   const auto scheduler = core.Environment().GetScheduler();
   EXPECT_EQ(scheduler->GetSchedule(1), qon::eNotFound);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 0, "once", true), qon::sOk);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(2, 50, 10, 0, "often", false), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(1, {.delay = 60, .name = "once", .flag = true}), qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(2, {.period = 50, .delay = 10, .name = "often"}),
+            qon::sOk);
   EXPECT_EQ(scheduler->GetSchedule(1), qon::sOk);
   clock.Advance(59'999);
   EXPECT_THAT(events, ElementsAre(2));

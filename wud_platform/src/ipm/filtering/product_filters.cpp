@@ -16,8 +16,8 @@
 namespace bl::ipm {
 namespace {
 
-constexpr std::uint64_t kDay = 864000000000;
-constexpr std::uint64_t kSecond = 10000000;
+using qon::in_file_time::kDay;
+using qon::in_file_time::kSecond;
 
 // An unknown variable stays as it is written.
 std::u16string ExpandRequiredVariable(const FilterFacts& facts, const char16_t* variable) {

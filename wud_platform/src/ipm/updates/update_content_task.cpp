@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "common/com_initialize_guard.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/interfaces/statistics.h"
-#include "wud_platform/common/com_initialize_guard.h"
 
 namespace bl::ipm {
 namespace {

@@ -61,7 +61,7 @@ const char* ReasonToShow(const cAskObjectAction& threat) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<AlertLogic>(0xF353FD5F);
+const LogicConstructor kConstructor = Constructs<AlertLogic>(0xF353FD5F, Inside<IAlertDecider>());
 
 AlertLogic::AlertLogic(LogicEnvironment& environment)
     : Logic(environment, "AlertLogic"), m_routing(GetServiceLocator(), Tracer()) {

@@ -4,7 +4,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<ShouldShowAlertLogic>(0x5D673CCD);
+const LogicConstructor kConstructor =
+    Constructs<ShouldShowAlertLogic>(0x5D673CCD, Inside<IShouldShowAlert>());
 
 ShouldShowAlertLogic::ShouldShowAlertLogic(LogicEnvironment& environment)
     : Logic(environment, "ShouldShowAlertLogic") {

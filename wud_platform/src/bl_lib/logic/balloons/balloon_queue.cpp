@@ -60,7 +60,8 @@ BalloonData Copy(const BalloonData& balloon) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<BalloonQueue, IUiSessionsProvider>(0x84607B0F);
+const LogicConstructor kConstructor = Constructs<BalloonQueue, IUiSessionsProvider>(
+    0x84607B0F, Inside<IBalloonQueue, IBalloonQueueLimit>());
 
 BalloonQueue::BalloonQueue(LogicEnvironment& environment,
                            qon::objptr_t<IUiSessionsProvider> sessionsProvider)

@@ -1,7 +1,7 @@
 // Keeps the balloons until the user interfaces take them, each from a queue of its own. What comes
-// while there is no user interface, and what the last one has left, goes to the next one; what nobody
-// has taken when another one goes, to those that are still there. After a start or a sleep of the
-// machine nothing is shown for a while, unless a user interface appears.
+// while there is no user interface, and what the last one has left, goes to the next one; what
+// nobody has taken when another one goes, to those that are still there. After a start or a sleep
+// of the machine nothing is shown for a while, unless a user interface appears.
 #pragma once
 
 #include <deque>

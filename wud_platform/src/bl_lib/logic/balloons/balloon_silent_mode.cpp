@@ -19,7 +19,8 @@ std::int64_t Now() { return static_cast<std::int64_t>(qon::GetCurrentUtcTime() /
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<BalloonSilentMode, IPersistentStorage, IBalloonQueue>(0x3F5FA45A);
+    Constructs<BalloonSilentMode, IPersistentStorage, IBalloonQueue>(0x3F5FA45A,
+                                                                     Inside<IBalloonSilentMode>());
 
 BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
                                      const qon::objptr_t<IPersistentStorage>& storage,
@@ -118,9 +119,10 @@ void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
   const auto scheduler = Environment().GetScheduler();
   std::scoped_lock lock(Lock());
   if (GetPersistentValue<std::int64_t>(m_timeBeforePowerOff) != 0) return;
-  scheduler->SetSimpleSchedule(nextSchedule, 0,
-                               static_cast<std::uint32_t>(kSilentSeconds - elapsed), 0,
-                               "ResetBalloonSilentModeSchedule", true);
+  scheduler->SetSimpleSchedule(nextSchedule,
+                               {.delay = static_cast<std::uint32_t>(kSilentSeconds - elapsed),
+                                .name = "ResetBalloonSilentModeSchedule",
+                                .flag = true});
 }
 
 }  // namespace bl

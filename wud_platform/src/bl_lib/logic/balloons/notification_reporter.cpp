@@ -27,8 +27,9 @@ BalloonDisplayMode GetDisplayMode(std::string_view item, bool isMissed) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<NotificationReporter, IProductStateNotificationMap,
-                                                 IBalloonQueue, IProductStatesReader>(0x80F2ED81);
+const LogicConstructor kConstructor =
+    Constructs<NotificationReporter, IProductStateNotificationMap, IBalloonQueue,
+               IProductStatesReader>(0x80F2ED81, Inside<INotificationReporter>());
 
 NotificationReporter::NotificationReporter(
     LogicEnvironment& environment, qon::objptr_t<IProductStateNotificationMap> notifications,

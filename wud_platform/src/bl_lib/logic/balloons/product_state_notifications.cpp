@@ -14,7 +14,8 @@ constexpr const char* kName = "bl::ProductStateNotifications";
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ProductStateNotifications>(0x98F143C1);
+const LogicConstructor kConstructor =
+    Constructs<ProductStateNotifications>(0x98F143C1, Inside<IProductStateNotificationMap>());
 
 ProductStateNotifications::ProductStateNotifications(LogicEnvironment& environment)
     : Logic(environment, "ProductStateNotifications") {

@@ -12,7 +12,8 @@ constexpr const char16_t* kPermissions = u"NyqPermissionSettings";
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<NyqInfoProvider, IPersistentStorage, IEula, IProductHotfix>(0xDC8B875A);
+    Constructs<NyqInfoProvider, IPersistentStorage, IEula, IProductHotfix>(
+        0xDC8B875A, Inside<INyqBackgroundActivityControl>());
 
 NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
                                  const qon::objptr_t<IPersistentStorage>& storage,

@@ -29,7 +29,7 @@ bool IsForIdleTimes(const tessel::cCfg& configuration) {
 
 const LogicConstructor kConstructor =
     Constructs<IdleDetector, IStationLocked, IPowerSavingMode, IResourceSavingTaskManager>(
-        0xCB72F637);
+        0xCB72F637, Inside<IIdleDetector>(), AlsoShownAs({0x498DC289}));
 
 IdleDetector::IdleDetector(LogicEnvironment& environment, qon::objptr_t<IStationLocked> station,
                            qon::objptr_t<IPowerSavingMode> powerSaving,
@@ -79,8 +79,8 @@ void IdleDetector::Update() {
     SetIdle(false);
     SwitchBusyMode(true);
   } else if (!IsScheduled(*scheduler, kIdleSchedule)) {
-    scheduler->SetSimpleSchedule(kIdleSchedule, 0, kIdleAfter, 0, "Idle state start schedule",
-                                 true);
+    scheduler->SetSimpleSchedule(
+        kIdleSchedule, {.delay = kIdleAfter, .name = "Idle state start schedule", .flag = true});
   }
   const bool savesPower = m_powerSaving->IsPowerSavingModeActive();
   UpdateIdleTasks(isUserAway && !savesPower);
@@ -98,8 +98,9 @@ void IdleDetector::UpdateIdleTasks(bool mayStart) {
     const std::uint32_t delay = GetIdleTasksDelay();
     QON_TRACE(Tracer(), 700) << "Idle tasks start condition appears, idle tasks start will be in "
                              << delay << " seconds.";
-    scheduler->SetSimpleSchedule(kIdleTasksSchedule, 0, delay, 0xF,
-                                 "Idle tasks delayed start schedule", true);
+    scheduler->SetSimpleSchedule(
+        kIdleTasksSchedule,
+        {.delay = delay, .value = 0xF, .name = "Idle tasks delayed start schedule", .flag = true});
   }
 }
 

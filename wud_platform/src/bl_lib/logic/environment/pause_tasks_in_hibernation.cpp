@@ -29,7 +29,7 @@ std::uint64_t UptimeToReach(qon::FileTime sleepTime) {
 const LogicConstructor kConstructor =
     Constructs<PauseTasksInHibernation, IResourceSavingTaskManager, IUserActivities,
                IUserActivityEvents, INyqBackgroundActivityControl, IAMBackgroundActivitiesControl>(
-        0xB164E47B);
+        0xB164E47B, AlsoShownAs({0x6F0EBDD6}));
 
 PauseTasksInHibernation::PauseTasksInHibernation(
     LogicEnvironment& environment, qon::objptr_t<IResourceSavingTaskManager> taskManager,

@@ -22,7 +22,7 @@ const SuppressedTaskType kScans{tessel::task_type::kOds, TaskLaunch::kScheduled}
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<PowerSavingMode, IResourceSavingTaskManager>(0xB3D6407F);
+    Constructs<PowerSavingMode, IResourceSavingTaskManager>(0xB3D6407F, Inside<IPowerSavingMode>());
 
 PowerSavingMode::PowerSavingMode(LogicEnvironment& environment,
                                  qon::objptr_t<IResourceSavingTaskManager> taskManager)
@@ -122,8 +122,9 @@ void PowerSavingMode::SetFlag(tessel::cTaskSchedule& schedule) const {
 
 void PowerSavingMode::OnStartup(bool) {
   RetryUntilDone([this] { return m_flaggedTasks.ReadAll(Environment().GetTM()); });
-  Environment().GetScheduler()->SetSimpleSchedule(kBatterySchedule, kCheckPeriod, kCheckPeriod, 0,
-                                                  "Check battery state", false);
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kBatterySchedule,
+      {.period = kCheckPeriod, .delay = kCheckPeriod, .name = "Check battery state"});
 }
 
 void PowerSavingMode::OnStop() { Environment().GetScheduler()->DeleteSchedule(kBatterySchedule); }

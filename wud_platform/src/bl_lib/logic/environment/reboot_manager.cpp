@@ -37,9 +37,9 @@ std::uint32_t Increment(const qon::objptr_t<IPersistentValue>& counter) {
 
 }  // namespace
 
-const LogicConstructor kConstructor =
-    Constructs<RebootManager, IPersistentStorage, IProductStates, product::IUserNotification>(
-        0xA128D98C);
+const LogicConstructor kConstructor = Constructs<RebootManager, IPersistentStorage, IProductStates,
+                                                 Optional<product::IUserNotification>>(
+    0xA128D98C, Inside<IRebootManager, IRebootCounters>());
 
 RebootManager::RebootManager(LogicEnvironment& environment,
                              const qon::objptr_t<IPersistentStorage>& storage,

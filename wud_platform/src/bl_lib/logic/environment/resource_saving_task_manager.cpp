@@ -437,8 +437,8 @@ bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
          Signals().OnScheduledTaskStart(profile, schedule);
 }
 
-// Since the last try somebody may have started the task, or ended its schedule; a mode that has begun
-// holds the start back until it ends.
+// Since the last try somebody may have started the task, or ended its schedule; a mode that has
+// begun holds the start back until it ends.
 result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   constexpr std::uint32_t kNoTimeout = ~std::uint32_t{0};
   std::unique_lock lock(m_decisions);
@@ -450,9 +450,9 @@ result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   const bool isScheduled = start->second.has_value();
   lock.unlock();
   QON_TRACE(Tracer(), 700) << "Restarting task " << task.name;
-  const result_t started =
-      isScheduled ? RequestScheduledStart(task.name, kNoTimeout)
-                  : RequestState(task.name, tessel::TaskRequest::kStart, kNoTimeout);
+  const result_t started = isScheduled
+                               ? RequestScheduledStart(task.name, kNoTimeout)
+                               : RequestState(task.name, tessel::TaskRequest::kStart, kNoTimeout);
   if (!qon::QON_SUCCEEDED(started)) return started;
   lock.lock();
   m_pendingStarts.erase(task);

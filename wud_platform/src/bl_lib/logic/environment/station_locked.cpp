@@ -5,7 +5,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<StationLocked>(0xBD34EE23);
+const LogicConstructor kConstructor =
+    Constructs<StationLocked>(0xBD34EE23, Inside<IStationLocked>());
 
 StationLocked::StationLocked(LogicEnvironment& environment)
     : Logic(environment, "StationLocked"), m_look(MakeRetriedStep([this] {

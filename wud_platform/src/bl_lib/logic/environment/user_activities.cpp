@@ -14,7 +14,8 @@ qon::FileTime TimeOfTick(std::uint32_t tickCount) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<UserActivities>(0x66F5F11A);
+const LogicConstructor kConstructor =
+    Constructs<UserActivities>(0x66F5F11A, Inside<IUserActivityEvents>());
 
 UserActivities::UserActivities(LogicEnvironment& environment)
     : Logic(environment, "UserActivities") {}

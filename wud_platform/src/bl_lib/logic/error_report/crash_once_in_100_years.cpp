@@ -63,8 +63,8 @@ CrashOnceIn100Years::~CrashOnceIn100Years() {
 }
 
 void CrashOnceIn100Years::OnStartup(bool) {
-  Environment().GetScheduler()->SetSimpleSchedule(kSchedule, kDrawPeriod, kFirstDraw, 0, "100years",
-                                                  false);
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kSchedule, {.period = kDrawPeriod, .delay = kFirstDraw, .name = "100years"});
   if (!m_watchdog) StartWatchdog();
 }
 

@@ -2,12 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include "crashed_machine.h"
 #include "platform/testing/host.h"
 #include "platform/testing/web.h"
 #include "platform/windows/folders.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
 namespace {

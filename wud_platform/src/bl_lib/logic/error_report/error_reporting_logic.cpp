@@ -45,7 +45,8 @@ bool IsWholePath(const std::vector<std::uint8_t>& data) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ErrorReportingLogic, IBalloonSilentMode, IPersistentStorage>(0xCDFDA768);
+    Constructs<ErrorReportingLogic, IBalloonSilentMode, IPersistentStorage>(
+        0xCDFDA768, Inside<ICallerService>(), AlsoInsideAs({0xED2E9D04}));
 
 ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
                                          qon::objptr_t<IBalloonSilentMode> silentMode,
@@ -65,7 +66,10 @@ ErrorReportingLogic::~ErrorReportingLogic() { EndSending(); }
 
 void ErrorReportingLogic::OnStartupDelayed() {
   const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
-      kRemovalSchedule, kRemovalPeriod, kFirstRemoval, 0, "RemoveOldReportFilesScheduleId", true);
+      kRemovalSchedule, {.period = kRemovalPeriod,
+                         .delay = kFirstRemoval,
+                         .name = "RemoveOldReportFilesScheduleId",
+                         .flag = true});
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Can not init schedule for RemoveOldReportFilesScheduleId";
   }

@@ -5,7 +5,6 @@
 #include <condition_variable>
 #include <future>
 
-#include "crashed_machine.h"
 #include "platform/qon/curl_client.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
@@ -13,6 +12,7 @@
 #include "platform/testing/file_names.h"
 #include "platform/testing/http_server.h"
 #include "platform/windows/file_security.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_scheduler.h"
 

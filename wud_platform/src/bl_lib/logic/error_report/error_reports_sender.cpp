@@ -5,11 +5,11 @@
 #include <random>
 
 #include "common/address_credentials.h"
+#include "common/auto_switch_user.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
-#include "wud_platform/common/auto_switch_user.h"
 
 namespace bl {
 namespace {

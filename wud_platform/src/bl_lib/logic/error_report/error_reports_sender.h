@@ -4,12 +4,12 @@
 
 #include <atomic>
 
+#include "common/async_http_request.h"
 #include "dump_server_config.h"
 #include "qon/sync.h"
 #include "qon/trace.h"
 #include "report_packer.h"
 #include "wud_platform/bl/events_subscription.h"
-#include "wud_platform/common/async_http_request.h"
 
 namespace bl {
 

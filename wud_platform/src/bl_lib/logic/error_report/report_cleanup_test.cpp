@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "crashed_machine.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/host.h"
 #include "platform/windows/last_error.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "crashed_machine.h"
 #include "platform/testing/host.h"
 #include "platform/windows/file.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "crashed_machine.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/host.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/interfaces/machine_id.h"
+#include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
 namespace {

@@ -17,8 +17,8 @@ struct SendSettings {
   std::uint32_t sendType = kSendCrashReports;
   std::u16string reportsFileName;  // if there is one, the files are packed there and stay here
   std::optional<windows::Token> reportsFileUser;  // who has named it, unless it was the service
-  std::u16string srfNumber;        // of the user's request to the support, who gets the files then
-  std::string tracesUrl;           // where the support receives files
+  std::u16string srfNumber;  // of the user's request to the support, who gets the files then
+  std::string tracesUrl;     // where the support receives files
   bool shouldSendSystemInfo = false;
 };
 

@@ -17,9 +17,9 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\scheduler";
-constexpr std::int64_t kSecond = 10'000'000;
+constexpr std::int64_t kSecond = qon::in_file_time::kSecond;
 constexpr std::int64_t kSmallCorrection = 60 * kSecond;
-constexpr std::int64_t kHour = 3600 * kSecond;
+constexpr std::int64_t kHour = qon::in_file_time::kHour;
 
 // What the time of day is ahead of the ticks. It changes only when somebody sets the clock.
 std::int64_t GetClock() {
@@ -41,7 +41,7 @@ qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator)
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<Scheduler>(0x96227971);
+const LogicConstructor kConstructor = Constructs<Scheduler>(0x96227971, Inside<IScheduler>());
 
 Scheduler::Scheduler(LogicEnvironment& environment)
     : Logic(environment, "scheduler"), m_support(GetSupport(environment.GetServiceLocator())) {
@@ -53,7 +53,9 @@ Scheduler::Scheduler(LogicEnvironment& environment)
                    &Scheduler::OnSystemTimeChanged);
 }
 
-void Scheduler::OnStartup(bool) { RetryUntilDone([this] { return Start(); }); }
+void Scheduler::OnStartup(bool) {
+  RetryUntilDone([this] { return Start(); });
+}
 
 result_t Scheduler::Start() {
   qon::objptr_t<qon::ISchedulingSupport> support;
@@ -191,16 +193,15 @@ result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
   });
 }
 
-result_t Scheduler::SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
-                                      std::uint32_t value, const char* name, bool flag) {
+result_t Scheduler::SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& simple) {
   return Guard([&] {
     tessel::cSimpleSchedule schedule;
-    schedule.name = qon::string_cast<std::u16string>(name);
-    schedule.period = period;
-    schedule.flag = flag;
-    schedule.value = value;
+    schedule.name = qon::string_cast<std::u16string>(simple.name);
+    schedule.period = simple.period;
+    schedule.flag = simple.flag;
+    schedule.value = simple.value;
     schedule.firstRunTime =
-        qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + delay * kSecond).value;
+        qon::FileTimeToDatetime(qon::GetCurrentUtcTime() + simple.delay * kSecond).value;
     return SetSchedule(id, schedule, nullptr);
   });
 }

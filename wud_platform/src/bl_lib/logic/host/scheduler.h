@@ -21,8 +21,7 @@ class Scheduler final : public Logic<IScheduler> {
 
   std::uint32_t MakeScheduleId(const char* name) override;
   result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule) override;
-  result_t SetSimpleSchedule(std::uint32_t id, std::uint32_t period, std::uint32_t delay,
-                             std::uint32_t value, const char* name, bool flag) override;
+  result_t SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& schedule) override;
   result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) override;
   result_t DeleteSchedule(std::uint32_t id) override;
   result_t EnableScheduler(bool enable) override;

@@ -59,8 +59,11 @@ TEST_F(SchedulerTest, MakesIdsOfNames) {
 }
 
 TEST_F(SchedulerTest, FiresWhatIsDue) {
-  EXPECT_EQ(scheduler().SetSimpleSchedule(1, 0, 60, 5, "Once", true), qon::sOk);
-  EXPECT_EQ(scheduler().SetSimpleSchedule(2, 60, 120, 0, "Often", false), qon::sOk);
+  EXPECT_EQ(
+      scheduler().SetSimpleSchedule(1, {.delay = 60, .value = 5, .name = "Once", .flag = true}),
+      qon::sOk);
+  EXPECT_EQ(scheduler().SetSimpleSchedule(2, {.period = 60, .delay = 120, .name = "Often"}),
+            qon::sOk);
   tessel::cSimpleSchedule stored;
   EXPECT_EQ(scheduler().GetSchedule(1, stored), qon::sOk);
   EXPECT_EQ(stored.name, u"Once");
@@ -90,7 +93,7 @@ TEST_F(SchedulerTest, SchedulesSurviveARestartAndAWrongClockAndFireOnce) {
     for (const bool restarts : {false, true}) {
       SCOPED_TRACE(std::string(c.clock) + (restarts ? ", restarted" : ""));
       clock.SetTime(kNow);
-      scheduler().SetSimpleSchedule(1, 0, 3600, 0, "Once", true);
+      scheduler().SetSimpleSchedule(1, {.delay = 3600, .name = "Once", .flag = true});
       restarts ? Restart(c.time) : clock.SetTime(c.time);
       if (c.wait > 0) clock.Advance(c.wait - 1);
       EXPECT_THAT(TakeEvents(), IsEmpty());
@@ -108,7 +111,7 @@ TEST_F(SchedulerTest, PeriodsGoOnWhenTheClockIsSetRight) {
   for (const bool restarts : {false, true}) {
     SCOPED_TRACE(restarts);
     clock.SetTime(kNow);
-    scheduler().SetSimpleSchedule(1, 3600, 3600, 0, "Hourly", false);
+    scheduler().SetSimpleSchedule(1, {.period = 3600, .delay = 3600, .name = "Hourly"});
     clock.SetTime(kNow + 365 * kFileTimeDay);
     clock.Advance(1);
     EXPECT_THAT(TakeEvents(), ElementsAre(1));
@@ -124,8 +127,8 @@ TEST_F(SchedulerTest, KeepsDelaysWhenTheClockIsSetRight) {
   for (const bool restarts : {false, true}) {
     SCOPED_TRACE(restarts);
     clock.SetTime(kAhead);
-    scheduler().SetSimpleSchedule(1, 0, 3600, 0, "Once", true);
-    scheduler().SetSimpleSchedule(2, 3600, 5400, 0, "Hourly", false);
+    scheduler().SetSimpleSchedule(1, {.delay = 3600, .name = "Once", .flag = true});
+    scheduler().SetSimpleSchedule(2, {.period = 3600, .delay = 5400, .name = "Hourly"});
     tessel::cTaskSchedule task;
     task.mode = tessel::ScheduleMode::kTimetable;
     task.type = tessel::ScheduleType::kOnce;
@@ -146,7 +149,7 @@ TEST_F(SchedulerTest, KeepsDelaysWhenTheClockIsSetRight) {
 
 TEST_F(SchedulerTest, GoesOnWhenTheClockWasSetRightWhileTheProductWasOff) {
   clock.SetTime(kNow + 3650 * kFileTimeDay);
-  scheduler().SetSimpleSchedule(1, 3600, 7200, 0, "Hourly", false);
+  scheduler().SetSimpleSchedule(1, {.period = 3600, .delay = 7200, .name = "Hourly"});
   Restart(kNow);
   EXPECT_EQ(scheduler().GetSchedule(1, {}), qon::sOk);
   clock.Advance(60 * kMinute);
@@ -154,7 +157,7 @@ TEST_F(SchedulerTest, GoesOnWhenTheClockWasSetRightWhileTheProductWasOff) {
 }
 
 TEST_F(SchedulerTest, WaitsForTheProductWithWhatIsDue) {
-  scheduler().SetSimpleSchedule(1, 60, 60, 0, "Often", false);
+  scheduler().SetSimpleSchedule(1, {.period = 60, .delay = 60, .name = "Often"});
   product->core.tasks.SetCore(nullptr);
   clock.Advance(10 * kMinute);
   EXPECT_THAT(TakeEvents(), IsEmpty());
@@ -164,9 +167,10 @@ TEST_F(SchedulerTest, WaitsForTheProductWithWhatIsDue) {
 }
 
 TEST_F(SchedulerTest, SetsAndFiresNothingWhileTheProductStops) {
-  scheduler().SetSimpleSchedule(1, 0, 60, 0, "Once", true);
+  scheduler().SetSimpleSchedule(1, {.delay = 60, .name = "Once", .flag = true});
   product->core.lifeCycle->isStopping = true;
-  EXPECT_EQ(scheduler().SetSimpleSchedule(2, 0, 60, 0, "Late", true), qon::sFalse);
+  EXPECT_EQ(scheduler().SetSimpleSchedule(2, {.delay = 60, .name = "Late", .flag = true}),
+            qon::sFalse);
   EXPECT_EQ(scheduler().SetSchedule(2, tessel::cTaskSchedule(), nullptr), qon::sFalse);
   EXPECT_EQ(scheduler().GetSchedule(2, {}), qon::eNotFound);
   EXPECT_EQ(scheduler().GetSchedule(1, {}), qon::sOk);
@@ -175,7 +179,7 @@ TEST_F(SchedulerTest, SetsAndFiresNothingWhileTheProductStops) {
 }
 
 TEST_F(SchedulerTest, SwitchesTheSchedulerAndItsInterval) {
-  scheduler().SetSimpleSchedule(1, 0, 60, 0, "Once", true);
+  scheduler().SetSimpleSchedule(1, {.delay = 60, .name = "Once", .flag = true});
   EXPECT_EQ(scheduler().EnableScheduler(false), qon::sOk);
   clock.Advance(kMinute);
   EXPECT_THAT(TakeEvents(), IsEmpty());
@@ -191,16 +195,20 @@ TEST(Scheduler, KeepsWhatIsRefusedUntilItIsTaken) {
   TestCore core;
   core.tasks.SetCore(core.Core());
   const auto scheduler = MakeLogic<Scheduler>(core.Environment());
-  scheduler->SetSimpleSchedule(4, 60, 600, 0, "Old", false);
+  scheduler->SetSimpleSchedule(4, {.period = 60, .delay = 600, .name = "Old"});
   core.Signals().OnStop();  // it forgets the service that it knows
   core.tasks.SetResult("GetService scheduler", qon::eNotReady);
   EXPECT_EQ(scheduler->GetCheckInterval(), 0u);
   EXPECT_THAT(core.tracer->Text(), HasSubstr("Failed to get tessel scheduler"));
 
-  EXPECT_EQ(scheduler->SetSimpleSchedule(1, 0, 60, 5, "Once", true), qon::sOk);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(2, 0, 60, 0, "Deleted", true), qon::sOk);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(3, 0, 60, 0, "First", true), qon::sOk);
-  EXPECT_EQ(scheduler->SetSimpleSchedule(3, 0, 90, 0, "Anew", true), qon::sOk);
+  EXPECT_EQ(
+      scheduler->SetSimpleSchedule(1, {.delay = 60, .value = 5, .name = "Once", .flag = true}),
+      qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(2, {.delay = 60, .name = "Deleted", .flag = true}),
+            qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(3, {.delay = 60, .name = "First", .flag = true}),
+            qon::sOk);
+  EXPECT_EQ(scheduler->SetSimpleSchedule(3, {.delay = 90, .name = "Anew", .flag = true}), qon::sOk);
   EXPECT_EQ(scheduler->DeleteSchedule(2), qon::sOk);
   scheduler->DeleteSchedule(4);
   tessel::cSimpleSchedule kept;

@@ -12,16 +12,17 @@ constexpr std::uint32_t kOutsideWorkers = 4096, kIdleTime = 60'000;
 constexpr std::chrono::seconds kLongestOutsideCallAtStop{5};
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ThreadPool>(0x792B8838);
+const LogicConstructor kConstructor =
+    Constructs<ThreadPool>(0x792B8838, Inside<IThreadPool, IStoppable>());
 
 ThreadPool::ThreadPool(LogicEnvironment& environment) : Logic(environment, "ThreadPool") {
   qon::objptr_t<qon::IThreadPoolFactory> factory;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), factory), kSource, 19);
   qon::CheckResult(factory->Create({.workers = 32}, nullptr, m_pool.Ref()), kSource, 20);
   qon::objptr_t<qon::IFrameworkThreadPool> outside;
-  qon::CheckResult(factory->Create({.workers = kOutsideWorkers, .idleTime = kIdleTime}, nullptr,
-                                   outside.Ref()),
-                   kSource, 20);
+  qon::CheckResult(
+      factory->Create({.workers = kOutsideWorkers, .idleTime = kIdleTime}, nullptr, outside.Ref()),
+      kSource, 20);
   m_outsideWorkers.emplace(std::move(outside));
 }
 

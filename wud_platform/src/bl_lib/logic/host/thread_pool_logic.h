@@ -1,6 +1,6 @@
-// Owns the module's threads: its one pool, and the workers of calls that leave the process. They work
-// from the creation of the component until the product stops; what is still submitted afterwards is
-// refused.
+// Owns the module's threads: its one pool, and the workers of calls that leave the process. They
+// work from the creation of the component until the product stops; what is still submitted
+// afterwards is refused.
 #pragma once
 
 #include "wud_platform/bl/logic_base.h"

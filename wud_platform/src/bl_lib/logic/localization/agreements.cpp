@@ -7,7 +7,7 @@ namespace bl {
 
 using product::ConfigurationInfo;
 
-const LogicConstructor kConstructor = Constructs<Agreements>(0x4DCC803F);
+const LogicConstructor kConstructor = Constructs<Agreements>(0x4DCC803F, Inside<IAgreementFiles>());
 
 result_t Agreements::GetAgreementFiles(std::vector<AgreementInfo>& agreements) {
   return Append(agreements, &ConfigurationInfo::agreementFile);

@@ -18,7 +18,7 @@ constexpr const char* kSource = "logic\\blloc_impl";
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<BlLoc>(0x9AC14AC4);
+const LogicConstructor kConstructor = Constructs<BlLoc>(0x9AC14AC4, Inside<IBlLoc>());
 
 BlLoc::BlLoc(LogicEnvironment& environment) : Logic(environment, "loc") {
   Connect(Signals().OnObjectInitDone, &BlLoc::OnObjectInitDone);

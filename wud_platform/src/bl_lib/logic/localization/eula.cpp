@@ -81,7 +81,9 @@ void Eula::OnGuiReady(std::uint32_t) {
   if (IsStopping() || IsAccepted()) return;
   const auto scheduler = Environment().GetScheduler();
   if (qon::QON_SUCCEEDED(scheduler->GetSchedule(kCheckSchedule))) return;
-  scheduler->SetSimpleSchedule(kCheckSchedule, kCheckPeriod, kFirstCheck, 0, "CheckEula", true);
+  scheduler->SetSimpleSchedule(
+      kCheckSchedule,
+      {.period = kCheckPeriod, .delay = kFirstCheck, .name = "CheckEula", .flag = true});
 }
 
 void Eula::OnScheduledEvent(std::uint32_t id) {

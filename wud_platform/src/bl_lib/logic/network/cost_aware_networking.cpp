@@ -17,7 +17,7 @@ namespace {
 constexpr const char* kMode = resource_saving_mode::kCostAwareNetworking;
 constexpr result_t kPaidConnection = qon::Code(0xA1910009);
 constexpr char kSection[] = "CostAwareNetworking";
-constexpr std::uint64_t kDay = qon::MakeTimeSpan(1, 0, 0, 0);
+using qon::in_file_time::kDay;
 constexpr std::uint64_t kOldAge = 2 * kDay;
 constexpr result_t kAnswered = 1, kNoUserInterface = 2;
 constexpr std::uint32_t kYes = 1;
@@ -43,8 +43,9 @@ bool IsOld(qon::FileTime time) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<CostAwareNetworking, IResourceSavingTaskManager,
-                                                 IUpdaterControl, IPersistentStorage>(0xF843FA8E);
+const LogicConstructor kConstructor =
+    Constructs<CostAwareNetworking, IResourceSavingTaskManager, IUpdaterControl,
+               IPersistentStorage>(0xF843FA8E, Inside<ICostAwareNetworking>());
 
 CostAwareNetworking::CostAwareNetworking(LogicEnvironment& environment,
                                          qon::objptr_t<IResourceSavingTaskManager> taskManager,

@@ -10,7 +10,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/http_server.h"
-#include "proxy_test_host.h"
+#include "wud_platform/src/bl_lib/logic/network/testing/proxy_test_host.h"
 
 namespace bl {
 namespace {

@@ -39,7 +39,11 @@ qon::objptr_t<IThreadPool> FindThreadLauncher(const std::shared_ptr<BlCore>& cor
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ProxySettingsProvider, IAskActionService, IPersistentStorage>(0xF54C7DA0);
+    Constructs<ProxySettingsProvider, IAskActionService, IPersistentStorage>(
+        0xF54C7DA0,
+        Inside<IProxyProvider, qon::IProxyCredentialsProvider, qon::IAsyncProxyCredentialsProvider,
+               qon::IProxyAuthStore, IProxyPromptControl, IProxyInfoSetter, IProxySettings,
+               ISettingsUpgrade, qon::ITask>());
 
 ProxySettingsProvider::ProxySettingsProvider(LogicEnvironment& environment,
                                              qon::objptr_t<IAskActionService> askActionService,

@@ -5,7 +5,8 @@
 
 namespace bl::notification_center {
 
-const LogicConstructor kConstructor = Constructs<ActionExecuterDispatcherLogic>(0x2EB22B49);
+const LogicConstructor kConstructor =
+    Constructs<ActionExecuterDispatcherLogic>(0x2EB22B49, Inside<IActionRegistry>());
 
 ActionExecuterDispatcherLogic::ActionExecuterDispatcherLogic(LogicEnvironment& environment)
     : Logic(environment, "ActionExecuterDispatcherLogic") {

@@ -72,7 +72,7 @@ bool IsUpdate(const tessel::cProfileBase& task) { return task.type == tessel::ta
 
 const LogicConstructor kConstructor =
     Constructs<BasesNotificationLogic, IBlNotificationsPublisher, IProductStates, IBasesInfo,
-               IBasesState, IUpdaterControl>(0x5C4D9C59);
+               IBasesState, IUpdaterControl>(0x5C4D9C59, Inside<IBasesNotificationActions>());
 
 std::optional<BasesNotification> DecideOnBases(const BasesFacts& facts) {
   const auto isActive = [&](std::string_view state) { return facts.activeStates->contains(state); };

@@ -64,7 +64,9 @@ class UserNotificationCenter final : public qon::Object<IUserNotificationCenter>
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<FerrinNotificationCenterLogic>(0x38E6F396);
+const LogicConstructor kConstructor = Constructs<FerrinNotificationCenterLogic>(
+    0x38E6F396,
+    Inside<IBlNotificationsPublisher, INotificationsReceiver, INotificationsProvider>());
 
 FerrinNotificationCenterLogic::FerrinNotificationCenterLogic(LogicEnvironment& environment)
     : PipelinedLogic(environment, "FerrinNotificationCenterLogic") {}

@@ -6,9 +6,9 @@
 
 namespace bl::notification_center {
 
-const LogicConstructor kConstructor =
-    Constructs<RecommendationsNotificationLogic, IPluginsSupport, INyqParticipation,
-               IBlNotificationsPublisher>(0x2680CC98);
+const LogicConstructor kConstructor = Constructs<RecommendationsNotificationLogic, IPluginsSupport,
+                                                 INyqParticipation, IBlNotificationsPublisher>(
+    0x2680CC98, Inside<IRecommendationSources, IRecommendationActions>());
 
 RecommendationsNotificationLogic::RecommendationsNotificationLogic(
     LogicEnvironment& environment, const qon::objptr_t<IPluginsSupport>& plugins,

@@ -20,7 +20,7 @@ constexpr std::uint32_t kUnknownSeverity = kCritical;  // until the contrary is 
 
 const LogicConstructor kConstructor =
     Constructs<ThreatsNotificationLogic, IBlNotificationsPublisher, IProductStatesReader>(
-        0x1E1072F3);
+        0x1E1072F3, Inside<IThreatsNotificationActions>());
 
 ThreatsNotificationLogic::ThreatsNotificationLogic(
     LogicEnvironment& environment, const qon::objptr_t<IBlNotificationsPublisher>& publisher,

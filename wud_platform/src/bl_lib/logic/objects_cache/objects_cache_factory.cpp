@@ -7,7 +7,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<ObjectsCacheFactory, IReportDb>(0xE0495362);
+const LogicConstructor kConstructor =
+    Constructs<ObjectsCacheFactory, IReportDb>(0xE0495362, Inside<IObjectsCacheFactory>());
 
 ObjectsCacheFactory::ObjectsCacheFactory(LogicEnvironment& environment,
                                          qon::objptr_t<IReportDb> reportDb)

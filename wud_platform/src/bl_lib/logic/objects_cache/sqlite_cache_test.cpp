@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "common/sqlite_file.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
@@ -12,7 +13,6 @@
 #include "platform/windows/file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
-#include "wud_platform/common/sqlite_file.h"
 #include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
 
 namespace bl {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "common/sqlite_file.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/last_error.h"
 #include "qon/datetime.h"
@@ -13,7 +14,6 @@
 #include "qon/number_text.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
-#include "wud_platform/common/sqlite_file.h"
 
 namespace bl {
 

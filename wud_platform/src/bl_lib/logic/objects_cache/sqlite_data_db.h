@@ -14,9 +14,9 @@
 #include <string>
 #include <vector>
 
+#include "common/sqlite_file.h"
+#include "common/table_schema.h"
 #include "wud_platform/bl/delayed_call.h"
-#include "wud_platform/common/sqlite_file.h"
-#include "wud_platform/common/table_schema.h"
 
 namespace bl {
 

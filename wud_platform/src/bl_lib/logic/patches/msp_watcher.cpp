@@ -11,6 +11,7 @@
 #include "platform/windows/last_error.h"
 #include "platform/windows/msi.h"
 #include "platform/windows/text_case.h"
+#include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/system.h"
@@ -29,7 +30,7 @@ constexpr std::size_t kCodeLength = 38;  // "{…}"
 // What an answer without a verdict leaves.
 constexpr std::uint32_t kNotVerified = 0x800B0100;
 constexpr std::uint32_t kFrequentAttempts = 3;
-constexpr std::uint64_t kDay = 864'000'000'000;
+using qon::in_file_time::kDay;
 
 // Missing digits are 0.
 std::vector<long> ParseSequence(const std::u16string& text) {

@@ -20,7 +20,8 @@ std::u16string NormalizeHotfixList(const std::u16string& list) {
   return JoinList(SplitHotfixList(list), u".");
 }
 
-const LogicConstructor kConstructor = Constructs<ProductHotfix, IPersistentStorage>(0xCF4DD8DE);
+const LogicConstructor kConstructor =
+    Constructs<ProductHotfix, IPersistentStorage>(0xCF4DD8DE, Inside<IProductHotfix>());
 
 ProductHotfix::ProductHotfix(LogicEnvironment& environment,
                              const qon::objptr_t<IPersistentStorage>& storage)

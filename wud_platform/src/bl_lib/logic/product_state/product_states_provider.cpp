@@ -60,7 +60,8 @@ class ProductStateWriter final : public qon::Object<IProductStateWriter> {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ProductStatesProvider>(0xE6B8592C);
+const LogicConstructor kConstructor = Constructs<ProductStatesProvider>(
+    0xE6B8592C, Inside<IProductStates>(), AlsoShownAs({0xFA79E53E}));
 
 result_t ProductStatesProvider::GetItems(std::vector<std::string>& items) {
   return Guard([&] {

@@ -6,7 +6,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<AMBackgroundActivities>(0xFEBA8C5F);
+const LogicConstructor kConstructor =
+    Constructs<AMBackgroundActivities>(0xFEBA8C5F, Inside<IAMBackgroundActivitiesControl>());
 
 AMBackgroundActivities::AMBackgroundActivities(LogicEnvironment& environment)
     : Logic(environment, "AMBackgroundActivities") {}

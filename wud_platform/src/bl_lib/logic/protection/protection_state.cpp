@@ -152,8 +152,8 @@ class Examination {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ProtectionState, ILegacyEventSink, IProductStates, IProtectionTaskFilter>(
-        0x4DDB0CA9);
+    Constructs<ProtectionState, ILegacyEventSink, IProductStates, Optional<IProtectionTaskFilter>>(
+        0x4DDB0CA9, Inside<INotImportantTasks, INotImportantTasksRegistrar>());
 
 ProtectionState::ProtectionState(LogicEnvironment& environment,
                                  const qon::objptr_t<ILegacyEventSink>& eventSink,

@@ -7,7 +7,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<SystemWatcherLogic>(0xC4622095);
+const LogicConstructor kConstructor = Constructs<SystemWatcherLogic>(
+    0xC4622095, Inside<ISystemWatcherSettings, ISystemWatcherPermissions>());
 
 SystemWatcherLogic::SystemWatcherLogic(LogicEnvironment& environment)
     : Logic(environment, "SystemWatcherLogic") {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "common/sqlite_db.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/file.h"
 #include "qon/exception.h"
-#include "wud_platform/common/sqlite_db.h"
 
 namespace bl {
 namespace {

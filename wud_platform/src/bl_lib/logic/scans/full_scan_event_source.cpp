@@ -24,7 +24,8 @@ bool CoverComputer(const std::vector<tessel::cScanObject>& objects) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<FullScanCompletedEventSource>(0x67B164D7);
+const LogicConstructor kConstructor =
+    Constructs<FullScanCompletedEventSource>(0x67B164D7, Inside<IFullScanEventSource>());
 
 FullScanCompletedEventSource::FullScanCompletedEventSource(LogicEnvironment& environment)
     : Logic(environment, nullptr) {

@@ -1,7 +1,7 @@
 #include "scan_task_counters.h"
 
+#include "common/sqlite_db.h"
 #include "qon/exception.h"
-#include "wud_platform/common/sqlite_db.h"
 
 namespace bl {
 namespace {

@@ -48,7 +48,8 @@ void SetCurrentObject(const tessel::cODSStatistics& statistics, ScanTaskState& s
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ScanTaskStateProvider, reporting::IReportsWriter, IBalloonQueue>(0x7F4BFF0D);
+    Constructs<ScanTaskStateProvider, reporting::IReportsWriter, IBalloonQueue>(
+        0x7F4BFF0D, Inside<IScanTaskStateProviderSetup>());
 
 ScanTaskStateProvider::ScanTaskStateProvider(
     LogicEnvironment& environment, const qon::objptr_t<reporting::IReportsWriter>& reports,

@@ -5,6 +5,7 @@
 #include <latch>
 #include <thread>
 
+#include "common/sqlite_db.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
@@ -12,7 +13,6 @@
 #include "platform/windows/file.h"
 #include "reporting/model/records/antimalware.h"
 #include "reporting/model/reports_db_model.h"
-#include "wud_platform/common/sqlite_db.h"
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 

@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "common/state_machine.h"
 #include "platform/product/self_defence.h"
 #include "platform/tessel/message.h"
 #include "qon/enum_names.h"
@@ -15,7 +16,6 @@
 #include "wud_platform/bl/interfaces/self_protected_processes.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/process_messages.h"
-#include "wud_platform/common/state_machine.h"
 
 namespace bl {
 

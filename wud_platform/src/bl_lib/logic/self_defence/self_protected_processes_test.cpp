@@ -118,8 +118,8 @@ TEST_F(SelfProtectedProcessesTest, GuardsWhoConnectedWhileTheDriverWasBusy) {
   core.Get<fake::SelfDefence>().result = qon::sOk;
   core.calls->Take();
   clock.Advance(600'000);
-  EXPECT_THAT(core.calls->Take(), UnorderedElementsAre("SetProcessesProtection 80 1",
-                                                       "RegisterInvisibleProcess 80"));
+  EXPECT_THAT(core.calls->Take(),
+              UnorderedElementsAre("SetProcessesProtection 80 1", "RegisterInvisibleProcess 80"));
 }
 
 TEST_F(SelfProtectedProcessesTest, GuardsWhoConnects) {

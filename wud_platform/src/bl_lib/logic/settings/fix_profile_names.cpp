@@ -9,7 +9,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<FixProfileNames>(0xC5C22A44);
+const LogicConstructor kConstructor =
+    Constructs<FixProfileNames>(0xC5C22A44, Inside<IFixProfileNames>());
 
 FixProfileNames::FixProfileNames(LogicEnvironment& environment) : Logic(environment, nullptr) {
   Connect(Signals().OnCustomizeProfile, &FixProfileNames::OnProfileCustomization);

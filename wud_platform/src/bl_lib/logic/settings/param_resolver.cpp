@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/product_environment.h"
+#include "common/sqlite_db.h"
 #include "os_description.h"
 #include "platform/product/application_info.h"
 #include "platform/product/threats.h"
@@ -10,7 +11,6 @@
 #include "platform/tessel/task_manager.h"
 #include "qon/number_text.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/common/sqlite_db.h"
 
 namespace bl {
 namespace {
@@ -21,7 +21,7 @@ constexpr const char* kSource = "logic\\param_resolver";
 
 const LogicConstructor kConstructor =
     Constructs<ParamResolver, INyqParticipation, reporting::IReportsWriter,
-               product::IServiceIdProvider, IProductHotfix>(0x03000CD6);
+               Optional<product::IServiceIdProvider>, IProductHotfix>(0x03000CD6);
 
 struct ParamResolver::ProtectionStatistics {
   std::uint32_t threats = 0;

@@ -3,13 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "common/sqlite_db.h"
 #include "platform/tessel/records/system_check.h"
 #include "platform/testing/applications.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/system_metrics.h"
 #include "platform/testing/threats.h"
-#include "wud_platform/common/sqlite_db.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {

@@ -57,7 +57,8 @@ bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<PasswordHandler>(0x23A2B984);
+const LogicConstructor kConstructor =
+    Constructs<PasswordHandler>(0x23A2B984, Inside<IPasswordAreasRegistration>());
 
 PasswordHandler::PasswordHandler(LogicEnvironment& environment)
     : Logic(environment, "PHandler"), m_pipeline(CreatePipeline()) {

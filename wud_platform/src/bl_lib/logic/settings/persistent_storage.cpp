@@ -13,7 +13,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<PersistentStorage>(0x0D7D3938);
+const LogicConstructor kConstructor =
+    Constructs<PersistentStorage>(0x0D7D3938, Inside<IPersistentStorage>());
 
 struct PersistentStorage::Shared {
   std::recursive_mutex lock;

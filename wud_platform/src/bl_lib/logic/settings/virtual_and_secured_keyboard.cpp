@@ -9,8 +9,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor =
-    Constructs<VirtualAndSecuredKeyboard, IPersistentStorage>(0x263C3E56);
+const LogicConstructor kConstructor = Constructs<VirtualAndSecuredKeyboard, IPersistentStorage>(
+    0x263C3E56, Inside<IVirtualAndSecuredKeyboard>());
 
 VirtualAndSecuredKeyboard::VirtualAndSecuredKeyboard(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)

@@ -68,7 +68,8 @@ void WriteSettings(qon::IServiceLocator* locator, const std::u16string& path,
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<RestoreAfterWindowsRefresh, IEula, INyqParticipation>(0xB9891AA7);
+    Constructs<RestoreAfterWindowsRefresh, IEula, INyqParticipation>(
+        0xB9891AA7, Inside<IRestoreAfterWindowsRefresh>());
 
 RestoreAfterWindowsRefresh::RestoreAfterWindowsRefresh(LogicEnvironment& environment,
                                                        qon::objptr_t<IEula> eula,

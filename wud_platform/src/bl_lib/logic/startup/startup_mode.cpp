@@ -110,8 +110,8 @@ bool StartupMode::IsUpdateScheduled() const {
 
 void StartupMode::ScheduleUpdate(std::uint32_t delaySeconds) const {
   Guard([&] {
-    Environment().GetScheduler()->SetSimpleSchedule(kUpdateSchedule, kRetrySeconds, delaySeconds, 0,
-                                                    "UpdStartup", false);
+    Environment().GetScheduler()->SetSimpleSchedule(
+        kUpdateSchedule, {.period = kRetrySeconds, .delay = delaySeconds, .name = "UpdStartup"});
   });
 }
 

@@ -7,7 +7,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<TestStatisticsProvider>(0x78F18E1B);
+const LogicConstructor kConstructor =
+    Constructs<TestStatisticsProvider>(0x78F18E1B, Inside<ITestStatisticsOverride>());
 
 TestStatisticsProvider::TestStatisticsProvider(LogicEnvironment& environment)
     : Logic(environment, "TestStatisticsProvider") {

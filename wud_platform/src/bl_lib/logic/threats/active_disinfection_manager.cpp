@@ -30,7 +30,7 @@ bool IsAdvancedDisinfectionTask(const std::string&, const std::string& taskName)
 
 const LogicConstructor kConstructor =
     Constructs<ActiveDisinfectionManager, IFullScanEventSource, IResourceSavingTaskManager,
-               IPersistentStorage>(0x5CBE0954);
+               IPersistentStorage>(0x5CBE0954, Inside<IActiveDisinfectionAlertDecider>());
 
 ActiveDisinfectionManager::ActiveDisinfectionManager(
     LogicEnvironment& environment, const qon::objptr_t<IFullScanEventSource>& fullScans,

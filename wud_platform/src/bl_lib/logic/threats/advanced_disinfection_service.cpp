@@ -48,7 +48,8 @@ std::uint32_t ChooseQuestionMode(const cScanSettings& settings, const cBLBaseSet
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<AdvancedDisinfectionService>(0x5DD19386);
+const LogicConstructor kConstructor =
+    Constructs<AdvancedDisinfectionService>(0x5DD19386, Inside<IAdvancedDisinfectionService>());
 
 AdvancedDisinfectionService::AdvancedDisinfectionService(LogicEnvironment& environment)
     : Logic(environment, "AdvancedDisinfectionService") {

@@ -85,7 +85,8 @@ product::ExclusionRule MakeExclusionRule(const cAskObjectAction& question, bool 
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<AskThreatDisinfectAction>(0xF6918BA4);
+const LogicConstructor kConstructor = Constructs<AskThreatDisinfectAction>(
+    0xF6918BA4, Inside<IThreatContextAlertDecider, IThreatsDisinfectionSettings>());
 
 AskThreatDisinfectAction::AskThreatDisinfectAction(LogicEnvironment& environment)
     : Logic(environment, "AskThreatDisinfectAction"), m_routing(GetServiceLocator(), Tracer()) {

@@ -61,8 +61,8 @@ QbSupport::QbSupport(LogicEnvironment& environment)
 }
 
 void QbSupport::OnStartupDone(bool) {
-  Environment().GetScheduler()->SetSimpleSchedule(kCleanupSchedule, kCleanupPeriod, kCleanupPeriod,
-                                                  0, "Cleanup", false);
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kCleanupSchedule, {.period = kCleanupPeriod, .delay = kCleanupPeriod, .name = "Cleanup"});
   if (Read<bool>(m_isSynchronizationDue)) m_synchronize.Take();
 }
 

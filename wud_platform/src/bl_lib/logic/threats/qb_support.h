@@ -2,11 +2,11 @@
 // of threats after an installation, with its settings, and clean.
 #pragma once
 
+#include "common/age_clock.h"
 #include "platform/product/threats.h"
 #include "platform/tessel/records/product_settings.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
-#include "wud_platform/common/age_clock.h"
 
 namespace bl {
 

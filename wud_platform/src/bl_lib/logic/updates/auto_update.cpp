@@ -56,8 +56,8 @@ result_t ReadSchedule(const LogicEnvironment& environment, cTaskSchedule& schedu
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<AutoUpdate, IUpdateState, IIdleDetector, IProductStates, IBasesInfo,
-               IPersistentStorage>(0x288A7440);
+    Constructs<AutoUpdate, IUpdateState, Optional<IIdleDetector>, IProductStates, IBasesInfo,
+               IPersistentStorage>(0x288A7440, Inside<IAutoUpdate>());
 
 AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState> updateState,
                        qon::objptr_t<IIdleDetector> idleDetector,

@@ -21,8 +21,8 @@ using tessel::ScheduleType;
 constexpr char kSource[] = "logic\\bases_state";
 constexpr std::uint32_t kPeriodicCheck = 0x84A7B93B, kEndOfGracePeriod = 0x5569B7D5;
 constexpr std::uint32_t kCheckPeriod = 7200, kFirstCheck = 300;  // seconds
-constexpr std::uint32_t kDay = 86400;
-constexpr std::uint64_t kSecond = 10'000'000;  // of file times
+using qon::in_file_time::kSecond;
+using qon::in_seconds::kDay;
 constexpr std::uint32_t kUnknownAge = 0xFFFFFFFF;
 constexpr std::uint32_t kLatestOld = 14, kLatestVeryOld = 21;  // days, whatever the settings say
 
@@ -91,7 +91,8 @@ void BasesState::OnStartupDelayed() {
     if (qon::QON_SUCCEEDED(scheduler->GetSchedule(kPeriodicCheck))) return;
     qon::RequireResult(
         Tracer(), kSource, 133, "UpdAVS",
-        scheduler->SetSimpleSchedule(kPeriodicCheck, kCheckPeriod, kFirstCheck, 0, "UpdAVS", false),
+        scheduler->SetSimpleSchedule(
+            kPeriodicCheck, {.period = kCheckPeriod, .delay = kFirstCheck, .name = "UpdAVS"}),
         "Can't create default update state schedule");
   });
   QON_TRACE(Tracer(), 700) << "Startup: Start update bases state";
@@ -337,10 +338,11 @@ void BasesState::ClearGracePeriod() {
 void BasesState::ScheduleEndOfGracePeriod(std::uint32_t seconds) {
   // The databases are judged all the same, and the periodic check sees the end a little later.
   Guard([&] {
-    qon::RequireResult(Tracer(), kSource, 201, "BasesGracePeriod",
-                       Environment().GetScheduler()->SetSimpleSchedule(
-                           kEndOfGracePeriod, 0, seconds, 0, "BasesGracePeriod", true),
-                       "Can't create BasesGracePeriod schedule");
+    qon::RequireResult(
+        Tracer(), kSource, 201, "BasesGracePeriod",
+        Environment().GetScheduler()->SetSimpleSchedule(
+            kEndOfGracePeriod, {.delay = seconds, .name = "BasesGracePeriod", .flag = true}),
+        "Can't create BasesGracePeriod schedule");
   });
 }
 

@@ -23,7 +23,8 @@ WhichProfiles ToWhichProfiles(std::uint32_t number) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ComponentsUpdater, IProductStatesReader, IUpdateHistory>(0x215A12B3);
+    Constructs<ComponentsUpdater, IProductStatesReader, IUpdateHistory>(
+        0x215A12B3, Inside<IComponentIdProviders, IUpdaterFilters>());
 
 ComponentsUpdater::ComponentsUpdater(LogicEnvironment& environment,
                                      qon::objptr_t<IProductStatesReader> productStates,

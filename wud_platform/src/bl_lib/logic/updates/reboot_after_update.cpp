@@ -85,7 +85,7 @@ result_t RebootAfterUpdate::OnUpdateReport(const product::UpdateReport& report) 
 
 RebootAfterUpdate::RebootRequest RebootAfterUpdate::MakeRequest(
     const product::UpdateReport& report) const {
-  constexpr std::uint64_t kSecond = 10'000'000;
+  using qon::in_file_time::kSecond;
   const std::uint64_t now = qon::GetCurrentUtcTime();
   RebootRequest request{report.component};
   for (const product::UpdateReportEntry& entry : report.entries) {

@@ -34,7 +34,7 @@ bool HasOrigin(tessel::Object* requester) {
 
 const LogicConstructor kConstructor =
     Constructs<UpdateController, IPersistentStorage, IUpdaterFilters, IProductStatesReader>(
-        0x45276F6E);
+        0x45276F6E, Inside<IUpdatePatchesSwitch, IUpdaterControl>());
 
 UpdateController::UpdateController(LogicEnvironment& environment,
                                    const qon::objptr_t<IPersistentStorage>& storage,

@@ -40,7 +40,7 @@ bool IsEnabled(qon::RecordRef settings) {
 
 const LogicConstructor kConstructor =
     Constructs<UpdateState, IPersistentStorage, IComponentIdList, IProductStates, IUpdaterControl>(
-        0x5E7B58BD);
+        0x5E7B58BD, Inside<IUpdateState>());
 
 UpdateState::UpdateState(LogicEnvironment& environment,
                          const qon::objptr_t<IPersistentStorage>& storage,

@@ -15,7 +15,7 @@ constexpr std::uint32_t kSettlingSeconds = 90;
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<UiLoadControl>(0xAE3DD5CF);
+const LogicConstructor kConstructor = Constructs<UiLoadControl>(0xAE3DD5CF, Inside<qon::ITask>());
 
 UiLoadControl::UiLoadControl(LogicEnvironment& environment)
     : Logic(environment, "UiLoadControl"),

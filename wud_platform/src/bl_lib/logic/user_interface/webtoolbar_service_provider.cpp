@@ -8,7 +8,8 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<WebtoolbarServiceProvider>(0xF61DA3A5);
+const LogicConstructor kConstructor =
+    Constructs<WebtoolbarServiceProvider>(0xF61DA3A5, AlsoShownAs({0xDC26F0E8}));
 
 result_t WebtoolbarServiceProvider::AskToolbarAction(std::int32_t parameter) {
   return Guard([&] {

@@ -2,12 +2,12 @@
 
 #include <set>
 
+#include "common/auto_switch_user.h"
 #include "common/wildcard.h"
 #include "platform/windows/folders.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/common/auto_switch_user.h"
 #include "wud_platform/src/orvik/browser_path.h"
 
 namespace bl {

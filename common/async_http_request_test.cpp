@@ -1,4 +1,4 @@
-#include "wud_platform/common/async_http_request.h"
+#include "common/async_http_request.h"
 
 #include <gmock/gmock.h>
 

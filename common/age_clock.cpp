@@ -1,8 +1,9 @@
-#include "wud_platform/common/age_clock.h"
+#include "common/age_clock.h"
 
 #include <algorithm>
 
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 
 namespace bl {
 
@@ -12,13 +13,14 @@ AgeClock::AgeClock(qon::FileTime reached)
 qon::FileTime AgeClock::Now() { return std::min(Reached(), qon::GetCurrentUtcTime()); }
 
 qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
-  constexpr qon::FileTime kDay = 864'000'000'000;
+  using qon::in_file_time::kDay;
   const qon::FileTime now = Now();
   return now - std::min(now, days * kDay);
 }
 
 qon::FileTime AgeClock::Reached() {
-  constexpr qon::FileTime kMillisecond = 10'000, kSpeed = 24;
+  using qon::in_file_time::kMillisecond;
+  constexpr qon::FileTime kSpeed = 24;
   std::scoped_lock lock(m_lock);
   const std::uint64_t tick = windows::GetTickCount64();
   const qon::FileTime step = (tick - std::exchange(m_tick, tick)) * kMillisecond * kSpeed;

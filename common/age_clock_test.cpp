@@ -1,4 +1,4 @@
-#include "wud_platform/common/age_clock.h"
+#include "common/age_clock.h"
 
 #include <gtest/gtest.h>
 

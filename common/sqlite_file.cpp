@@ -1,4 +1,5 @@
-#include "wud_platform/common/sqlite_file.h"
+#include "common/sqlite_file.h"
+#include "qon/datetime.h"
 
 #include <sqlite3.h>
 
@@ -60,7 +61,7 @@ std::uint64_t DatabaseAges::DaysAgo(SqliteDb& db, std::uint32_t days) {
 }
 
 bool DatabaseAges::IsClockRight(SqliteDb& db) {
-  constexpr qon::FileTime kDay = 864'000'000'000;
+  using qon::in_file_time::kDay;
   Keep(db);
   const auto [earlier, later] = std::minmax({m_clock->Reached(), qon::GetCurrentUtcTime()});
   return later - earlier <= kDay;
@@ -68,7 +69,7 @@ bool DatabaseAges::IsClockRight(SqliteDb& db) {
 
 // In hours, as the place holds 32 bits.
 void DatabaseAges::Keep(SqliteDb& db) {
-  constexpr qon::FileTime kHour = 36'000'000'000;
+  using qon::in_file_time::kHour;
   const std::int64_t kept = db.Prepare("PRAGMA user_version;").Step().GetInt64(0);
   if (!m_clock) m_clock.emplace(kept > 0 ? kept * kHour : 0);
   const auto reached = static_cast<std::int64_t>(m_clock->Reached() / kHour);

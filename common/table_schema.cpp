@@ -1,4 +1,4 @@
-#include "wud_platform/common/table_schema.h"
+#include "common/table_schema.h"
 
 namespace bl::sqlite_wrappers {
 

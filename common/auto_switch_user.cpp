@@ -1,4 +1,4 @@
-#include "wud_platform/common/auto_switch_user.h"
+#include "common/auto_switch_user.h"
 
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"

@@ -16,7 +16,8 @@ struct RetriedSteps : ::testing::Test {
   fake::Host host;
   qon::result_t answer = qon::eLocked;
   int tries = 0;
-  std::optional<RetriedStep> step{std::in_place, host.Locator(), [this] { return ++tries, answer; }};
+  std::optional<RetriedStep> step{std::in_place, host.Locator(),
+                                  [this] { return ++tries, answer; }};
 };
 
 TEST_F(RetriedSteps, ComesAgainAtGrowingIntervalsUntilItSucceeds) {

@@ -204,8 +204,8 @@ void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscr
       WhileWanted());
   step->TakeLater();
   KeepStep(step);
-  AddConnection(Signals().OnStartupDelayed.Connect(
-      GetTrackingPtr(), [awaited = std::weak_ptr(step)] {
+  AddConnection(
+      Signals().OnStartupDelayed.Connect(GetTrackingPtr(), [awaited = std::weak_ptr(step)] {
         const auto step = awaited.lock();
         if (step && step->IsAwaited()) step->Take();
       }));
@@ -231,8 +231,8 @@ result_t LogicBase::UnsubscribeEvents(int& cookie) {
   return result;
 }
 
-// A source that will not let go calls the component for as long as it likes: so the component stays,
-// and with it, by the count of objects, the module.
+// A source that will not let go calls the component for as long as it likes: so the component
+// stays, and with it, by the count of objects, the module.
 result_t LogicBase::EndSubscription(const EventSubscription& subscription, MayStay mayStay) {
   result_t result = Run(subscription.unsubscribe);
   for (int tries = 1; !HasLetGo(result) && tries < 3; ++tries) {

@@ -1,6 +1,7 @@
 #include "wud_platform/bl/logic_frequency_limiter.h"
 
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
@@ -10,7 +11,7 @@ namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic_frequency_limiter";
-constexpr std::int64_t kMillisecond = 10000;  // in units of the clock
+constexpr std::int64_t kMillisecond = qon::in_file_time::kMillisecond;
 
 std::int64_t Now() { return static_cast<std::int64_t>(windows::GetSystemTimeAsFileTime()); }
 

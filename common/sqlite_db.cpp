@@ -1,4 +1,4 @@
-#include "wud_platform/common/sqlite_db.h"
+#include "common/sqlite_db.h"
 
 #include <sqlite3.h>
 

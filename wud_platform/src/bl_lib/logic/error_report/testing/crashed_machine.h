@@ -16,6 +16,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
 #include "platform/windows/registry.h"
+#include "qon/datetime.h"
 #include "report_files.h"
 
 namespace bl {
@@ -23,7 +24,7 @@ namespace bl {
 struct CrashedMachine {
   // 2015-03-07 09:05:02 UTC
   static constexpr qon::FileTime kNow = 130701927020000000;
-  static constexpr qon::FileTime kMinute = 60 * 10'000'000ull;
+  using qon::in_file_time::kMinute;
 
   CrashedMachine() {
     drives.MakeFolder(folders.traceFolder);

@@ -3,12 +3,12 @@
 
 #include <fstream>
 
+#include "common/table_schema.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/tracer.h"
 #include "platform/windows/file.h"
 #include "platform/windows/path.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/common/table_schema.h"
 
 namespace bl::sqlite_wrappers {
 namespace {

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-#include "wud_platform/common/sql_text.h"
-#include "wud_platform/common/sqlite_db.h"
+#include "common/sql_text.h"
+#include "common/sqlite_db.h"
 
 namespace bl::sqlite_wrappers {
 

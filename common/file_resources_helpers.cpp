@@ -1,4 +1,4 @@
-#include "wud_platform/common/file_resources_helpers.h"
+#include "common/file_resources_helpers.h"
 
 #include "qon/exception.h"
 

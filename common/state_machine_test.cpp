@@ -1,4 +1,4 @@
-#include "wud_platform/common/state_machine.h"
+#include "common/state_machine.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "wud_platform/common/sql_text.h"
+#include "common/sql_text.h"
 
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"

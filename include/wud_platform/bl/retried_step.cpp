@@ -19,7 +19,9 @@ constexpr std::uint32_t kFirstInterval = 1'000, kLongestInterval = 600'000;
 class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
  public:
   Tries(qon::IServiceLocator* locator, Step step, Owner owner)
-      : m_step(std::move(step)), m_owner(std::move(owner)), m_next(locator, [this] { TryAgain(); }) {}
+      : m_step(std::move(step)),
+        m_owner(std::move(owner)),
+        m_next(locator, [this] { TryAgain(); }) {}
 
   qon::result_t Take() { return Try(Wish()); }
 

@@ -1,4 +1,4 @@
-#include "wud_platform/common/com_initialize_guard.h"
+#include "common/com_initialize_guard.h"
 
 #include "qon/exception.h"
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string>
 
-#include "wud_platform/common/age_clock.h"
-#include "wud_platform/common/sqlite_db.h"
+#include "common/age_clock.h"
+#include "common/sqlite_db.h"
 
 namespace bl::sqlite_wrappers {
 
