@@ -78,7 +78,8 @@ void CountVisits(benchmark::State& state) {
       visit.domain = site;
       database.model.AccumulateStatistics(kTask, visit);
     }
-    database.model.WriteStatistics(database.db);
+    for (const auto& statistics : database.model.StatisticsWriters())
+      statistics->Write(database.db);
     database.model.ForgetWrittenStatistics();
   }
 }

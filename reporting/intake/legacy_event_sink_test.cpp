@@ -79,7 +79,7 @@ struct Writer final : qon::Object<IReportsWriter> {
       m_model.AccumulateStatistics(info, event);
       sqlite_wrappers::Savepoint changes(m_db);
       for (const DbOperation& operation : m_model.MakeOperations(info, event)) operation(m_db);
-      m_model.WriteStatistics(m_db);
+      for (const auto& statistics : m_model.StatisticsWriters()) statistics->Write(m_db);
       changes.Release();
       m_model.ForgetWrittenStatistics();
       return true;

@@ -31,10 +31,6 @@ std::vector<DbOperation> ReportsDbModel::MakeOperations(const ReportTaskInfo& ta
   return operations;
 }
 
-void ReportsDbModel::WriteStatistics(sqlite_wrappers::SqliteDb& db) const {
-  for (const auto& writer : m_statisticsWriters) writer->Write(db);
-}
-
 void ReportsDbModel::ForgetWrittenStatistics() const {
   for (const auto& writer : m_statisticsWriters) writer->Forget();
 }

@@ -16,7 +16,7 @@
 //
 //   // For each batch, in one transaction:
 //   for (const auto& event : batch) for (const DbOperation& operation : event) operation(db);
-//   model.WriteStatistics(db);
+//   for (const auto& statistics : model.StatisticsWriters()) statistics->Write(db);
 //   // and when it is committed:
 //   model.ForgetWrittenStatistics();
 //
@@ -78,7 +78,6 @@ class ReportsDbModel {
   // Events. One that no table wants is no error.
   void AccumulateStatistics(const ReportTaskInfo& task, qon::RecordRef event) const;
   std::vector<DbOperation> MakeOperations(const ReportTaskInfo& task, qon::RecordRef event) const;
-  void WriteStatistics(sqlite_wrappers::SqliteDb& db) const;
   const std::vector<std::shared_ptr<StatisticsWriter>>& StatisticsWriters() const {
     return m_statisticsWriters;
   }

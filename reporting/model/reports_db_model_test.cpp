@@ -61,7 +61,7 @@ struct ReportsDbModelTest : testing::Test {
     for (const DbOperation& operation : model.MakeOperations(task, event)) operation(db);
   }
   void WriteStatistics() {
-    model.WriteStatistics(db);
+    for (const auto& statistics : model.StatisticsWriters()) statistics->Write(db);
     model.ForgetWrittenStatistics();
   }
 
@@ -620,7 +620,7 @@ TEST_F(ReportsDbModelTest, VisitsAreAddedToTheRowOfTheirSite) {
   const ReportsDbModel next(u"1.2.3", TestLookups());
   const auto visitAgain = [&] {
     next.AccumulateStatistics(task, visit);
-    next.WriteStatistics(db);
+    for (const auto& statistics : next.StatisticsWriters()) statistics->Write(db);
     next.ForgetWrittenStatistics();
     return Query("select domain,allowedRequests from ParentalControlWebSiteStatistics");
   };
@@ -698,7 +698,7 @@ TEST_F(ReportsDbModelTest, ProtectionIsCountedByQuarterOfAnHourByDayAndInAll) {
 
   // A batch that fails takes no counts with it.
   db.Exec("begin transaction;");
-  model.WriteStatistics(db);
+  for (const auto& statistics : model.StatisticsWriters()) statistics->Write(db);
   db.Exec("rollback transaction;");
   EXPECT_EQ(counts("ProtectionStatistics", ""), "");
 

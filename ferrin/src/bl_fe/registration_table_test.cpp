@@ -25,24 +25,6 @@ TEST(RegistrationTable, NamesEachComponentOnce) {
   EXPECT_EQ(std::set(named.begin(), named.end()).size(), named.size());
 }
 
-TEST(RegistrationTable, Dump) {
-  for (const auto& row : LogicRows()) {
-    auto* c = LogicConstructor::Find(row.clsid);
-    std::printf("ROW %s %08X %d|", row.name, row.clsid, (int)row.kind);
-    for (auto i : c->offered.all) std::printf(" %08X", i);
-    std::printf("|");
-    for (auto i : c->offered.all)
-      if (std::find(c->offered.insideOnly.begin(), c->offered.insideOnly.end(), i) ==
-          c->offered.insideOnly.end())
-        std::printf(" %08X", i);
-    std::printf("|");
-    for (auto i : c->offered.all) std::printf(" %08X", i);
-    std::printf("|");
-    for (auto i : c->needed) std::printf(" %08X%s", i.id, i.isOptional ? "?" : "");
-    std::printf("\n");
-  }
-}
-
 TEST(RegistrationTable, CreatesAllComponentsAndFindsTheNewestOfAnInterface) {
   TestCore core(&RegisterLogicTable);
   // Services are made by the host, through the module's export.

@@ -34,12 +34,11 @@ const LogicConstructor kConstructor =
 IdleDetector::IdleDetector(LogicEnvironment& environment, qon::objptr_t<IStationLocked> station,
                            qon::objptr_t<IPowerSavingMode> powerSaving,
                            qon::objptr_t<IResourceSavingTaskManager> taskManager)
-    : Logic(environment, "IdleDetector"),
+    : PipelinedLogic(environment, "IdleDetector"),
       m_station(std::move(station)),
       m_powerSaving(std::move(powerSaving)),
       m_taskManager(taskManager),
-      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagStationLocked),
-      m_pipeline(CreatePipeline()) {}
+      m_flaggedTasks(taskManager, kMode, tessel::kTaskFlagStationLocked) {}
 
 result_t IdleDetector::FinalConstruct() {
   Connect(Signals().OnStartup, &IdleDetector::OnStartup);
@@ -64,9 +63,7 @@ result_t IdleDetector::SetScreenSaverState(bool isRunning) {
 }
 
 void IdleDetector::Queue(void (IdleDetector::*step)()) {
-  if (IsStopping()) return;
-  m_pipeline->Enqueue(
-      LogicPipelineTask::Create([this, step] { (this->*step)(); }, u"IdleDetector").Get());
+  PostTask([this, step] { (this->*step)(); });
 }
 
 // Busy at once, idle only by the schedule; one that runs already is not put off.

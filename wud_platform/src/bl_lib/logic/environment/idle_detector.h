@@ -10,12 +10,11 @@
 #include "wud_platform/bl/interfaces/idle_detector.h"
 #include "wud_platform/bl/interfaces/power_saving_mode.h"
 #include "wud_platform/bl/interfaces/station_locked.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl {
 
-class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
+class IdleDetector final : public PipelinedLogic<IIdleDetector, IScreenSaverStateSink> {
  public:
   IdleDetector(LogicEnvironment& environment, qon::objptr_t<IStationLocked> station,
                qon::objptr_t<IPowerSavingMode> powerSaving,
@@ -60,7 +59,6 @@ class IdleDetector final : public Logic<IIdleDetector, IScreenSaverStateSink> {
   std::atomic<bool> m_isScreenSaverRunning{false};
   bool m_areIdleTasksNotified = false;      // only the pipeline uses it
   std::set<std::string> m_changedProfiles;  // guarded by the component's lock
-  const qon::objptr_t<ILogicPipeline> m_pipeline;
 };
 
 }  // namespace bl

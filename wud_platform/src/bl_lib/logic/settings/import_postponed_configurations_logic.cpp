@@ -5,7 +5,6 @@
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/bl/logic_pipeline.h"
 
 namespace bl {
 namespace {
@@ -31,7 +30,7 @@ const LogicConstructor kConstructor = Constructs<ImportPostponedConfigurationsLo
 
 ImportPostponedConfigurationsLogic::ImportPostponedConfigurationsLogic(
     LogicEnvironment& environment)
-    : Logic(environment, "PostponedConfigurationsImporter"), m_pipeline(CreatePipeline()) {
+    : PipelinedLogic(environment, "PostponedConfigurationsImporter") {
   Connect(Signals().OnStartupDelayed, &ImportPostponedConfigurationsLogic::OnStartupDelayed);
 }
 
@@ -40,11 +39,7 @@ void ImportPostponedConfigurationsLogic::OnStartupDelayed() { StartImport(); }
 result_t ImportPostponedConfigurationsLogic::StartImport() {
   if (m_isStarted.exchange(true)) return qon::sOk;
   QON_TRACE(Tracer(), 700) << "Import started";
-  Guard([&] {
-    if (IsStopping()) return;
-    m_pipeline->Enqueue(
-        LogicPipelineTask::Create([this] { Import(); }, u"PostponedConfigurationsImporter").Get());
-  });
+  Guard([&] { PostTask([this] { Import(); }); });
   return qon::sOk;
 }
 

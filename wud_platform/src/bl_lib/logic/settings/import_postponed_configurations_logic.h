@@ -8,13 +8,13 @@
 #include <vector>
 
 #include "wud_platform/bl/interfaces/postponed_configurations_import.h"
-#include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl {
 
 class ImportPostponedConfigurationsLogic final
-    : public Logic<EventsSubscriptionImpl<IPostponedConfigurationsEventsSubscription>,
-                   IPostponedConfigurationsImport> {
+    : public PipelinedLogic<EventsSubscriptionImpl<IPostponedConfigurationsEventsSubscription>,
+                            IPostponedConfigurationsImport> {
  public:
   explicit ImportPostponedConfigurationsLogic(LogicEnvironment& environment);
 
@@ -31,7 +31,6 @@ class ImportPostponedConfigurationsLogic final
   // Whether the folder has served its purpose.
   bool ImportConfiguration(const std::u16string& path) const;
 
-  const qon::objptr_t<ILogicPipeline> m_pipeline;
   std::atomic<bool> m_isStarted{false};
 };
 

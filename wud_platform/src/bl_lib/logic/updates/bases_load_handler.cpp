@@ -35,7 +35,7 @@ std::uint32_t DateState(const BasesInfo& info) {
 const LogicConstructor kConstructor = Constructs<BasesLoadHandler>(0xF7D9D38D);
 
 BasesLoadHandler::BasesLoadHandler(LogicEnvironment& environment)
-    : Logic(environment, "BasesLoadHandler"), m_pipeline(CreatePipeline()) {
+    : PipelinedLogic(environment, "BasesLoadHandler") {
   Connect(Signals().OnStartupDelayed, &BasesLoadHandler::OnStartupDelayed);
 }
 
@@ -65,13 +65,8 @@ result_t BasesLoadHandler::CatchUp() {
   std::scoped_lock lock(Lock());
   if (m_info) return qon::sFalse;
   m_info = info;
-  Post([this] { ProcessBasesLoaded(BasesInfoEventReason::kLoaded); });
+  PostTask([this] { ProcessBasesLoaded(BasesInfoEventReason::kLoaded); });
   return qon::sOk;
-}
-
-void BasesLoadHandler::Post(std::function<void()> action) {
-  if (IsStopping()) return;
-  m_pipeline->Enqueue(LogicPipelineTask::Create(std::move(action), u"BasesLoadHandler").Get());
 }
 
 result_t BasesLoadHandler::OnBasesLoaded(const BasesInfo& info, std::uint32_t engineReason) {
@@ -88,7 +83,7 @@ result_t BasesLoadHandler::OnBasesLoaded(const BasesInfo& info, std::uint32_t en
     } else {
       QON_TRACE(Tracer(), 300) << "unknown bases load reason: " << engineReason;
     }
-    Post([this, reason] { ProcessBasesLoaded(reason); });
+    PostTask([this, reason] { ProcessBasesLoaded(reason); });
   });
 }
 
@@ -109,12 +104,13 @@ result_t BasesLoadHandler::TellOfLoadedBases() {
   if (!qon::QON_SUCCEEDED(result)) return result;
   std::scoped_lock lock(Lock());
   m_type = type;
-  Post([=, this, info = *m_info, reason = m_loadReason] { NotifyBasesInfo(info, type, reason); });
+  PostTask(
+      [=, this, info = *m_info, reason = m_loadReason] { NotifyBasesInfo(info, type, reason); });
   return qon::sOk;
 }
 
 result_t BasesLoadHandler::OnBasesRejected() {
-  return Guard([&] { Post([this] { ProcessBasesRejected(); }); });
+  return Guard([&] { PostTask([this] { ProcessBasesRejected(); }); });
 }
 
 void BasesLoadHandler::ProcessBasesRejected() {
@@ -131,7 +127,7 @@ void BasesLoadHandler::ProcessBasesRejected() {
   QON_TRACE(Tracer(), 500) << "Bases rejected: " << Described{info};
   m_info = info;
   m_type = type;
-  Post([=, this] { NotifyBasesInfo(info, type, BasesInfoEventReason::kRejected); });
+  PostTask([=, this] { NotifyBasesInfo(info, type, BasesInfoEventReason::kRejected); });
 }
 
 void BasesLoadHandler::NotifyBasesInfo(const BasesInfo& info, BasesType type,

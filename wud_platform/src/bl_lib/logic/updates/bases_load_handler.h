@@ -5,15 +5,15 @@
 #include <optional>
 
 #include "wud_platform/bl/interfaces/bases_info.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl {
 
 class BasesLoadHandler final
-    : public Logic<IBasesDateInfo, IBasesInfo, EventsSubscriptionImpl<IBasesInfoEventsSubscription>,
-                   EventsSubscriptionImpl<IBasesTypeEventsSubscription>, IBasesType,
-                   product::IBasesLoadEvents> {
+    : public PipelinedLogic<IBasesDateInfo, IBasesInfo,
+                            EventsSubscriptionImpl<IBasesInfoEventsSubscription>,
+                            EventsSubscriptionImpl<IBasesTypeEventsSubscription>, IBasesType,
+                            product::IBasesLoadEvents> {
  public:
   explicit BasesLoadHandler(LogicEnvironment& environment);
   result_t FinalConstruct() override;
@@ -29,7 +29,6 @@ class BasesLoadHandler final
   void OnStartupDelayed();
   result_t CatchUp();
   // Runs the actions one after another, in their order, away from the engine's threads.
-  void Post(std::function<void()> action);
 
   void ProcessBasesLoaded(BasesInfoEventReason reason);
   result_t TellOfLoadedBases();
@@ -42,7 +41,6 @@ class BasesLoadHandler final
   std::optional<product::BasesType> m_type;
   BasesInfoEventReason m_loadReason = BasesInfoEventReason::kLoaded;
 
-  const qon::objptr_t<ILogicPipeline> m_pipeline;
   RetriedStep m_tellOfLoadedBases = MakeRetriedStep([this] { return TellOfLoadedBases(); });
 };
 

@@ -51,7 +51,7 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
                        const qon::objptr_t<IPersistentStorage>& storage,
                        qon::objptr_t<IBasesInfo> basesInfo, qon::objptr_t<IBalloonQueue> balloons,
                        qon::objptr_t<IUpdaterControl> updaterControl)
-    : Logic(environment, "BasesState"),
+    : PipelinedLogic(environment, "BasesState"),
       m_eula(std::move(eula)),
       m_updateState(std::move(updateState)),
       m_autoUpdate(std::move(autoUpdate)),
@@ -60,8 +60,7 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
       m_balloons(std::move(balloons)),
       m_updaterControl(std::move(updaterControl)),
       m_graceStart(
-          OpenPersistentValue<std::uint64_t>(storage, "BasesState", "ObsoleteBasesGraceStart", 0)),
-      m_pipeline(CreatePipeline()) {
+          OpenPersistentValue<std::uint64_t>(storage, "BasesState", "ObsoleteBasesGraceStart", 0)) {
   Connect(Signals().OnStartupDelayed, &BasesState::OnStartupDelayed);
   Connect(Signals().OnStop, &BasesState::OnStop);
   Connect(Signals().OnScheduledEvent, &BasesState::OnScheduledEvent);
@@ -140,14 +139,9 @@ void BasesState::OnSystemTimeChanged() {
   if (!m_isStopping) UpdateBasesStateAsync();
 }
 
-void BasesState::Post(std::function<void()> action) {
-  if (IsStopping()) return;
-  m_pipeline->Enqueue(LogicPipelineTask::Create(std::move(action), u"BasesState").Get());
-}
-
 void BasesState::UpdateBasesStateAsync(bool isUpdateFinished) {
   QON_TRACE(Tracer(), 700) << "Updating bases state";
-  Post([this, isUpdateFinished] { UpdateBasesState(isUpdateFinished); });
+  PostTask([this, isUpdateFinished] { UpdateBasesState(isUpdateFinished); });
 }
 
 result_t BasesState::IsInGracePeriod(bool& grace) {
@@ -365,7 +359,7 @@ void BasesState::NotifyGracePeriodChanged(std::uint32_t judgement, bool grace) {
     if (IsOutdated(judgement) || m_inGracePeriod == grace) return;
     m_inGracePeriod = grace;
   }
-  Post([this, grace] { NotifySinks(&IBasesStateEvents::OnGracePeriodChanged, grace); });
+  PostTask([this, grace] { NotifySinks(&IBasesStateEvents::OnGracePeriodChanged, grace); });
 }
 
 }  // namespace bl

@@ -17,14 +17,13 @@
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/update_state.h"
 #include "wud_platform/bl/interfaces/updater_control.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl {
 
 class BasesState final
-    : public Logic<IBasesState, EventsSubscriptionImpl<IBasesStateEventsSubscription>,
-                   product::IUpdateProcessEvents, IBasesInfoEvents> {
+    : public PipelinedLogic<IBasesState, EventsSubscriptionImpl<IBasesStateEventsSubscription>,
+                            product::IUpdateProcessEvents, IBasesInfoEvents> {
  public:
   BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
              qon::objptr_t<IUpdateState> updateState, qon::objptr_t<IAutoUpdate> autoUpdate,
@@ -56,7 +55,6 @@ class BasesState final
   void OnSystemTimeChanged();
 
   // One after another, away from whoever tells of a change.
-  void Post(std::function<void()> action);
   void UpdateBasesStateAsync(bool isUpdateFinished = false);
   result_t UpdateBasesState(bool isUpdateFinished = false);
   Age JudgeAge(const product::BasesInfo& info) const;
@@ -99,8 +97,6 @@ class BasesState final
   std::uint32_t m_latestSpoken = 0;
   std::optional<bool> m_inGracePeriod;      // empty until the databases have been judged
   std::optional<bool> m_reducedBasesGrace;  // as the user was last told, or not, of reduced ones
-
-  const qon::objptr_t<ILogicPipeline> m_pipeline;
 };
 
 }  // namespace bl

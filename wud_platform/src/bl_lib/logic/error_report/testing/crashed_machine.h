@@ -17,14 +17,14 @@
 #include "platform/windows/path.h"
 #include "platform/windows/registry.h"
 #include "qon/datetime.h"
-#include "report_files.h"
+#include "wud_platform/src/bl_lib/logic/error_report/report_files.h"
 
 namespace bl {
 
 struct CrashedMachine {
   // 2015-03-07 09:05:02 UTC
   static constexpr qon::FileTime kNow = 130701927020000000;
-  using qon::in_file_time::kMinute;
+  static constexpr qon::FileTime kMinute = qon::in_file_time::kMinute;
 
   CrashedMachine() {
     drives.MakeFolder(folders.traceFolder);
