@@ -247,7 +247,7 @@ void ProductUpdate::AllowUpdater(UpdaterTryStartData& question) {
   question.set_value(true);
 }
 void ProductUpdate::AllowMigration(MigrationTryStartData& question) {
-  constexpr std::uint64_t kDay = 24 * 3600 * 1000;  // nobody tells when it is over
+  using qon::in_milliseconds::kDay;
   m_migrationsEnd = windows::GetTickCount64() + kDay;
   question.set_value(true);
 }

@@ -43,7 +43,7 @@
 namespace bl {
 namespace {
 
-constexpr std::uint64_t kHour = 36'000'000'000;
+using qon::in_file_time::kHour;
 const std::string kAllIsWell = "NoProblems: BasesRelevant NoThreats";
 
 void Require(bool isTrue, const char* what) {
