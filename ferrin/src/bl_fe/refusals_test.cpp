@@ -55,6 +55,10 @@ std::string NameOf(const qon::StorageContent& record) {
   return {};
 }
 
+std::string DescribeValue(const qon::variant_t& value) {
+  return fake::ToJson({.isList = true, .members = {{"", value, nullptr}}});
+}
+
 // A line for each value: "/profiles/0/Updater/state = [160]".
 void Describe(const qon::StorageContent& content, const std::string& path, Lines& lines) {
   int number = 0;
@@ -63,9 +67,12 @@ void Describe(const qon::StorageContent& content, const std::string& path, Lines
         path + '/' + (content.isList ? std::to_string(number++) : member.name);
     if (member.node) {
       Describe(*member.node, inner + NameOf(*member.node), lines);
+    } else if (member.name == "due" || member.name == "firstRunTime") {
+      // A start that the host has put off by a second puts off what follows from it. The leading
+      // digits count quarters of an hour.
+      lines.push_back(inner + " = " + DescribeValue(member.value).substr(0, 9));
     } else if (!IsOfThisLifeOnly(member.name)) {
-      lines.push_back(inner + " = " +
-                      fake::ToJson({.isList = true, .members = {{"", member.value, nullptr}}}));
+      lines.push_back(inner + " = " + DescribeValue(member.value));
     }
   }
 }

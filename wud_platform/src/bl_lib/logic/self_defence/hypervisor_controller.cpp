@@ -59,7 +59,7 @@ qon::objptr_t<product::IHypervisor> HypervisorController::FindHypervisor() const
 
 bool HypervisorController::IsSupported(product::IHypervisor& hypervisor) const {
   std::uint32_t state = 0;
-  const result_t result = hypervisor.SupportState(state);
+  const result_t result = TryThreeTimes([&] { return hypervisor.SupportState(state); });
   QON_TRACE(Tracer(), 700) << "HV::SupportState, rc = " << qon::Hex(result)
                            << ", state = " << state;
   return qon::QON_SUCCEEDED(result) && state == product::IHypervisor::kSupported;

@@ -54,15 +54,17 @@ SelfDefenceLogic::SelfDefenceLogic(LogicEnvironment& environment,
       tessel::ReceiverKind::kDecider);
 }
 
+// A driver that is gone by now must not keep the product from starting.
 result_t SelfDefenceLogic::InitSelfDefenceControl() {
   if (!IsVarnAvailable()) return qon::sOk;
   qon::objptr_t<product::ISelfDefenceControl> control;
-  const result_t result = TraceFailedResult(
-      Tracer(), kSource, 0, "qon::GetInterface(GetServiceLocator(), m_selfDefenceControl.Ref())",
-      qon::GetInterface(GetServiceLocator(), control), "Failed to create SelfDefenceControl");
+  TraceFailedResult(Tracer(), kSource, 0,
+                    "qon::GetInterface(GetServiceLocator(), m_selfDefenceControl.Ref())",
+                    TryThreeTimes([&] { return qon::GetInterface(GetServiceLocator(), control); }),
+                    "Failed to create SelfDefenceControl");
   std::scoped_lock lock(Lock());
   m_selfDefenceControl = control;
-  return result;
+  return qon::sOk;
 }
 
 void SelfDefenceLogic::OnStartup(bool) {
@@ -74,8 +76,10 @@ void SelfDefenceLogic::OnStartup(bool) {
 
 void SelfDefenceLogic::StartEventProcessor() {
   if (!IsVarnAvailable()) return;
-  const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
-  const result_t result = control ? control->StartEventProcessor() : qon::sOk;
+  const result_t result = TryThreeTimes([this] {
+    const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
+    return control ? control->StartEventProcessor() : qon::sOk;
+  });
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(Tracer(), 300) << "StartEventProcessor failed, err = " << qon::Hex(result);
 }
