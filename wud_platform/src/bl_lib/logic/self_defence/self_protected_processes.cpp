@@ -23,7 +23,7 @@ struct Enable {};
 struct Disable {};
 struct Pause {};
 struct Resume {};
-struct Protected {};  // by a later try
+struct Switched {};  // perhaps by a later try
 }  // namespace event
 
 void TraceListed(std::uint32_t processId, const char* change) {
@@ -97,6 +97,7 @@ void SelfProtectedProcesses::DescribeTransitions() {
   const auto remember = [this](bool isWanted) { return [=, this] { m_isWanted = isWanted; }; };
   const auto protect = [this] { SetProtection(true); };
   const auto unprotect = [this] { SetProtection(false); };
+  const auto showWhetherProtected = [this] { UpdateNotProtectedState(!m_isRefused); };
   m_machine.AddTransitions({
       {{NotInitialized}, On<event::Enable>(), remember(true), {Enabled}},
       {{NotInitialized}, On<event::Disable>(), remember(false), {Disabled}},
@@ -108,12 +109,12 @@ void SelfProtectedProcesses::DescribeTransitions() {
       {{EnabledPaused}, On<event::Disable>(), {}, {DisabledPaused}},
       {{DisabledPaused}, On<event::Enable>(), {}, {EnabledPaused}},
       {{DisabledPaused}, On<event::Resume>(), {}, {Disabled}},
-      {{Enabled}, On<event::Protected>(), [this] { UpdateNotProtectedState(true); }, {}},
+      {{Enabled}, On<event::Switched>(), showWhetherProtected, {}},
   });
   for (const SelfProtectionState off : {Disabled, DisabledPaused}) {
     m_machine.SetEnterHook(off, [this] { UpdateNotProtectedState(false); });
   }
-  m_machine.SetEnterHook(Enabled, [this] { UpdateNotProtectedState(!m_isRefused); });
+  m_machine.SetEnterHook(Enabled, showWhetherProtected);
   // A pause is short, and nothing that the user could do anything about.
   m_machine.SetEnterHook(EnabledPaused, [this] { UpdateNotProtectedState(true); });
   m_machine.OnTransition = [this](SelfProtectionState from, SelfProtectionState to) {
@@ -215,21 +216,27 @@ void SelfProtectedProcesses::SetEnabled(bool enabled) {
 
 void SelfProtectedProcesses::SetProtection(bool enable) {
   m_isWanted = enable;
-  m_isRefused = !qon::QON_SUCCEEDED(m_switch.Take()) && enable;
+  m_switch.Take();
 }
 
-// A later try switches to what is wanted by then. One at a time, so that the last wish stands.
+// A later try switches to what is wanted by then.
 result_t SelfProtectedProcesses::Switch() {
+  const result_t result = TellDriver();
+  if (qon::QON_SUCCEEDED(result)) m_machine.Post(event::Switched{});
+  return result;
+}
+
+// One at a time, so that the last wish stands.
+result_t SelfProtectedProcesses::TellDriver() {
   std::scoped_lock switching(m_switchLock);
   const bool enable = m_isWanted;
   const auto call = [](auto action) { return qon::Guard(nullptr, action); };
   const result_t switched = call([&] { return m_selfDefence->SetSelfDefenceEnabled(enable); });
   const result_t applied =
       call([&] { return m_selfDefence->SetProcessesProtection(m_processes.GetAll(), enable); });
-  if (qon::QON_SUCCEEDED(switched) && qon::QON_SUCCEEDED(applied)) {
-    if (enable) m_machine.Post(event::Protected{});
-    return qon::sOk;
-  }
+  const bool succeeded = qon::QON_SUCCEEDED(switched) && qon::QON_SUCCEEDED(applied);
+  m_isRefused = enable && !succeeded;
+  if (succeeded) return qon::sOk;
   QON_TRACE(Tracer(), 300) << "Can't switch self defence " << (enable ? "on" : "off")
                            << ", err = " << qon::Hex(switched) << ", " << qon::Hex(applied);
   return qon::QON_SUCCEEDED(switched) ? applied : switched;

@@ -61,6 +61,7 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   void SetEnabled(bool enabled);
   void SetProtection(bool enable);
   result_t Switch();
+  result_t TellDriver();
   void ProtectProcess(std::uint32_t processId, bool invisible);
   void UpdateNotProtectedState(bool isProtected);
 
@@ -68,10 +69,10 @@ class SelfProtectedProcesses final : public Logic<ISelfProtectedProcesses> {
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // empty when there is none
   ProtectedProcessList m_processes;
   UserInterfaceProcesses m_userInterfaces;
-  bool m_isRefused = false;  // the driver did not switch protection on; the machine's own
   StateMachine<SelfProtectionState> m_machine;
-  std::mutex m_switchLock;  // held while the driver is told
+  std::mutex m_switchLock;  // held while the driver is told; never while the machine runs
   std::atomic<bool> m_isWanted{true};
+  std::atomic<bool> m_isRefused{false};  // the driver did not switch protection on
   RetriedStep m_switch = MakeRetriedStep([this] { return Switch(); });
 };
 

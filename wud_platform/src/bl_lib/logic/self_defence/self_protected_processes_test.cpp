@@ -40,6 +40,12 @@ class SelfProtectedProcessesTest : public ::testing::Test {
   void SendHost(std::uint32_t message, std::uint32_t processId) {
     core.tessel.Send(tessel::kLifeCycleClass, message, &processId);
   }
+  void EndPauseWithoutTheDriver() {
+    Apply(true);
+    processes->Pause();
+    core.Get<fake::SelfDefence>().result = qon::eNotReady;
+    processes->Resume();
+  }
   bool IsShownAsUnprotected() {
     std::vector<std::string> items;
     states->GetItems(items);
@@ -87,10 +93,7 @@ TEST_F(SelfProtectedProcessesTest, FollowsTheSettingsAndThePauses) {
 }
 
 TEST_F(SelfProtectedProcessesTest, ShowsThatTheDriverRefusesToProtect) {
-  Apply(true);
-  processes->Pause();
-  core.Get<fake::SelfDefence>().result = qon::eNotReady;
-  processes->Resume();
+  EndPauseWithoutTheDriver();
   EXPECT_TRUE(IsShownAsUnprotected());
   core.Get<fake::SelfDefence>().result = qon::sOk;
   clock.Advance(1'000);
@@ -99,13 +102,19 @@ TEST_F(SelfProtectedProcessesTest, ShowsThatTheDriverRefusesToProtect) {
 }
 
 TEST_F(SelfProtectedProcessesTest, ALaterTryFollowsTheLastWish) {
-  Apply(true);
-  processes->Pause();
-  core.Get<fake::SelfDefence>().result = qon::eNotReady;
-  processes->Resume();
+  EndPauseWithoutTheDriver();
   core.Get<fake::SelfDefence>().result = qon::sOk;
   processes->Pause();  // the next installation has begun
   clock.Advance(600'000);
+  EXPECT_FALSE(core.Get<fake::SelfDefence>().isEnabled);
+}
+
+// An installation may begin as the driver gives in, and because it is told of that.
+TEST_F(SelfProtectedProcessesTest, LetsAnInstallationPauseItDuringALaterTry) {
+  EndPauseWithoutTheDriver();
+  core.Get<fake::SelfDefence>().result = qon::sOk;
+  core.Signals().OnProductStateChanged.Connect([&](const auto&) { processes->Pause(); });
+  clock.Advance(1'000);
   EXPECT_FALSE(core.Get<fake::SelfDefence>().isEnabled);
 }
 
