@@ -1,5 +1,6 @@
 #include "scheduler.h"
 
+#include "common/task_manager_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/schedule.h"
@@ -94,38 +95,49 @@ result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {
 // Who sets a schedule means a while from now. After a clock that was ahead is set right, it would
 // not be over for as long as the clock was ahead.
 void Scheduler::OnSystemTimeChanged() {
+  RetryUntilDone([this] { return FollowClock(); });
+}
+
+result_t Scheduler::FollowClock() {
+  std::scoped_lock wishing(m_wishLock);
   std::map<std::uint32_t, std::int64_t> clocks;
   {
     std::scoped_lock lock(Lock());
     clocks = m_clocks;
   }
   const std::int64_t now = GetClock();
+  result_t result = qon::sOk;
   for (const auto& [id, clock] : clocks) {
-    if (clock - now > kSmallCorrection) BringForward(id, clock - now);
+    if (clock - now <= kSmallCorrection) continue;
+    const result_t followed = BringForward(id, clock - now);
+    if (!qon::QON_SUCCEEDED(followed) && followed != qon::eNotFound) result = followed;
   }
+  return result;
 }
 
-void Scheduler::BringForward(std::uint32_t id, std::int64_t lead) {
+result_t Scheduler::BringForward(std::uint32_t id, std::int64_t lead) {
   const qon::FileTime now = qon::GetCurrentUtcTime();
   tessel::cSimpleSchedule simple;
   tessel::cTaskSchedule task;
   if (qon::QON_SUCCEEDED(GetSchedule(id, simple))) {
     const qon::FileTime first = qon::datetime::RebaseTime({simple.firstRunTime});
-    if (first <= now) return;
+    if (first <= now) return qon::sFalse;
     const qon::FileTime meant = first - lead;
     simple.firstRunTime =
         qon::FileTimeToDatetime(meant > now ? meant : now + GetPeriod(simple)).value;
-    SetSchedule(id, simple, nullptr);
-  } else if (qon::QON_SUCCEEDED(GetSchedule(id, task))) {
-    if (ToFileTime(task.firstRun, 0) <= now) return;
-    task.firstRun -= lead / kSecond;
-    SetSchedule(id, task, nullptr);
+    return SetSchedule(id, simple, nullptr);
   }
+  const result_t found = GetSchedule(id, task);
+  if (!qon::QON_SUCCEEDED(found)) return found;
+  if (ToFileTime(task.firstRun, 0) <= now) return qon::sFalse;
+  task.firstRun -= lead / kSecond;
+  return SetSchedule(id, task, nullptr);
 }
 
 // The clock may have been set right while the product was off. What is repeated begins about a
 // period after it was set.
 void Scheduler::CheckEarlierSchedule(std::uint32_t id) {
+  std::scoped_lock wishing(m_wishLock);
   tessel::cSimpleSchedule simple;
   if (!qon::QON_SUCCEEDED(GetSchedule(id, simple))) return;
   const std::int64_t period = GetPeriod(simple);
@@ -136,13 +148,9 @@ void Scheduler::CheckEarlierSchedule(std::uint32_t id) {
 
 // Goes back to the task manager when the last call that uses it is done.
 Scheduler::Service Scheduler::ObtainTesselScheduler() const {
-  const auto core = Environment().Core();
-  tessel::ITaskManager* tasks = core ? core->TaskManager() : nullptr;
-  tessel::Object* found = nullptr;
-  if (tasks) tasks->GetService(core.get(), tessel::task_service::kScheduler, &found);
-  if (!found) return nullptr;
-  return {static_cast<tessel::IScheduler*>(found),
-          [tasks](tessel::IScheduler* scheduler) { tasks->ReleaseService(scheduler); }};
+  TaskManagerService service;
+  GetTaskManagerService(Environment(), tessel::task_service::kScheduler, service);
+  return std::static_pointer_cast<tessel::IScheduler>(service);
 }
 
 Scheduler::Service Scheduler::GetTesselScheduler() {

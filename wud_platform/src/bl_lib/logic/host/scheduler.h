@@ -40,7 +40,8 @@ class Scheduler final : public Logic<IScheduler> {
   void OnStop();
   result_t OnSchedulerMessage(const tessel::Message& message);
   void OnSystemTimeChanged();
-  void BringForward(std::uint32_t id, std::int64_t lead);
+  result_t FollowClock();
+  result_t BringForward(std::uint32_t id, std::int64_t lead);
   void CheckEarlierSchedule(std::uint32_t id);
 
   Service GetTesselScheduler();
@@ -58,7 +59,7 @@ class Scheduler final : public Logic<IScheduler> {
   std::map<std::uint32_t, std::int64_t> m_clocks;  // by which each schedule was set or met
   std::map<std::uint32_t, Wish> m_refused;
 
-  // Held while an event is set or deleted: an older wish must not overtake a newer one.
+  // Held while an event is set, moved or deleted: an older wish must not overtake a newer one.
   std::recursive_mutex m_wishLock;
   RetriedStep m_fulfilRefused = MakeRetriedStep([this] { return FulfilRefusedWishes(); });
 };

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <optional>
+#include <thread>
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/schedule.h"
@@ -154,6 +156,45 @@ TEST_F(SchedulerTest, GoesOnWhenTheClockWasSetRightWhileTheProductWasOff) {
   EXPECT_EQ(scheduler().GetSchedule(1, {}), qon::sOk);
   clock.Advance(60 * kMinute);
   EXPECT_THAT(TakeEvents(), ElementsAre(1));
+}
+
+TEST_F(SchedulerTest, KeepsDelaysWhenTheSchedulerIsBusyAsTheClockIsSetRight) {
+  clock.SetTime(kNow + 3650 * kFileTimeDay);
+  scheduler().SetSimpleSchedule(1, {.delay = 3600, .name = "Once", .flag = true});
+  product->core.Signals().OnStop();  // it forgets the service that it knows
+  product->core.tasks.SetResult("GetService scheduler", qon::eNotReady);
+  clock.SetTime(kNow);
+  product->core.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+  product->core.tasks.SetResult("GetService scheduler", 0);
+  clock.Advance(60 * kMinute);
+  EXPECT_THAT(TakeEvents(), ElementsAre(1));
+}
+
+TEST_F(SchedulerTest, MovesNothingThatIsDeletedMeanwhile) {
+  constexpr int kRounds = 2000;
+  std::atomic<int> begun{0}, done{0};
+  const auto wait = [](const std::atomic<int>& reached, int round) {
+    while (reached != round) std::this_thread::yield();
+  };
+  std::jthread mover([&] {
+    for (int round = 1; round <= kRounds; ++round) {
+      wait(begun, round);
+      product->core.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
+      done = round;
+    }
+  });
+  int left = 0;
+  for (int round = 1; round <= kRounds; ++round) {
+    clock.SetTime(kNow + kFileTimeDay);
+    scheduler().SetSimpleSchedule(1, {.delay = 3600, .name = "Once", .flag = true});
+    clock.SetTime(kNow);
+    begun = round;
+    for (int i = 0; i < round % 20; ++i) scheduler().GetSchedule(1, {});
+    scheduler().DeleteSchedule(1);
+    wait(done, round);
+    left += scheduler().GetSchedule(1, {}) != qon::eNotFound;
+  }
+  EXPECT_EQ(left, 0);
 }
 
 TEST_F(SchedulerTest, WaitsForTheProductWithWhatIsDue) {
