@@ -5,6 +5,7 @@
 #include "qon/query_interface_cast.h"
 #include "qon/system.h"
 #include "qon/trace.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 namespace {
@@ -12,6 +13,9 @@ namespace {
 constexpr const char* kSource = "include\\wud_platform/common/async_http_request";
 constexpr std::uint16_t kFirstFailedStatus = 300;
 constexpr std::uint32_t kUnknownTime = 0xFFFFFFFF;
+
+// Requests end in destructors, too, where nothing may be thrown.
+void Guarded(const std::function<result_t()>& call) { qon::Guard(ModuleTracer().Get(), call); }
 
 }  // namespace
 
@@ -102,7 +106,7 @@ void AsyncHttpRequest::Cancel(bool notify) {
 }
 
 AsyncHttpRequest::CompletionCallback AsyncHttpRequest::End(State state) {
-  m_timer->Stop(this);
+  Guarded([this] { return m_timer->Stop(this); });
   // These go after the lock is left: they may hold whoever owns this request.
   CompletionCallback completion;
   ProgressCallback progress;
@@ -117,8 +121,8 @@ AsyncHttpRequest::CompletionCallback AsyncHttpRequest::End(State state) {
     if (isOpen) m_abandonedRequests.push_back(request);
     m_state = state;
   }
-  if (isOpen) request->Cancel();
-  if (m_networkEvents) m_networkEvents->Unsubscribe(this);
+  if (isOpen) Guarded([&] { return request->Cancel(); });
+  if (m_networkEvents) Guarded([this] { return m_networkEvents->Unsubscribe(this); });
   return completion;
 }
 
@@ -140,7 +144,7 @@ void AsyncHttpRequest::Complete(qon::IHttpRequest* request, result_t result) {
     m_result = m_state == State::kInternetLost ? qon::eUnspecified : result;
     m_state = State::kCompleted;
   }
-  m_timer->Stop(this);
+  Guarded([this] { return m_timer->Stop(this); });
   m_timer->RunOnce(this, 1);
 }
 

@@ -1,6 +1,6 @@
 // Each call of the host's services, of its task manager and of its scheduler fails once: in the
 // first steps after an installation, on an ordinary day, over a sleep and a standby. The next day
-// is like that of a machine on which nothing has failed.
+// is like that of a machine on which nothing has failed. At the stop a failure ends nobody early.
 //
 // Each life is a process of its own, which tells how it has gone line by line.
 #include <gmock/gmock.h>
@@ -25,7 +25,8 @@ using fake::Refusals;
 using Lines = std::vector<std::string>;
 
 constexpr int kShares = 16;
-const std::string kCalled = "called ";
+constexpr int kStop = 5;
+const std::string kCalled = "called ", kAtTheStop = "at the stop ";
 
 std::string TextOf(const Refusals::Operation& operation) {
   std::ostringstream text;
@@ -34,7 +35,7 @@ std::string TextOf(const Refusals::Operation& operation) {
 }
 
 struct Fault {
-  int day = 0;  // 0 is the start
+  int day = 0;  // 0 is the start, kStop the end
   Refusals::Operation operation{};
   int call = 0;
   Refusals::Failure failure{};
@@ -121,11 +122,13 @@ void Live(const Fault& fault, const Tell& tell) {
     if (day == fault.day) refusals.FailOnce(fault.operation, fault.call, fault.failure);
   };
   const auto end = [&](int day) {
-    for (const auto& [operation, calls] : refusals.TakeCalls()) {
+    const auto called = refusals.TakeCalls();
+    for (const auto& [operation, calls] : called) {
       std::ostringstream line;
       line << kCalled << day << ' ' << operation.service << ' ' << operation.slot << ' ' << calls;
       if (fault.call == 0 && !fault.isForGood) tell(line.str());
     }
+    return called;
   };
   begin(0);
   life.Start();
@@ -141,12 +144,15 @@ void Live(const Fault& fault, const Tell& tell) {
   for (const std::string& line : TakeOrders(life)) tell(line);
   for (const std::string& line : Describe(life)) tell(line);
   refusals.TakeCalls();
+  begin(kStop);
   life.Stop();
+  const auto called = end(kStop);
+  if (fault.day == kStop) return;
   // Those who tell the product events are left as often as they were subscribed to. Timers may
   // still wait for this or that.
-  for (const auto& [operation, calls] : refusals.TakeCalls()) {
+  for (const auto& [operation, calls] : called) {
     if (operation.service == qon::ITimer::iid) continue;
-    tell("at the stop " + TextOf(operation) + " called " + std::to_string(calls));
+    tell(kAtTheStop + TextOf(operation) + " called " + std::to_string(calls));
   }
 }
 
@@ -197,8 +203,11 @@ TEST_P(Refusing, OnceIsForgottenTheNextDay) {
   const Lines healthy = LiveWith({});
   const std::vector<Fault> faults = ListFaults(healthy);
   ASSERT_GT(faults.size(), 1000u);
+  Lines beforeTheStop = healthy;
+  std::erase_if(beforeTheStop, [](const auto& line) { return line.starts_with(kAtTheStop); });
   ForEach(faults, 32, [&](const Fault& fault) {
-    EXPECT_THAT(Compare(healthy, LiveWith(fault)), ::testing::IsEmpty())
+    EXPECT_THAT(Compare(fault.day == kStop ? beforeTheStop : healthy, LiveWith(fault)),
+                ::testing::IsEmpty())
         << "Day " << fault.day << ", " << TextOf(fault.operation) << ", call " << fault.call
         << (fault.failure == Refusals::Failure::kRefusal ? " refused" : " threw");
   });

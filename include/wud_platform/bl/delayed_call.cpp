@@ -44,7 +44,8 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   // Under the lock, so that a later request is not cancelled with it.
   void Cancel() {
     std::scoped_lock lock(m_lock);
-    if (std::exchange(m_isAwaited, false)) m_timer->Cancel(this);
+    if (!std::exchange(m_isAwaited, false)) return;
+    qon::Guard(ModuleTracer().Get(), [this] { return m_timer->Cancel(this); });
   }
 
   void Stop() {
@@ -55,7 +56,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
       m_isAwaited = false;
       std::swap(timer, m_timer);
     }
-    if (timer) timer->Stop(this);
+    if (timer) qon::Guard(ModuleTracer().Get(), [&] { return timer->Stop(this); });
   }
 
  private:

@@ -118,7 +118,8 @@ qon::result_t LogicFrequencyLimiter::Stop() {
     std::scoped_lock lock(m_lock);
     timer = m_timer;
   }
-  return timer ? timer->Stop(m_timerCallback.Get()) : qon::sOk;
+  if (!timer) return qon::sOk;
+  return qon::Guard(m_tracer.Get(), [&] { return timer->Stop(m_timerCallback.Get()); });
 }
 
 }  // namespace bl

@@ -1,7 +1,6 @@
 #include "net_watch_controller.h"
 
-#include "platform/tessel/task_manager.h"
-#include "wud_platform/bl/bl_core.h"
+#include "platform/tessel/task_names.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -10,19 +9,15 @@ const LogicConstructor kConstructor = Constructs<NetWatchController>(0x8C677082)
 
 NetWatchController::NetWatchController(LogicEnvironment& environment)
     : Logic(environment, "NetWatchController") {
-  Connect(Signals().OnStartupDelayed, &NetWatchController::Acquire);
+  AddConnection(Signals().OnStartupDelayed.Connect(
+      GetTrackingPtr(), [this] { RetryUntilDone([this] { return Acquire(); }); }));
 }
 
-void NetWatchController::Acquire() {
-  const auto core = Environment().Core();
-  tessel::ITaskManager* tasks = core ? core->TaskManager() : nullptr;
+result_t NetWatchController::Acquire() {
   std::scoped_lock lock(Lock());
-  if (m_netWatch || !tasks) return;
+  if (m_netWatch) return qon::sFalse;
   QON_TRACE(Tracer(), 700) << "Acquire NetWatch";
-  tessel::Object* service = nullptr;
-  tasks->GetService(core.get(), tessel::task_service::kNetWatch, &service);
-  if (!service) return;
-  m_netWatch = {service, [tasks](tessel::Object* object) { tasks->ReleaseService(object); }};
+  return GetTaskManagerService(Environment(), tessel::task_service::kNetWatch, m_netWatch);
 }
 
 void NetWatchController::GiveBack() {

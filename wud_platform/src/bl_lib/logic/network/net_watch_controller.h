@@ -2,9 +2,7 @@
 // end of the product.
 #pragma once
 
-#include <memory>
-
-#include "platform/tessel/root.h"
+#include "common/task_manager_service.h"
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
@@ -15,10 +13,10 @@ class NetWatchController final : public Logic<> {
   ~NetWatchController() override { GiveBack(); }
 
  private:
-  void Acquire();
+  result_t Acquire();
   void GiveBack();
 
-  std::shared_ptr<tessel::Object> m_netWatch;  // guarded by the component's lock
+  TaskManagerService m_netWatch;  // guarded by the component's lock
 };
 
 }  // namespace bl

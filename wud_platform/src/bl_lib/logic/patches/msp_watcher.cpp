@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "apply_patch_package.h"
+#include "common/task_manager_service.h"
 #include "common/wildcard.h"
 #include "platform/tessel/crypto_helper.h"
 #include "platform/tessel/records/profile.h"
@@ -254,15 +255,12 @@ void MspWatcher::ApplyExclusions(Packages& packages) const {
 }
 
 void MspWatcher::DropUntrusted(Packages& packages) const {
-  const auto core = Environment().Core();
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  qon::Check(core && tasks, kSource, 132);
-  tessel::Object* service = nullptr;
-  qon::CheckResult(tasks->GetService(core.get(), tessel::task_service::kCryptoHelper, &service),
-                   kSource, 133);
-  const std::shared_ptr<tessel::Object> release(
-      service, [tasks](tessel::Object* held) { tasks->ReleaseService(held); });
-  auto* crypto = dynamic_cast<tessel::ICryptoHelper*>(service);
+  qon::Check(Environment().GetTM(), kSource, 132);
+  TaskManagerService service;
+  qon::CheckResult(
+      GetTaskManagerService(Environment(), tessel::task_service::kCryptoHelper, service), kSource,
+      133);
+  auto* crypto = dynamic_cast<tessel::ICryptoHelper*>(service.get());
   qon::Check(crypto, kSource, 134);
 
   std::vector<const PatchPackageRecord*> refused;

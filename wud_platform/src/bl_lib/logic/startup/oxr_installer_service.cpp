@@ -1,6 +1,6 @@
 #include "oxr_installer_service.h"
 
-#include "platform/tessel/task_manager.h"
+#include "common/task_manager_service.h"
 #include "platform/tessel/task_names.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
@@ -117,18 +117,12 @@ OxrInstallerService::OxrInstallerService(LogicEnvironment& environment,
   Connect(Signals().OnStop, &OxrInstallerService::ReleaseProductServices);
 }
 
-OxrInstallerService::~OxrInstallerService() { ReleaseProductServices(); }
-
 // They end with the product, while installers may still hold this service.
 void OxrInstallerService::ReleaseProductServices() {
-  tessel::IProductServices* services;
-  {
-    std::scoped_lock lock(Lock());
-    services = std::exchange(m_productServices, nullptr);
-    m_isInitDone = false;
-  }
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (tasks && services) tasks->ReleaseService(services);
+  std::shared_ptr<tessel::IProductServices> released;  // outside the lock
+  std::scoped_lock lock(Lock());
+  released.swap(m_productServices);
+  m_isInitDone = false;
 }
 
 result_t OxrInstallerService::OnObjectInitDone() {
@@ -137,23 +131,21 @@ result_t OxrInstallerService::OnObjectInitDone() {
 }
 
 // Asked for when somebody needs them: the product starts without them, too.
-tessel::IProductServices* OxrInstallerService::GetProductServices() {
+std::shared_ptr<tessel::IProductServices> OxrInstallerService::GetProductServices() {
   std::scoped_lock lock(Lock());
   if (m_productServices || !m_isInitDone) return m_productServices;
-  const auto core = Environment().Core();
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  qon::Check(core && tasks, kSource, 144);
-  tessel::Object* services = nullptr;
-  qon::CheckResult(tasks->GetService(core.get(), tessel::task_service::kProductServices, &services),
-                   kSource, 144);
-  return m_productServices = static_cast<tessel::IProductServices*>(services);
+  TaskManagerService service;
+  qon::CheckResult(
+      GetTaskManagerService(Environment(), tessel::task_service::kProductServices, service),
+      kSource, 144);
+  return m_productServices = std::static_pointer_cast<tessel::IProductServices>(service);
 }
 
 result_t OxrInstallerService::GetProductService(const std::u16string& name,
                                                 IProductService** service) {
   return Guard([&] {
     if (!service) return qon::eInvalidArgument;
-    tessel::IProductServices* services = GetProductServices();
+    const auto services = GetProductServices();
     if (!services) return qon::eInvalidState;
     std::unique_ptr<tessel::IProductService> found;
     const result_t result = services->CreateSession(name.c_str(), &found);
