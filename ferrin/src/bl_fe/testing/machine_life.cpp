@@ -350,6 +350,11 @@ void MachineLife::LiveADay() {
   WriteDiary();
 }
 
+void MachineLife::LiveAMinute() {
+  m_clock.Advance(60'000);
+  product.WaitForTasks();
+}
+
 void MachineLife::EndUpdate() {
   if (m_world.isUpdateServerThere) {
     m_diary.basesTime = qon::GetCurrentUtcTime();
