@@ -3,8 +3,6 @@
 // alone.
 #include <benchmark/benchmark.h>
 
-#include <memory>
-
 #include "platform/tessel/messages.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"

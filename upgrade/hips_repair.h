@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/tessel/records/hips_settings.h"
-#include "platform/tessel/task_manager.h"
+#include "platform/tessel/records/profile.h"
 #include "qon/record.h"
 
 namespace bl::upgrade {

@@ -1,7 +1,6 @@
 #include "upgrade/qon_settings_operations.h"
 
 #include "common/product_version_info.h"
-#include "platform/product/product_info.h"
 #include "platform/testing/file_names.h"
 #include "platform/testing/full_disk.h"
 #include "platform/windows/file.h"

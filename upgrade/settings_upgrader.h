@@ -49,9 +49,8 @@ class SettingsUpgrader {
   ExternalUpgrades& Externals() { return m_externals; }
 
   // The modes are those of IProductSettingsUpgrader. Settings that the task manager has refused to
-  // store are a failure. After a failure the profiles that were made on
-  // the way are gone again, and so are all temporary files; what the running product got by then
-  // stays with it.
+  // store are a failure. After a failure the profiles that were made on the way are gone again, and
+  // so are all temporary files; what the running product got by then stays with it.
   result_t Upgrade(ISourceFilePreparer* preparer, const std::u16string& path, std::uint32_t mode);
 
  private:

@@ -19,7 +19,6 @@
 #include "platform/testing/task_services.h"
 #include "platform/windows/registry.h"
 #include "qon/filesystem.h"
-#include "upgrade/migrations/old_settings.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"

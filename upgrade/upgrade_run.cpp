@@ -1,6 +1,5 @@
 #include "upgrade/upgrade_run.h"
 
-#include <algorithm>
 #include <set>
 
 #include "qon/exception.h"

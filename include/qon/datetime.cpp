@@ -11,7 +11,7 @@ namespace {
 
 constexpr char kSource[] = "include\\qon\\system\\datetime\\windows/datetime";
 constexpr std::uint64_t kYearOneToFileTime = 504911232000000000;
-constexpr std::int64_t kMinute = 600000000, kDay = 24 * 60 * kMinute;
+constexpr std::int64_t kMinute = in_file_time::kMinute, kDay = in_file_time::kDay;
 
 using YearFunction = bool(std::uint16_t, TimeZoneInformation&);
 

@@ -223,7 +223,7 @@ TEST_F(TaskManager, SchedulesStartTasks) {
 }
 
 TEST_F(TaskManager, SchedulesKeepTheirTimeOfDayThroughRestartsAndAWrongClock) {
-  constexpr std::uint64_t kSecond = 10'000'000;
+  using qon::in_file_time::kSecond;
   constexpr std::uint64_t kDay = 86400 * kSecond;
   const std::uint64_t threeOClock = 150'000 * kDay + 3 * 3600 * kSecond;
   clock.SetTime(threeOClock + 365 * kDay - 3600 * kSecond);  // a year ahead

@@ -6,7 +6,6 @@
 #include <typeinfo>
 
 #include "platform/qon/root_locator.h"
-#include "platform/tessel/scheduler.h"
 #include "platform/tessel/task_names.h"
 #include "platform/testing/product_host.h"
 

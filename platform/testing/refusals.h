@@ -17,7 +17,7 @@
 #include <mutex>
 #include <set>
 
-#include "platform/qon/service_locator.h"
+#include "qon/object.h"
 
 namespace fake {
 

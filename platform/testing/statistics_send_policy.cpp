@@ -34,10 +34,8 @@ result_t StatisticsSendPolicy::IsSendNeeded(const std::u16string& name) {
 
 bool StatisticsSendPolicy::HasConsent() const {
   const auto membership = qon::TryGetInterface<bl::INyqMembershipCheck>(m_locator);
-  const auto agreement = qon::TryGetInterface<bl::IEula>(m_locator);
-  bool isAccepted = false;
-  return membership && membership->CheckMembership() == qon::sOk && agreement &&
-         qon::QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
+  return membership && membership->CheckMembership() == qon::sOk &&
+         bl::IsAgreementAccepted(qon::TryGetInterface<bl::IEula>(m_locator));
 }
 
 }  // namespace fake

@@ -82,6 +82,35 @@ bool MakeExecutable(const std::string& path) {
   return true;
 }
 
+// Closes what it was given.
+class Descriptor {
+ public:
+  explicit Descriptor(int number = -1) : m_number(number) {}
+  ~Descriptor() { Close(); }
+  Descriptor(const Descriptor&) = delete;
+
+  void Set(int number) { m_number = number; }
+  int Get() const { return m_number; }
+  int Release() { return std::exchange(m_number, -1); }
+  void Close() {
+    if (m_number >= 0) ::close(Release());
+  }
+
+ private:
+  int m_number;
+};
+
+struct PipeEnds {
+  bool Open() {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) return false;
+    input.Set(ends[0]);
+    output.Set(ends[1]);
+    return true;
+  }
+  Descriptor input, output;
+};
+
 // Between fork and exec only calls that need no lock are allowed. A script has no image: its reader
 // opens it by its name.
 [[noreturn]] void RunChild(int image, const char* path, char** arguments, char** environment,
@@ -114,41 +143,30 @@ bool SuspendedProcess::Create(const ProcessStart& start) {
   std::vector<std::string> environment = MakeEnvironment(start.environment);
   const std::vector<char*> argv = Pointers(arguments), envp = Pointers(environment);
   // What runs is what is there now, as on Windows, whatever takes its place before Resume.
-  const int image = ::open(path.c_str(), O_PATH | O_CLOEXEC);
-  if (image < 0) return FailWithErrno(errno);
-  int gate[2], report[2];
-  if (::pipe2(gate, O_CLOEXEC) != 0) {
-    const int error = errno;
-    ::close(image);
-    return FailWithErrno(error);
-  }
-  if (::pipe2(report, O_CLOEXEC) != 0) {
-    const int error = errno;
-    ::close(image), ::close(gate[0]), ::close(gate[1]);
-    return FailWithErrno(error);
-  }
+  const Descriptor image(::open(path.c_str(), O_PATH | O_CLOEXEC));
+  PipeEnds gate, report;
+  if (image.Get() < 0 || !gate.Open() || !report.Open()) return FailWithErrno(errno);
   // The program becomes nobody's child, so that nobody has to collect it.
   const pid_t middle = ::fork();
   if (middle == 0) {
-    ::close(gate[1]);
+    gate.output.Close();
     const pid_t child = ::fork();
     if (child == 0) {
-      RunChild(image, path.c_str(), const_cast<char**>(argv.data()),
-               const_cast<char**>(envp.data()), start.standardInput, gate[0]);
+      RunChild(image.Get(), path.c_str(), const_cast<char**>(argv.data()),
+               const_cast<char**>(envp.data()), start.standardInput, gate.input.Get());
     }
-    const bool told = ::write(report[1], &child, sizeof child) == sizeof child;
+    const bool told = ::write(report.output.Get(), &child, sizeof child) == sizeof child;
     ::_exit(told ? 0 : 1);
   }
   const int error = errno;
-  ::close(image), ::close(gate[0]), ::close(report[1]);
-  m_gate = gate[1];
+  report.output.Close();  // or the end of the one in the middle would not be seen
+  m_gate = gate.output.Release();
   pid_t child = -1;
   if (middle > 0) {
-    while (::read(report[0], &child, sizeof child) < 0 && errno == EINTR) {
+    while (::read(report.input.Get(), &child, sizeof child) < 0 && errno == EINTR) {
     }
     ::waitpid(middle, nullptr, 0);
   }
-  ::close(report[0]);
   if (child <= 0) return FailWithErrno(middle < 0 ? error : EAGAIN);
   m_id = static_cast<std::uint32_t>(child);
   return true;

@@ -1,7 +1,6 @@
 // Programs that the module starts, and the end of those that others have started.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <map>
 #include <mutex>

@@ -14,7 +14,6 @@
 #include <tuple>
 
 #include "platform/testing/drive_root.h"
-#include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
 #include "platform/windows/native_file.h"

@@ -4,7 +4,6 @@
 
 #include <sys/xattr.h>
 
-#include <cerrno>
 #include <filesystem>
 #include <sstream>
 

@@ -1,5 +1,6 @@
 #include "reporting/intake/detection_reports.h"
 
+#include "platform/tessel/records/object_kinds.h"
 #include "platform/tessel/task_names.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
@@ -232,9 +233,9 @@ void ForEachDownload(const Detection& detection, Event event, const auto& report
   event.processId = detection.threat.GetUniquePidOrPid();
   for (const product::ObjectInfo& object : detection.threat.CollectDetectedObjects()) {
     event.url = object.name;
-    event.objectType = object.type == 0x5004    ? WebAVObjectTypeEnum::Script
-                       : object.type == 0x10006 ? WebAVObjectTypeEnum::URL
-                                                : WebAVObjectTypeEnum::File;
+    event.objectType = object.type == tessel::object_kind::kScript ? WebAVObjectTypeEnum::Script
+                       : object.type == tessel::object_kind::kUrl  ? WebAVObjectTypeEnum::URL
+                                                                   : WebAVObjectTypeEnum::File;
     report(event);
   }
 }

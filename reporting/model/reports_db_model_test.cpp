@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <set>
 
+#include "qon/datetime.h"
 #include "reporting/model/reports_db_model.h"
 
 namespace bl::reporting {
@@ -78,6 +79,6 @@ class CountsByKey final : public StatisticsWriter {
 
 // The start of the quarter of an hour or of the day (UTC) that a time lies in.
 constexpr qon::FileTime QuarterOfHour(qon::FileTime time) { return time - time % 9'000'000'000; }
-constexpr qon::FileTime DayOf(qon::FileTime time) { return time - time % 864'000'000'000; }
+constexpr qon::FileTime DayOf(qon::FileTime time) { return time - time % qon::in_file_time::kDay; }
 
 }  // namespace bl::reporting

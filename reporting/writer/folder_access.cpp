@@ -23,7 +23,7 @@ bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
   if (!windows::GetFileAccessList(file, list)) return fail("Failed to get dacl: ");
   list.push_back({*windows::ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_ALL,
                   windows::OBJECT_INHERIT_ACE});
-  return windows::SetFileAccessList(file, std::move(list)) || fail("Failed to set dacl: ");
+  return windows::SetFileAccessList(file, list) || fail("Failed to set dacl: ");
 }
 
 }  // namespace bl::reporting

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/records/product_settings.h"
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "reporting/model/records/antispam.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -24,10 +25,10 @@ constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
 constexpr std::uint32_t kLongestStop = 5000;
 constexpr std::uint32_t kLongestClearing = 30'000;
-constexpr std::uint32_t kFirstLimitsDelay = 5 * 60 * 1000;
-constexpr std::uint32_t kCheckDelay = 5 * 60 * 1000;
-constexpr std::uint32_t kLimitsPeriod = 24 * 60 * 60 * 1000;
-constexpr std::uint32_t kStatisticsPeriod = 15 * 60 * 1000;
+constexpr std::uint32_t kFirstLimitsDelay = 5 * qon::in_milliseconds::kMinute;
+constexpr std::uint32_t kCheckDelay = 5 * qon::in_milliseconds::kMinute;
+constexpr std::uint32_t kLimitsPeriod = qon::in_milliseconds::kDay;
+constexpr std::uint32_t kStatisticsPeriod = 15 * qon::in_milliseconds::kMinute;
 
 ApplicationLookups MakeLookups(ApplicationFinder& applications) {
   return {[&applications](std::uint64_t id) { return applications.OfProcess(id); },

@@ -19,6 +19,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/threat_context.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -28,7 +29,7 @@ namespace {
 
 using namespace product::threat_action;
 
-constexpr std::uint64_t kDay = 864'000'000'000;
+using qon::in_file_time::kDay;
 constexpr std::uint32_t kUsersOwn = 3;  // a value of the full scan's settings
 
 struct Disk {

@@ -104,7 +104,7 @@ TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
 
 // Its clock begins in the same year each time, until the network tells the right one.
 TEST_F(LifeCycle, KnowsRestartsOfAMachineThatForgetsTheTime) {
-  constexpr std::uint64_t kMinute = 600'000'000;
+  using qon::in_file_time::kMinute;
   constexpr std::uint64_t kWrong = fake::StoppedClock::kDefaultTime, kRight = 2 * kWrong;
   const struct {
     std::uint64_t now;

@@ -17,6 +17,7 @@
 #include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "platform/windows/file.h"
+#include "qon/datetime.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
@@ -382,7 +383,7 @@ TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
 }
 
 TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
-  constexpr std::uint64_t kDay = 864'000'000'000;
+  using qon::in_file_time::kDay;
   const struct {
     const char* what;
     std::function<void()> change;

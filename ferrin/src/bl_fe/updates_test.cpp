@@ -21,7 +21,7 @@ using ::testing::EndsWith;
 using ::testing::IsEmpty;
 using ::testing::Not;
 
-constexpr std::uint64_t kMinute = 600'000'000;  // of file times
+using qon::in_file_time::kMinute;
 
 class Updates : public ::testing::Test {
  protected:

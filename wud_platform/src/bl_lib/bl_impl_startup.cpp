@@ -23,6 +23,7 @@
 namespace bl {
 namespace {
 
+using qon::in_file_time::kMillisecond;
 constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
 constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
 
@@ -112,7 +113,7 @@ result_t BlImpl::ObjectInitDone() {
 bool BlImpl::UpdateLastStartTime() {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   const auto last = GetPersistentValue<std::uint64_t>(m_lastStart);
-  const std::uint64_t osStart = now - windows::GetTickCount64() * 10'000;
+  const std::uint64_t osStart = now - windows::GetTickCount64() * kMillisecond;
   QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
   QON_TRACE(Tracer(), 700) << "Last start time is " << DescribeTime(last);
   QON_TRACE(Tracer(), 700) << "OS start time is " << qon::FormatFileTimeUtc(osStart);
@@ -141,7 +142,7 @@ bool BlImpl::UpdateLastStartTime() {
 // The next start compares its time with that of this one.
 void BlImpl::OnSystemTimeChanged() {
   if (m_startTick == 0) return;
-  const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * 10'000;
+  const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * kMillisecond;
   const std::uint64_t start = windows::GetSystemTimeAsFileTime() - sinceStart;
   m_settingsTakeover.OnClockSet(start - GetPersistentValue<std::uint64_t>(m_lastStart));
   SetPersistentValue(m_lastStart, start);

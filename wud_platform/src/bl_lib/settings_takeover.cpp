@@ -9,6 +9,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/file.h"
+#include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 #include "upgrade/refusals.h"
@@ -20,7 +21,7 @@ namespace {
 
 using qon::result_t;
 
-constexpr std::uint64_t kLongestWait = 3ull * 24 * 60 * 60 * 10'000'000;
+constexpr std::uint64_t kLongestWait = 3 * qon::in_file_time::kDay;
 
 qon::objptr_t<IPersistentValue> OpenTime(const qon::objptr_t<IPersistentStorage>& storage,
                                          const char* name) {

@@ -8,7 +8,6 @@
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/tessel_imports.h"
 
 namespace bl {

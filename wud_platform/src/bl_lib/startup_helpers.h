@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "platform/qon/service_locator.h"
 #include "platform/tessel/records/profile.h"

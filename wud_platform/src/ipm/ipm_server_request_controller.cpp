@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/tessel/records/schedule.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -11,8 +12,9 @@ namespace {
 
 constexpr const char* kSource = "ipm_server_request_controller";
 constexpr std::uint32_t kSchedule = 0x17E831DD;
-// Seconds. Whatever the server says, it is neither flooded nor forgotten.
-constexpr std::uint32_t kShortestPeriod = 60, kLongestPeriod = 7 * 24 * 3600;
+// Whatever the server says, it is neither flooded nor forgotten.
+constexpr std::uint32_t kShortestPeriod = qon::in_seconds::kMinute;
+constexpr std::uint32_t kLongestPeriod = 7 * qon::in_seconds::kDay;
 
 }  // namespace
 

@@ -75,7 +75,6 @@ class IPMService final
 
   void OnLocalizationChanged(const std::string&, const std::string&) { m_content.FollowLocale(); }
   bool IsUpdateEnabled();
-  bool IsAgreementAccepted();
   void OnNetworkSuspended(bool isSuspended);
   result_t StartUpdate();
   result_t RunUpdate();

@@ -35,18 +35,13 @@ result_t IPMService::Poke(PokeReason reason) {
   });
 }
 
+// Requests tell of the machine. Who has not accepted the agreement yet has agreed to nothing.
 bool IPMService::IsUpdateEnabled() {
   const result_t result = m_cloudSwitch->GetState();
   QON_TRACE(Tracer(), 600) << "NyqSwitch is " << qon::Hex(result);
   qon::CheckResult(result, kSource, 732);
-  return result == qon::sOk && IsAgreementAccepted();
-}
-
-// Requests tell of the machine. Who has not accepted the agreement yet has agreed to nothing.
-bool IPMService::IsAgreementAccepted() {
-  const auto agreement = qon::TryGetInterface<IEula>(GetServiceLocator());
-  bool isAccepted = false;
-  return agreement && qon::QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
+  return result == qon::sOk &&
+         IsAgreementAccepted(qon::TryGetInterface<IEula>(GetServiceLocator()));
 }
 
 void IPMService::OnNetworkSuspended(bool isSuspended) {

@@ -29,10 +29,9 @@ const LogicConstructor kConstructor = Constructs<ForceUpdateSettingsExporter, IP
 
 ForceUpdateSettingsExporter::ForceUpdateSettingsExporter(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
-    : Logic(environment, "ProductUpdate"),
+    : PipelinedLogic(environment, "ProductUpdate"),
       m_shouldSaveSettings(OpenPersistentValue<bool>(storage, "ForceUpdateSettingsExporter",
-                                                     "ShouldSaveSettings", false)),
-      m_pipeline(CreatePipeline()) {
+                                                     "ShouldSaveSettings", false)) {
   Connect(Signals().OnProductStateChanged, &ForceUpdateSettingsExporter::OnProductStateChange);
   Connect(Signals().OnStop, &ForceUpdateSettingsExporter::OnGoingToStop);
   Connect(Signals().OnScheduledEvent, &ForceUpdateSettingsExporter::OnSchedule);
@@ -65,8 +64,7 @@ void ForceUpdateSettingsExporter::AddSchedule() const {
 result_t ForceUpdateSettingsExporter::RequestExport() {
   Work none = Work::kNone;
   if (!m_work.compare_exchange_strong(none, Work::kQueued)) return qon::sOk;
-  const auto task = LogicPipelineTask::Create([this] { RunQueuedExport(); }, u"ProductUpdate");
-  const bool isQueued = !IsStopping() && m_pipeline->Enqueue(task.Get()) >= 0;
+  const bool isQueued = !IsStopping() && PostTask([this] { RunQueuedExport(); }) >= 0;
   Work queued = Work::kQueued;
   if (!isQueued) m_work.compare_exchange_strong(queued, Work::kNone);
   return qon::sOk;

@@ -7,12 +7,11 @@
 
 #include "wud_platform/bl/interfaces/force_update_settings_exporter.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl::product_update {
 
-class ForceUpdateSettingsExporter final : public Logic<IForceUpdateSettingsExporter> {
+class ForceUpdateSettingsExporter final : public PipelinedLogic<IForceUpdateSettingsExporter> {
  public:
   ForceUpdateSettingsExporter(LogicEnvironment& environment,
                               const qon::objptr_t<IPersistentStorage>& storage);
@@ -35,7 +34,6 @@ class ForceUpdateSettingsExporter final : public Logic<IForceUpdateSettingsExpor
 
   const qon::objptr_t<IPersistentValue> m_shouldSaveSettings;
   std::atomic<Work> m_work{Work::kNone};
-  const qon::objptr_t<ILogicPipeline> m_pipeline;
 };
 
 }  // namespace bl::product_update

@@ -1,4 +1,5 @@
 #include "wud_platform/src/product_update/product_update.h"
+#include "platform/testing/machine.h"
 
 #include <gmock/gmock.h>
 

@@ -13,4 +13,10 @@ struct IEula : qon::IObject {
   virtual qon::result_t IsAccepted(bool& accepted) { return qon::eNotImplemented; }
 };
 
+// No as long as nobody can tell: nothing may leave the machine then.
+inline bool IsAgreementAccepted(const qon::objptr_t<IEula>& agreement) {
+  bool isAccepted = false;
+  return agreement && qon::QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
+}
+
 }  // namespace bl

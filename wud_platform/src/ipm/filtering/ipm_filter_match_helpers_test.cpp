@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "qon/datetime.h"
 #include "qon/exception.h"
 #include "qon/utf.h"
 
@@ -58,7 +59,7 @@ TEST(FilterValues, Ranges) {
 }
 
 TEST(FilterValues, WindowsOfTime) {
-  constexpr std::uint64_t kSecond = 10000000;
+  using qon::in_file_time::kSecond;
   constexpr std::uint64_t k2015 = 130645440000000000;
   constexpr std::uint64_t k2099 = 157168512000000000;
   const std::string open = std::to_string(kEndOfTime);

@@ -6,7 +6,6 @@
 
 #include "platform/testing/drive_root.h"
 #include "platform/testing/host.h"
-#include "platform/testing/machine.h"
 #include "platform/windows/named_event.h"
 
 namespace bl::product_update {

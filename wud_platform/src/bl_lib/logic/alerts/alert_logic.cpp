@@ -5,6 +5,7 @@
 #include "common/address_credentials.h"
 #include "common/notification_settings.h"
 #include "platform/product/anti_malware.h"
+#include "platform/product/application_control.h"
 #include "platform/product/safe_browsers.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "common/alert_routing.h"
-#include "platform/product/application_control.h"
 #include "wud_platform/bl/interfaces/alert_decider.h"
 #include "wud_platform/bl/logic_base.h"
 

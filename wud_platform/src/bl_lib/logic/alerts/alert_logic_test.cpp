@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/product/application_control.h"
 #include "platform/product/safe_browsers.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/testing/clock.h"

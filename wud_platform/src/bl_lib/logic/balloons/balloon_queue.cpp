@@ -4,6 +4,7 @@
 
 #include "common/notification_settings.h"
 #include "platform/tessel/messages.h"
+#include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -412,9 +413,9 @@ void BalloonQueue::ScheduleBalloons(std::optional<std::uint64_t> uptime) {
   const std::uint64_t passed = uptime.value_or(0);
   if (passed >= kSettlingTime) return ShowBalloonsNow();
   const std::uint64_t delay = kSettlingTime - passed;
-  QON_TRACE(Tracer(), 700) << "Set balloons delay schedule for " << delay / 10'000'000
-                           << " seconds";
-  m_delay.Start(static_cast<std::uint32_t>(delay / 10'000));
+  QON_TRACE(Tracer(), 700) << "Set balloons delay schedule for "
+                           << delay / qon::in_file_time::kSecond << " seconds";
+  m_delay.Start(static_cast<std::uint32_t>(delay / qon::in_file_time::kMillisecond));
 }
 
 void BalloonQueue::ShowBalloonsNow() {

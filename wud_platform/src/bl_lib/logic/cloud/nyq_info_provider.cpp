@@ -105,8 +105,7 @@ bool NyqInfoProvider::IsEulaAccepted() {
     std::scoped_lock lock(Lock());
     eula = m_eula;
   }
-  bool isAccepted = false;
-  return eula && qon::QON_SUCCEEDED(eula->IsAccepted(isAccepted)) && isAccepted;
+  return IsAgreementAccepted(eula);
 }
 
 void NyqInfoProvider::TurnOnIfEulaAccepted() {

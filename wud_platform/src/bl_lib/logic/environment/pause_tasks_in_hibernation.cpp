@@ -3,6 +3,7 @@
 #include "platform/qon/system_uptime.h"
 #include "platform/tessel/messages.h"
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -11,7 +12,7 @@ namespace bl {
 namespace {
 
 constexpr const char* kMode = resource_saving_mode::kHibernation;
-constexpr std::int64_t kFileTimeMillisecond = 10'000;
+constexpr std::int64_t kFileTimeMillisecond = qon::in_file_time::kMillisecond;
 
 // All in milliseconds.
 constexpr std::int64_t kShortSleep = 90'000;

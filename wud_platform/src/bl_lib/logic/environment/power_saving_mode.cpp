@@ -105,8 +105,7 @@ result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types
     tessel::cTaskSchedule schedule = profile.m_cfg.schedule;
     SetFlag(schedule);
     if (schedule.flags == profile.m_cfg.schedule.flags) continue;
-    const result_t stored =
-        tasks ? tasks->SetProfileInfo(profile.name, schedule) : qon::eNotInitialized;
+    const result_t stored = tasks->SetProfileInfo(profile.name, schedule);
     if (!qon::QON_SUCCEEDED(stored)) result = stored;
   }
   return result;

@@ -1,6 +1,7 @@
 #include "user_activities.h"
 
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -9,7 +10,7 @@ namespace {
 // Ticks have 32 bits: their difference is right across their end, too.
 qon::FileTime TimeOfTick(std::uint32_t tickCount) {
   const auto age = static_cast<std::uint32_t>(windows::GetTickCount64()) - tickCount;
-  return qon::GetCurrentUtcTime() - std::uint64_t{age} * 10'000;
+  return qon::GetCurrentUtcTime() - age * qon::in_file_time::kMillisecond;
 }
 
 }  // namespace

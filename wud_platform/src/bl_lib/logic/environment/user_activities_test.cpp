@@ -5,13 +5,14 @@
 
 #include "platform/testing/clock.h"
 #include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
 namespace {
 
 constexpr qon::FileTime kStart = fake::StoppedClock::kDefaultTime;
-constexpr qon::FileTime kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 
 TEST(UserActivities, TellsOfTimesThatMoveOn) {
   fake::StoppedClock clock;

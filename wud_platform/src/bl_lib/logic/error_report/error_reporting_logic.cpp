@@ -12,6 +12,7 @@
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
+#include "qon/datetime.h"
 #include "qon/security_token.h"
 #include "report_cleanup.h"
 #include "report_collection.h"
@@ -24,7 +25,8 @@ namespace {
 constexpr const char* kSource = "logic\\error_report\\error_reporting_logic";
 constexpr result_t eSendingInProgress = qon::Code(0xA1910002);
 constexpr std::uint32_t kCheckSchedule = 0x6C39F479, kRemovalSchedule = 0x938F52BC;
-constexpr std::uint32_t kRemovalPeriod = 24 * 60 * 60, kFirstRemoval = 60;  // seconds
+constexpr std::uint32_t kRemovalPeriod = qon::in_seconds::kDay,
+                        kFirstRemoval = qon::in_seconds::kMinute;
 constexpr std::uint32_t kCollectAfterCrash = 2;
 constexpr std::uint32_t kSystemInfoAnswer = 0x400;
 constexpr std::size_t kMaxPath = 260;

@@ -239,7 +239,7 @@ result_t Scheduler::DeleteSchedule(std::uint32_t id) {
 result_t Scheduler::Fulfil(std::uint32_t id, const Wish& wish) {
   std::scoped_lock wishing(m_wishLock);
   const result_t result = TellScheduler(id, wish);
-  const bool isRefused = !qon::QON_SUCCEEDED(result) && (wish.schedule || result != qon::eNotFound);
+  const bool isRefused = IsRefused(wish, result);
   {
     std::scoped_lock lock(Lock());
     m_refused.erase(id);
@@ -247,6 +247,11 @@ result_t Scheduler::Fulfil(std::uint32_t id, const Wish& wish) {
   }
   if (isRefused) m_fulfilRefused.TakeLater();
   return result;
+}
+
+// An event that is to be deleted may be gone already.
+bool Scheduler::IsRefused(const Wish& wish, result_t result) {
+  return !qon::QON_SUCCEEDED(result) && (wish.schedule || result != qon::eNotFound);
 }
 
 result_t Scheduler::TellScheduler(std::uint32_t id, const Wish& wish) {
@@ -274,7 +279,7 @@ result_t Scheduler::FulfilRefusedWishes() {
   result_t result = qon::sOk;
   for (const auto& [id, wish] : refused) {
     const result_t told = TellScheduler(id, wish);
-    if (!qon::QON_SUCCEEDED(told) && (wish.schedule || told != qon::eNotFound)) {
+    if (IsRefused(wish, told)) {
       result = told;
       continue;
     }

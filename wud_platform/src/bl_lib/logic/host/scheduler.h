@@ -49,6 +49,7 @@ class Scheduler final : public Logic<IScheduler> {
   template <class Call>
   result_t CallScheduler(Call call);
   result_t Fulfil(std::uint32_t id, const Wish& wish);
+  static bool IsRefused(const Wish& wish, result_t result);
   result_t TellScheduler(std::uint32_t id, const Wish& wish);
   result_t FulfilRefusedWishes();
   std::optional<Wish> GetRefusedWish(std::uint32_t id);

@@ -7,6 +7,7 @@
 #include "common/localized_texts.h"
 #include "common/product_version_info.h"
 #include "common/valid_utf16.h"
+#include "platform/qon/localization.h"
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/shell_link.h"

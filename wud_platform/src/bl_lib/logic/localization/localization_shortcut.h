@@ -5,7 +5,6 @@
 
 #include <string>
 
-#include "platform/qon/localization.h"
 #include "platform/qon/storage.h"
 #include "wud_platform/bl/logic_base.h"
 

@@ -12,16 +12,18 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/network_cost.h"
+#include "qon/datetime.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
 namespace {
 
+using qon::in_file_time::kDay;
+using qon::in_file_time::kMillisecond;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using windows::NetworkCostType;
-constexpr std::uint64_t kMillisecond = 10'000, kDay = 24 * 3'600'000 * kMillisecond;
 
 struct TaskManager final : qon::Object<IResourceSavingTaskManager> {
   qon::result_t EnableMode(const std::string&) override { return Note("hold back"); }

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "platform/qon/curl_client.h"
+#include "platform/testing/accounts.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/http_server.h"

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/accounts.h"
 #include "platform/testing/network.h"
 #include "wud_platform/src/bl_lib/logic/network/testing/proxy_test_host.h"
 

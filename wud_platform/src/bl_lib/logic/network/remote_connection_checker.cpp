@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "caller_service_locator.h"
+#include "common/product_version_info.h"
 #include "platform/product/process_monitor.h"
 #include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"

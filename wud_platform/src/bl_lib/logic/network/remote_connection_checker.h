@@ -2,7 +2,6 @@
 // of the shell runs in a foreign program: it gets no more than it needs, whatever that program is.
 #pragma once
 
-#include "common/product_version_info.h"
 #include "signature/module_check.h"
 #include "wud_platform/bl/interfaces/remote_connection_checker.h"
 #include "wud_platform/bl/logic_base.h"

@@ -18,7 +18,7 @@ struct Lifetime {
 
 inline Lifetime BeginLife(std::uint32_t timeToLive) {
   const qon::FileTime now = qon::GetCurrentUtcTime();
-  return {now, now + std::uint64_t{timeToLive} * 10'000};
+  return {now, now + timeToLive * qon::in_file_time::kMillisecond};
 }
 
 // 0 when it is over. After the clock was set back, a life may be still to begin, and has all of it.
@@ -26,7 +26,7 @@ inline std::uint32_t RemainingTime(const Lifetime& life) {
   // Older files have lost some of it between two looks at the clock.
   constexpr std::uint64_t kLongest = kWithoutEnd - 1'000;
   const auto milliseconds = [](qon::FileTime from, qon::FileTime to) {
-    return from < to ? (to - from) / 10'000 : 0;
+    return from < to ? (to - from) / qon::in_file_time::kMillisecond : 0;
   };
   const std::uint64_t whole = milliseconds(life.begin, life.end);
   if (whole >= kLongest) return kWithoutEnd;

@@ -1,6 +1,7 @@
 #include "protection_start_controller.h"
 
 #include "platform/tessel/task_manager.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -8,7 +9,7 @@ namespace {
 
 using tessel::profile::kProtection;
 
-constexpr std::uint32_t kLongestWait = 10 * 60 * 1000;
+constexpr std::uint32_t kLongestWait = 10 * qon::in_milliseconds::kMinute;
 
 bool IsProtection(const tessel::cProfileBase& task) { return task.name == kProtection; }
 

@@ -170,8 +170,8 @@ result_t QscanSchedule::TryStartScheduledQscan() {
   const auto product = GetStateProvider();
   if (!product ||
       !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
-    if (!IsWaiting(GetState()))
-      StopQscan();  // unless another task has begun, and it was postponed again
+    // Another task may have begun, and postponed it again.
+    if (!IsWaiting(GetState())) StopQscan();
     return qon::sFalse;
   }
   SetState(QscanState::kStarted);

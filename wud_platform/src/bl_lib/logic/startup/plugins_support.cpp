@@ -38,9 +38,9 @@ const LogicConstructor kConstructor =
 
 PluginsSupportLogic::PluginsSupportLogic(LogicEnvironment& environment,
                                          const qon::objptr_t<IPersistentStorage>& storage)
-    : Logic(environment, "PluginsSupport"),
-      m_installed(OpenPersistentValue<std::uint32_t>(storage, "", "PluginsInstalled", kAllPlugins)),
-      m_notifications(CreatePipeline()) {
+    : PipelinedLogic(environment, "PluginsSupport"),
+      m_installed(
+          OpenPersistentValue<std::uint32_t>(storage, "", "PluginsInstalled", kAllPlugins)) {
   Connect(Signals().OnPostInstall, &PluginsSupportLogic::OnPostInstall);
 }
 
@@ -115,11 +115,9 @@ void PluginsSupportLogic::SetPluginInstalled(std::uint32_t browsers, bool instal
   std::scoped_lock lock(Lock());
   const auto before = GetPersistentValue<std::uint32_t>(m_installed);
   SetPersistentValue(m_installed, installed ? before | browsers : before & ~browsers);
-  if (IsStopping()) return;
-  const auto notify = [this, browsers, installed] {
+  PostTask([this, browsers, installed] {
     NotifySinks(&IPluginsSupportEvents::OnPluginsInstalledChanged, browsers, installed);
-  };
-  m_notifications->Enqueue(LogicPipelineTask::Create(notify, u"PluginsSupport").Get());
+  });
 }
 
 // Windows 10 comes without the old browser's plug-in.

@@ -4,14 +4,13 @@
 
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
-#include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/pipelined_logic.h"
 
 namespace bl {
 
 class PluginsSupportLogic final
-    : public Logic<IPluginsDeviceId, IPluginsSupport,
-                   EventsSubscriptionImpl<IPluginsSupportEventsSubscription>> {
+    : public PipelinedLogic<IPluginsDeviceId, IPluginsSupport,
+                            EventsSubscriptionImpl<IPluginsSupportEventsSubscription>> {
  public:
   PluginsSupportLogic(LogicEnvironment& environment,
                       const qon::objptr_t<IPersistentStorage>& storage);
@@ -28,7 +27,6 @@ class PluginsSupportLogic final
   void SetPluginInstalled(std::uint32_t browsers, bool installed);
 
   const qon::objptr_t<IPersistentValue> m_installed;  // a mask; changed under the component's lock
-  const qon::objptr_t<ILogicPipeline> m_notifications;
 };
 
 }  // namespace bl

@@ -37,8 +37,8 @@ std::uint64_t ToDetectTime(std::uint32_t seconds) {
 }
 
 bool IsBlockedWebAddress(const DetectEvent& event) {
-  constexpr std::uint32_t kUrl = 0x10006, kMalware = 3;
-  return event.web && event.object.m_nObjectType == kUrl &&
+  constexpr std::uint32_t kMalware = 3;
+  return event.web && event.object.m_nObjectType == tessel::object_kind::kUrl &&
          event.object.m_nDetectType == kMalware &&
          event.object.m_sTaskType == tessel::task_type::kHttpScan;
 }

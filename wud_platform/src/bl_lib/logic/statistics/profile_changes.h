@@ -8,8 +8,8 @@
 
 namespace bl {
 
-// What a user has changed of a task, as statistics name it. Passwords and the names of
-// users are named, but not told.
+// What a user has changed of a task, as statistics name it. Passwords and the names of users are
+// named, but not told.
 std::vector<SettingsChange> GetProfileChanges(const tessel::cCfg& old, const tessel::cCfg& now);
 
 }  // namespace bl

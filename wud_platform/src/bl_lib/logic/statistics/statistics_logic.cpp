@@ -122,15 +122,10 @@ void StatisticsLogic::RefreshNyqMembership() {
     QON_TRACE(Tracer(), 300) << "NYQ settings are unavailable, error " << qon::Hex(result);
     return;
   }
-  const bool isAllowed = membership->CheckMembership() == qon::sOk && IsAgreementAccepted();
+  const bool isAllowed = membership->CheckMembership() == qon::sOk &&
+                         IsAgreementAccepted(qon::TryGetInterface<IEula>(GetServiceLocator()));
   AllowGathering(question, isAllowed);
   QON_TRACE(Tracer(), 500) << "Using NYQ is " << (isAllowed ? "on" : "off");
-}
-
-bool StatisticsLogic::IsAgreementAccepted() const {
-  const auto agreement = qon::TryGetInterface<IEula>(GetServiceLocator());
-  bool isAccepted = false;
-  return agreement && QON_SUCCEEDED(agreement->IsAccepted(isAccepted)) && isAccepted;
 }
 
 // What waits for its batch when the user leaves would be sent when he takes part again. Whoever has

@@ -73,7 +73,6 @@ class StatisticsLogic final
   void OnProductStateChanged(const ProductStateChange&);
 
   void RefreshNyqMembership();
-  bool IsAgreementAccepted() const;
   void AllowGathering(std::uint32_t question, bool isAllowed);
   bool IsGatheringAllowed() const { return m_initialized && m_nyqAllowed; }
   // Whether the settings differ from those that were there.

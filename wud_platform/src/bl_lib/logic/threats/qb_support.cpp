@@ -1,5 +1,6 @@
 #include "qb_support.h"
 
+#include "platform/tessel/records/product_settings.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/scheduler.h"

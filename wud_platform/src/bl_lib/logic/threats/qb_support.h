@@ -4,7 +4,6 @@
 
 #include "common/age_clock.h"
 #include "platform/product/threats.h"
-#include "platform/tessel/records/product_settings.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 

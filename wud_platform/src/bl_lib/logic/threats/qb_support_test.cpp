@@ -6,6 +6,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/threats.h"
 #include "platform/windows/file.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/settings_takeover.h"
@@ -103,7 +104,7 @@ TEST_F(QbSupportTest, DeletesNothingByLimitsThatAreNotTheUsers) {
 }
 
 TEST_F(QbSupportTest, DeletesNothingWhileTheClockIsAhead) {
-  constexpr std::uint64_t kDay = 864'000'000'000;
+  using qon::in_file_time::kDay;
   const auto now = qon::GetCurrentUtcTime();
   core.Signals().OnStartupDelayed();
   EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));

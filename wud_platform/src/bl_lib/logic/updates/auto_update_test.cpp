@@ -24,7 +24,7 @@ using tessel::PowerEvent;
 using tessel::ScheduleMode;
 
 constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
-constexpr std::uint64_t kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 constexpr std::int64_t kMinute = 60;
 
 struct LastUpdate final : qon::Object<IUpdateState> {

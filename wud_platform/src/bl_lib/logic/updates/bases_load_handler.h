@@ -28,7 +28,6 @@ class BasesLoadHandler final
  private:
   void OnStartupDelayed();
   result_t CatchUp();
-  // Runs the actions one after another, in their order, away from the engine's threads.
 
   void ProcessBasesLoaded(BasesInfoEventReason reason);
   result_t TellOfLoadedBases();

@@ -5,8 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
-#include "platform/testing/update_events.h"
-#include "wud_platform/bl/interfaces/product_state_items.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -27,7 +26,7 @@ using ::testing::IsEmpty;
 using Items = std::vector<std::string>;
 
 constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
-constexpr std::uint64_t kDay = 864'000'000'000;
+using qon::in_file_time::kDay;
 constexpr std::uint64_t kHour = 3'600'000;  // milliseconds
 
 struct Agreement final : qon::Object<IEula> {

@@ -1,7 +1,5 @@
 #include "reboot_after_update.h"
 
-#include <algorithm>
-
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/logic_constructor.h"

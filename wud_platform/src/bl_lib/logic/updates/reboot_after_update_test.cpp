@@ -4,6 +4,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/update_events.h"
+#include "qon/datetime.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -12,7 +13,7 @@ namespace {
 using product::IUpdateProcessEvents;
 using Calls = std::vector<std::string>;
 
-constexpr std::uint64_t kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 
 // Notes times as seconds from now.
 class Manager final : public qon::Object<IRebootManager> {

@@ -9,6 +9,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/system_info.h"
+#include "qon/datetime.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -18,7 +19,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-constexpr std::uint64_t kSecond = 10'000'000;
+using qon::in_file_time::kSecond;
 constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
 
 class UiLoadControlTest : public ::testing::Test {

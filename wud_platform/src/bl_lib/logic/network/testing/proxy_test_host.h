@@ -5,7 +5,6 @@
 #include <functional>
 #include <semaphore>
 
-#include "platform/testing/accounts.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "wud_platform/bl/interfaces/ui_service_locator.h"
