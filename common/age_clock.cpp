@@ -14,7 +14,9 @@ qon::FileTime AgeClock::Now() { return std::min(Reached(), qon::GetCurrentUtcTim
 
 qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
   using qon::in_file_time::kDay;
-  const qon::FileTime now = Now();
+  const qon::FileTime reached = Reached(), clock = qon::GetCurrentUtcTime();
+  if (clock + kDay < reached) return 0;
+  const qon::FileTime now = std::min(reached, clock);
   return now - std::min(now, days * kDay);
 }
 

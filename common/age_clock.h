@@ -24,6 +24,7 @@ class AgeClock {
   explicit AgeClock(qon::FileTime reached = 0);
 
   qon::FileTime Now();
+  // Nothing is too old while the machine's clock is behind: it may have been further behind before.
   qon::FileTime DaysAgo(std::uint32_t days);
   // What is to be kept for the next run. It goes back as slowly as it goes on: some machines start
   // each day in the year 2000, until their clock is set.

@@ -68,14 +68,21 @@ class OldReports::Removal {
       : m_reports(reports), m_model(reports.m_model), m_db(db), m_mayGoOn(mayGoOn) {}
 
   void RemoveBefore(qon::FileTime oldest) {
-    const auto time = static_cast<std::int64_t>(oldest);
-    Repeat([&] { return DeleteEvents("timestamp<? order by timestamp", time, kPiece); });
+    RemoveBefore(m_model.BaseTable(), oldest);
     for (const auto& table : m_model.PlainTables()) RemoveBefore(*table, oldest);
   }
 
   void RemoveBefore(const TableModel& table, qon::FileTime oldest) {
     if (table.TimeColumn().empty()) return;
-    Repeat([&] { return DeleteRows(table, table.TimeColumn() + "<?", oldest, kPiece); });
+    const std::string condition = "rowid>? and rowid<=? and " + table.TimeColumn() + "<?";
+    const auto time = static_cast<std::int64_t>(oldest);
+    std::int64_t done = -1;
+    while (m_goesOn) {
+      const std::int64_t last = FindLastOld(table, done, time);
+      if (last == done) return;
+      DeletePiece([&] { return Delete(table, condition, {done, last, time}, kPiece); });
+      done = last;
+    }
   }
 
   // Visits to sites and sessions of programs can take more room than the reports, and must not push
@@ -110,17 +117,31 @@ class OldReports::Removal {
   }
 
  private:
-  template <class Delete>
-  std::int64_t DeletePiece(Delete deleteRows) {
+  using Values = std::initializer_list<std::int64_t>;
+
+  template <class Action>
+  std::int64_t DeletePiece(Action deleteRows) {
     const std::int64_t deleted = deleteRows();
     m_removed += deleted;
     if (deleted > 0) m_goesOn = m_mayGoOn();
     return deleted;
   }
-  template <class Delete>
-  void Repeat(Delete deleteRows) {
-    while (m_goesOn && DeletePiece(deleteRows) == kPiece) {
+
+  // Looks at one piece behind `last`, up to the first recent row. Rows are numbered as they come,
+  // so that those behind a recent one are recent, too, whatever their time: malware may have set
+  // the clock back to be rid of its detection. Rows from a clock that was ahead tell nothing of
+  // others.
+  std::int64_t FindLastOld(const TableModel& table, std::int64_t last, std::int64_t oldest) {
+    const auto now = static_cast<std::int64_t>(qon::GetCurrentUtcTime());
+    Statement rows = m_db.Prepare("select rowid," + table.TimeColumn() + " from " + table.Name() +
+                                  " where rowid>? order by rowid limit ?;");
+    rows.Bind(last).Bind(kPiece);
+    while (rows.Step().HasRow()) {
+      const std::int64_t time = rows.GetInt64(1);
+      if (time >= oldest && time <= now) break;
+      last = rows.GetInt64(0);
     }
+    return last;
   }
 
   std::int64_t DeleteFromLargest(std::int64_t rows) {
@@ -131,19 +152,25 @@ class OldReports::Removal {
       const std::int64_t count = EstimateRows(m_db, *table);
       if (count > most) most = count, largest = table.get();
     }
-    if (largest == &m_model.BaseTable()) return DeleteEvents("id>=? order by id", 0, rows);
-    return DeleteRows(*largest, "rowid>=? order by rowid", 0, rows);
+    return Delete(*largest, "rowid>=? order by rowid", {0}, rows);
+  }
+
+  std::int64_t Delete(const TableModel& table, const std::string& condition, Values values,
+                      std::int64_t most) {
+    return &table == &m_model.BaseTable() ? DeleteEvents(condition, values, most)
+                                          : DeleteRows(table, condition, values, most);
   }
 
   // Each event has its row in the one table that it names. What still runs keeps its row, which is
   // only updated later on.
-  std::int64_t DeleteEvents(const std::string& condition, std::int64_t value, std::int64_t most) {
+  std::int64_t DeleteEvents(const std::string& condition, Values values, std::int64_t most) {
     std::vector<std::pair<std::int64_t, std::int64_t>> events;
     {
       Statement found =
           m_db.Prepare("select id,tableId from TaskEvent where id not in (" +
                        std::string(kEventsOfRunningTasks) + ") and " + condition + " limit ?;");
-      found.Bind(value).Bind(most);
+      for (const std::int64_t value : values) found.Bind(value);
+      found.Bind(most);
       while (found.Step().HasRow()) events.emplace_back(found.GetInt64(0), found.GetInt64(1));
     }
     const ForeignKeysOff foreignKeysOff(m_db);
@@ -160,13 +187,13 @@ class OldReports::Removal {
     return events.size();
   }
 
-  std::int64_t DeleteRows(const TableModel& table, const std::string& condition,
-                          std::uint64_t value, std::int64_t most) {
-    m_db.Prepare("delete from " + table.Name() + " where rowid in (select rowid from " +
-                 table.Name() + " where " + condition + " limit ?);")
-        .Bind(value)
-        .Bind(most)
-        .StepDone();
+  std::int64_t DeleteRows(const TableModel& table, const std::string& condition, Values values,
+                          std::int64_t most) {
+    Statement statement =
+        m_db.Prepare("delete from " + table.Name() + " where rowid in (select rowid from " +
+                     table.Name() + " where " + condition + " limit ?);");
+    for (const std::int64_t value : values) statement.Bind(value);
+    statement.Bind(most).StepDone();
     return m_db.GetChanges();
   }
 

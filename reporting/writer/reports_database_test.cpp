@@ -327,6 +327,48 @@ TEST_F(ReportsDatabaseTest, OldReportsGoInPieces) {
   EXPECT_LT(std::stoi(Query("pragma page_count")), pages);
 }
 
+// Malware may set it back, and some machines start in the year 2000 each day.
+TEST_F(ReportsDatabaseTest, WhatComesWhileTheClockIsBehindStaysAsLongAsItsNeighbours) {
+  database.MakeReady();
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const auto addAt = [&](qon::FileTime time) {
+    clock.SetTime(time);
+    Add(2);
+    database.KeepAges();
+    database.Connection()->Exec(
+        "insert into ParentalControlWebSiteStatistics values ('child', 'site', 0, 1, 0, " +
+        std::to_string(time) + ")");
+  };
+  const auto count = [&] {
+    ApplyLimits({.days = 1});
+    return Query(
+        "select (select count(*) from TaskEvent) || ' ' ||"
+        "(select count(*) from ParentalControlWebSiteStatistics)");
+  };
+  addAt(now);
+  addAt(now / 2);
+  clock.SetTime(now / 4 * 3);
+  EXPECT_EQ(count(), "4 2");
+  addAt(now);
+  EXPECT_EQ(count(), "6 3");
+  clock.Advance(2 * kDayOfMilliseconds);
+  addAt(qon::GetCurrentUtcTime());
+  EXPECT_EQ(count(), "2 1");
+}
+
+// They keep their place until their time has come, and the limit holds for those behind them.
+TEST_F(ReportsDatabaseTest, ReportsOfAClockThatWasAheadKeepNoOthers) {
+  database.MakeReady();
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  clock.SetTime(now * 2);
+  Add(3'000);
+  clock.SetTime(now);
+  Add(10);
+  clock.Advance(2 * kDayOfMilliseconds);
+  ApplyLimits({.days = 1});
+  EXPECT_EQ(Events(), 3'000);
+}
+
 TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
   database.MakeReady();
   Add(1);

@@ -537,13 +537,13 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   changed.EnableSelfProtection = 0;
   core.Signals().OnSettingsApplied(settings);
   Start();
-  Flush();
   const auto addOld = [&](int days) {
     Read("insert into TaskEvent values (NULL, 1, 2, " +
          std::to_string(qon::GetCurrentUtcTime() - days * 864'000'000'000) + ")");
   };
   addOld(11);
   addOld(9);
+  Flush();
   clock.Advance(5 * 60 * 1000);
   AwaitResult("select count(*) from TaskEvent", "2");
   core.calls->Take();
