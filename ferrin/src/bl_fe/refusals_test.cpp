@@ -141,7 +141,7 @@ void Live(const Fault& fault, const Tell& tell) {
   }
   life.product.calls->Take();
   life.LiveADay();
-  life.LiveAMinute();  // for what a start that was put off by a second does a second later
+  life.LiveAMoment();  // for what a start that was put off by a second does a second later
   for (const std::string& line : TakeOrders(life)) tell(line);
   for (const std::string& line : Describe(life)) tell(line);
   refusals.TakeCalls();

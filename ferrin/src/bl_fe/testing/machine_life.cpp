@@ -350,8 +350,8 @@ void MachineLife::LiveADay() {
   WriteDiary();
 }
 
-void MachineLife::LiveAMinute() {
-  m_clock.Advance(60'000);
+void MachineLife::LiveAMoment() {
+  m_clock.Advance(5000);
   product.WaitForTasks();
 }
 

@@ -61,7 +61,7 @@ class MachineLife {
   void Start();
   void Stop();
   void LiveADay();
-  void LiveAMinute();
+  void LiveAMoment();
   // Keeps the host's own memory for the next life. The product's is on the drives at any moment.
   void Save() const;
 
