@@ -62,7 +62,8 @@ result_t SafeBrowserProfilesController::Start() {
   }
   // Those that refuse are asked again anyway.
   if (!m_isListening.exchange(true)) {
-    SubscribeEvents<product::IUiHostEventsSource>(this);
+    SubscribeEvents<product::IUiHostEventsSource>(this, nullptr,
+                                                  [this] { HandleStartedUiSessions(); });
     SubscribeEvents<product::ISafeBrowsersEventsSource>(this);
   }
   HandleStartedUiSessions();

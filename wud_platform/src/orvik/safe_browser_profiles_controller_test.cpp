@@ -5,6 +5,7 @@
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/testing/accounts.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/machine.h"
@@ -66,6 +67,7 @@ class SafeBrowserProfilesControllerTest : public ::testing::Test {
     return std::find(list.begin(), list.end(), entry) != list.end();
   }
 
+  fake::StoppedClock clock;
   fake::DriveRoot drives;
   fake::Machine machine;
   TestCore core;
@@ -93,6 +95,15 @@ TEST_F(SafeBrowserProfilesControllerTest, HasPlugInsInstalledIntoEachProfileOnce
   EXPECT_THAT(PathsOf(2), IsEmpty());
   EXPECT_THAT(PathsOf(3), IsEmpty());
   EXPECT_TRUE(IsOpenTo(std::u16string(kFolder) + u"\\" + kSid, kSid));
+}
+
+TEST_F(SafeBrowserProfilesControllerTest, KnowsWhoCameBeforeItHeardOfUsers) {
+  core.Get<fake::UiHostEvents>().Refuse(qon::eLocked);
+  core.Signals().OnStartupDelayed();
+  core.Get<fake::UiHosts>().Set({1});
+  core.Get<fake::UiHostEvents>().Refuse(qon::sOk);
+  clock.Advance(1'000);
+  EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff+"));
 }
 
 TEST_F(SafeBrowserProfilesControllerTest, HearsOfABrowserWhileItStoresSettings) {

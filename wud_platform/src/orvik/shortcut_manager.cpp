@@ -49,12 +49,15 @@ FerrinShortcutsManager::FerrinShortcutsManager(LogicEnvironment& environment)
 }
 
 void FerrinShortcutsManager::OnStartup(bool) {
-  SubscribeEvents<product::IUiHostEventsSource>(this);
-  RetryUntilDone([this] {
-    std::vector<Bank> banks;
-    const result_t result = GetBanksConfiguration(banks);
-    return qon::QON_SUCCEEDED(result) ? CreateShortcutsForSessions(banks) : result;
-  });
+  const auto createShortcuts = [this] {
+    RetryUntilDone([this] {
+      std::vector<Bank> banks;
+      const result_t result = GetBanksConfiguration(banks);
+      return qon::QON_SUCCEEDED(result) ? CreateShortcutsForSessions(banks) : result;
+    });
+  };
+  SubscribeEvents<product::IUiHostEventsSource>(this, nullptr, createShortcuts);
+  createShortcuts();
 }
 
 result_t FerrinShortcutsManager::OnUiHostStarted(std::uint32_t processId) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/com_state.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/environment.h"
@@ -31,6 +32,7 @@ class ShortcutManagerTest : public ::testing::Test {
     return windows::GetFileAttributes(path) != windows::INVALID_FILE_ATTRIBUTES;
   }
 
+  fake::StoppedClock clock;
   fake::DriveRoot drives;
   fake::Machine machine;
   TestEnvironment host;
@@ -70,6 +72,18 @@ TEST_F(ShortcutManagerTest, GivesEachUserTheShortcutsOnce) {
   host.Get<fake::UiHostEvents>().Fire(&product::IUiHostEvents::OnUiHostStarted, 70u);
   EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
   EXPECT_EQ(manager->RecreateShortcuts(70), qon::sOk);
+  EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
+}
+
+TEST_F(ShortcutManagerTest, GivesThemToWhoCameBeforeItHeardOfUsers) {
+  host.Get<fake::BankConfigurations>().Set(
+      {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}});
+  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  host.Get<fake::UiHostEvents>().Refuse(qon::eLocked);
+  host.signals->OnStartup(false);
+  const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
+  host.Get<fake::UiHostEvents>().Refuse(qon::sOk);
+  clock.Advance(1'000);
   EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
 }
 

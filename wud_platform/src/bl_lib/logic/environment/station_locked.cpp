@@ -15,7 +15,7 @@ StationLocked::StationLocked(LogicEnvironment& environment)
       })) {
   Connect(Signals().OnStartupDelayed, &StationLocked::OnStartupDelayed);
   Connect(Signals().OnStop, &StationLocked::OnStop);
-  SubscribeEvents<qon::ISessionEventsSource>(this, &m_sessionEvents);
+  SubscribeEvents<qon::ISessionEventsSource>(this, &m_sessionEvents, [this] { LookAgain(); });
 }
 
 // A look that fails must not keep tasks waiting for ever, as a locked station would its user.

@@ -70,6 +70,20 @@ TEST_F(StationLockedTest, AFailedLookKeepsNothing) {
   EXPECT_THAT(changes, ElementsAre(true));
 }
 
+// It has missed who came and went until then.
+TEST_F(StationLockedTest, LooksAgainOnceItHearsOfSessions) {
+  auto& events = host.Get<fake::SessionEvents>();
+  events.Refuse(qon::eNotReady);
+  const auto late = MakeLogic<StationLocked>(host.Environment());
+  LockConsole(true);
+  host.signals->OnStartupDelayed();
+  EXPECT_TRUE(late->IsStationLocked());
+  LockConsole(false);
+  events.Refuse(qon::sOk);
+  clock.Advance(600'000);
+  EXPECT_FALSE(late->IsStationLocked());
+}
+
 TEST_F(StationLockedTest, FollowsTheSessionEvents) {
   const struct {
     SessionChange change;

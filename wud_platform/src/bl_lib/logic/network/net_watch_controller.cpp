@@ -16,8 +16,10 @@ NetWatchController::NetWatchController(LogicEnvironment& environment)
 result_t NetWatchController::Acquire() {
   std::scoped_lock lock(Lock());
   if (m_netWatch) return qon::sFalse;
-  QON_TRACE(Tracer(), 700) << "Acquire NetWatch";
-  return GetTaskManagerService(Environment(), tessel::task_service::kNetWatch, m_netWatch);
+  const result_t result =
+      GetTaskManagerService(Environment(), tessel::task_service::kNetWatch, m_netWatch);
+  if (qon::QON_SUCCEEDED(result)) QON_TRACE(Tracer(), 700) << "Acquire NetWatch";
+  return result;
 }
 
 void NetWatchController::GiveBack() {

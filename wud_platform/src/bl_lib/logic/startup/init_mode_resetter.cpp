@@ -25,7 +25,8 @@ InitModeResetter::InitModeResetter(LogicEnvironment& environment)
   Connect(Signals().OnStop, &InitModeResetter::ReleaseAll);
   Connect(Signals().OnGuiReady, &InitModeResetter::OnGuiReady);
   Connect(Signals().OnGuiDisconnected, &InitModeResetter::OnGuiDisconnected);
-  SubscribeEvents<qon::ISessionEventsSource>(this);
+  SubscribeEvents<qon::ISessionEventsSource>(this, nullptr,
+                                             [this] { m_findActiveSessions.Take(); });
 }
 
 result_t InitModeResetter::WaitForInitModeEnd() {

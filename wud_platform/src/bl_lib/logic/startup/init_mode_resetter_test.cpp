@@ -154,6 +154,26 @@ TEST_F(InitModeResetterThreads, LetsNobodyAtTheMachineWaitForTheAbsent) {
   for (auto& other : others) EXPECT_EQ(other.get(), 0);
 }
 
+TEST_F(InitModeResetterThreads, SeesWhoHasLeftBeforeItHeardOfSessions) {
+  auto& events = core.Get<fake::SessionEvents>();
+  events.Refuse(qon::eLocked);
+  const auto late = MakeLogic<InitModeResetter>(core.Environment());
+  machine->sessions = {{.id = 1}, {.id = 2}};
+  for (const std::uint32_t id : {1, 2}) {
+    machine->processes.push_back({.id = id + 6, .sessionId = id});
+    core.Signals().OnGuiReady(id + 6);
+  }
+  EXPECT_EQ(late->WaitForInitModeEnd(), 0);
+  auto second = std::async(std::launch::async, [&] { return late->WaitForInitModeEnd(); });
+  while (core.tracer->Text().find("waiting for init mode end") == std::string::npos) {
+    std::this_thread::yield();
+  }
+  machine->sessions = {{.id = 2}};
+  events.Refuse(qon::sOk);
+  clock.Advance(600'000);
+  EXPECT_EQ(second.get(), 0);
+}
+
 TEST_F(InitModeResetterTest, StartsTheProductHoweverOftenThatIsRefused) {
   core.tasks.SetResult("StartProduct", qon::eLocked);
   EXPECT_EQ(resetter->ResetInitMode(), qon::eLocked);
