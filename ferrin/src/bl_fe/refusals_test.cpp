@@ -2,7 +2,8 @@
 // first steps after an installation, on an ordinary day, over a sleep and a standby. The next day
 // is like that of a machine on which nothing has failed. At the stop a failure ends nobody early.
 //
-// Each life is a process of its own, which tells how it has gone line by line.
+// Each life is a process of its own, which tells how it has gone line by line. With EVERY_REFUSAL=1
+// there is one for each of the calls, without it for some.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -195,7 +196,7 @@ class Refusing : public ::testing::TestWithParam<int> {
   // Visits all cases of this share, or a few of all.
   template <class Case, class Visit>
   static void ForEach(const std::vector<Case>& cases, std::size_t few, Visit visit) {
-    const std::size_t step = std::getenv("SLOW_TESTS") ? 1 : cases.size() / few;
+    const std::size_t step = std::getenv("EVERY_REFUSAL") ? 1 : cases.size() / few;
     for (std::size_t i = GetParam() * step; i < cases.size(); i += kShares * step) visit(cases[i]);
   }
 };
