@@ -5,6 +5,7 @@
 #include "qon/exception.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::upgrade {
 
@@ -17,12 +18,11 @@ inline bool IsRefused(qon::result_t result) {
 // Asks three times at most. What the call throws counts as its refusal.
 template <class Call>
 qon::result_t Insist(const Call& call) {
-  constexpr int kMostCalls = 3;
   qon::result_t result = qon::sOk;
-  for (int calls = 0; calls < kMostCalls; ++calls) {
+  TryThreeTimes([&] {
     result = qon::Guard(ModuleTracer().Get(), call);
-    if (!IsRefused(result)) break;
-  }
+    return IsRefused(result) ? result : qon::sOk;
+  });
   return result;
 }
 

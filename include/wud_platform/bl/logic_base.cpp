@@ -234,10 +234,11 @@ result_t LogicBase::UnsubscribeEvents(int& cookie) {
 // A source that will not let go calls the component for as long as it likes: so the component
 // stays, and with it, by the count of objects, the module.
 result_t LogicBase::EndSubscription(const EventSubscription& subscription, MayStay mayStay) {
-  result_t result = Run(subscription.unsubscribe);
-  for (int tries = 1; !HasLetGo(result) && tries < 3; ++tries) {
+  result_t result = qon::sOk;
+  TryThreeTimes([&] {
     result = Run(subscription.unsubscribe);
-  }
+    return HasLetGo(result) ? qon::sOk : result;
+  });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to unsubscribe events " << qon::Hex(subscription.events)
                              << ", error = " << qon::Hex(result);

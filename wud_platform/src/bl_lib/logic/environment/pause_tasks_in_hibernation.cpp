@@ -7,6 +7,7 @@
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
@@ -140,11 +141,8 @@ void PauseTasksInHibernation::ResumeNyq() {
 // In milliseconds; 0 when nobody knows.
 std::uint64_t PauseTasksInHibernation::GetUptime() const {
   std::uint64_t uptime = 0;
-  const result_t result = TryThreeTimes([&] {
-    qon::objptr_t<system_services::ISystemUptime> service;
-    const result_t found = qon::GetInterface(GetServiceLocator(), service);
-    return qon::QON_SUCCEEDED(found) ? service->GetUptimeFromBoot(uptime) : found;
-  });
+  const result_t result = AskHost<system_services::ISystemUptime>(
+      GetServiceLocator(), [&](auto& service) { return service.GetUptimeFromBoot(uptime); });
   if (qon::QON_SUCCEEDED(result)) return uptime / kFileTimeMillisecond;
   QON_TRACE(Tracer(), 300) << "cannot get system uptime, err = " << qon::Hex(result);
   return 0;
