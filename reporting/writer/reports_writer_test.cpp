@@ -101,6 +101,13 @@ class ReportsWriterThreadsTest : public testing::Test {
   static void AwaitResult(const std::string& sql, const std::string& result) {
     while (Read(sql) != result) std::this_thread::yield();
   }
+  // As another program does, once the writer lets it.
+  static std::unique_ptr<sqlite_wrappers::SqliteDb> LockFile() {
+    auto owner = std::make_unique<sqlite_wrappers::SqliteDb>(kPath, nullptr);
+    owner->WaitForLocks(60'000);
+    owner->Exec("begin immediate");
+    return owner;
+  }
   static NetworkAttackEvent Attack(std::u16string description) {
     NetworkAttackEvent attack;
     attack.attackDescription = std::move(description);
@@ -238,8 +245,7 @@ TEST_F(ReportsWriterThreadsTest, LosesNothingToALockedFile) {
   core.tracer->SetLevel(300);
   int taken = 0;
   {
-    sqlite_wrappers::SqliteDb owner(kPath, nullptr);
-    owner.Exec("begin immediate");
+    const auto owner = LockFile();
     for (int i = 0; i < 1'001; ++i) taken += Publish(Attack(u"")) == qon::sOk;
     AwaitTrace("Cannot write to reports");
     while (Publish(Attack(u"")) == qon::sOk) ++taken;
@@ -254,8 +260,7 @@ TEST_F(ReportsWriterThreadsTest, TheStopWaitsForALockedFile) {
   Start();
   Publish(Attack(u"first"));
   Flush();
-  auto owner = std::make_unique<sqlite_wrappers::SqliteDb>(kPath, nullptr);
-  owner->Exec("begin immediate");
+  auto owner = LockFile();
   Publish(Attack(u"second"));
   std::thread program([&] {
     AwaitTrace("Stopping reports");
