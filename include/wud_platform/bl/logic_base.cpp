@@ -191,11 +191,11 @@ void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscr
   const auto step = std::make_shared<RetriedStep>(
       GetServiceLocator(),
       [this, subscribe, subscription, onLateSuccess, isAsking] {
-        if (IsSubscribed(subscription.events)) return qon::sOk;
         if (isAsking->exchange(true)) return qon::eLocked;
+        const std::shared_ptr<void> asked(nullptr, [isAsking](void*) { *isAsking = false; });
+        if (IsSubscribed(subscription.events)) return qon::sOk;
         result_t result = Run(subscribe);
         if (qon::QON_SUCCEEDED(result)) result = KeepSubscription(subscription, nullptr);
-        *isAsking = false;
         if (qon::QON_SUCCEEDED(result) && onLateSuccess) {
           RetryUntilDone([onLateSuccess] { return onLateSuccess(), qon::sOk; });
         }

@@ -408,5 +408,35 @@ TEST(LogicThreads, MayLeaveWhileEventsArrive) {
   done = true;
 }
 
+// The end of the start and the next try may come at the same time.
+TEST(LogicThreads, SubscribeOnceToASourceThatComesLate) {
+  fake::StoppedClock clock;
+  TestEnvironment host;
+  constexpr int kRounds = 10000;
+  int doubled = 0;
+  std::atomic<int> begun{0}, done{0};
+  std::jthread starter([&] {
+    for (int i = 1; i <= kRounds; ++i) {
+      while (begun != i) std::this_thread::yield();
+      for (int j = 0; j < 3; ++j) host.signals->OnStartupDelayed();
+      done = i;
+    }
+  });
+  for (int i = 1; i <= kRounds; ++i) {
+    const auto logic = MakeLogic<Bare>(host.Environment());
+    std::atomic<bool> isThere{false};
+    std::atomic<int> subscriptions{0};
+    logic->SubscribeEvents([&] { return isThere ? (++subscriptions, qon::sOk) : qon::eLocked; },
+                           [] { return qon::sOk; }, 0x53);
+    isThere = true;
+    begun = i;
+    for (std::atomic<int> delay{0}; delay < i % 97 * 3;) ++delay;
+    clock.Advance(1'000);
+    while (done != i) std::this_thread::yield();
+    doubled += subscriptions != 1;
+  }
+  EXPECT_EQ(doubled, 0);
+}
+
 }  // namespace
 }  // namespace bl
