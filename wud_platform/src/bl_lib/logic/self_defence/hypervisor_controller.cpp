@@ -41,7 +41,8 @@ result_t HypervisorController::TryToStart() {
     m_hypervisor = hypervisor;
     isHeld = true;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_browsers), kSource, 0);
-    SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents);
+    SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents,
+                                                        [this] { UpdateIfHeld(); });
     Update();
   });
   if (isHeld && !qon::QON_SUCCEEDED(result)) LeaveHypervisor();
@@ -109,14 +110,18 @@ void HypervisorController::SetHypervisorAllowed(bool allowed) {
 result_t HypervisorController::OnSafeBrowserEvent(const product::SafeBrowserEvent&, std::uint32_t,
                                                   bool flag) {
   return Guard([&] {
-    std::scoped_lock lock(m_modeLock);
-    if (flag && m_hypervisor) Update();
+    if (flag) UpdateIfHeld();
   });
 }
 
 result_t HypervisorController::Reserved5(const product::SafeBrowserEvent& event,
                                          std::uint32_t processId, bool flag) {
   return OnSafeBrowserEvent(event, processId, flag);
+}
+
+void HypervisorController::UpdateIfHeld() {
+  std::scoped_lock lock(m_modeLock);
+  if (m_hypervisor) Update();
 }
 
 void HypervisorController::Update() {

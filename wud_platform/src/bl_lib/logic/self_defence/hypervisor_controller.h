@@ -32,6 +32,7 @@ class HypervisorController final
   qon::objptr_t<product::IHypervisor> FindHypervisor() const;
   bool IsSupported(product::IHypervisor& hypervisor) const;
   void SetHypervisorAllowed(bool allowed);
+  void UpdateIfHeld();
   void Update();
   std::uint32_t GetHvmMode() const;
   void LeaveHypervisor();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/tessel/records/product_settings.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drivers.h"
 #include "platform/testing/secure_banking.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -27,6 +28,7 @@ class HypervisorControllerTest : public ::testing::Test {
   }
   std::size_t CountSinks() { return core.Get<fake::SafeBrowsersEvents>().CountSinks(); }
 
+  fake::StoppedClock clock;
   TestCore core;
   fake::Hypervisor& hypervisor = core.Get<fake::Hypervisor>();
   const qon::objptr_t<HypervisorController> controller =
@@ -59,6 +61,17 @@ TEST_F(HypervisorControllerTest, IsOnWhileItIsAllowedAndABrowserIsProtected) {
   bool isAllowed = false;
   controller->IsHypervisorAllowed(isAllowed);
   EXPECT_TRUE(isAllowed);
+}
+
+TEST_F(HypervisorControllerTest, SeesABrowserThatCameBeforeItHeardOfBrowsers) {
+  Change(false, true);
+  core.Get<fake::SafeBrowsersEvents>().Refuse(qon::eLocked);
+  core.Signals().OnStartupDelayed();
+  hypervisor.browsersCount = 1;
+  core.Get<fake::SafeBrowsersEvents>().Refuse(qon::sOk);
+  core.calls->Take();
+  clock.Advance(1'000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("SetHvmMode 1"));
 }
 
 TEST_F(HypervisorControllerTest, DoesWithoutWhatTheMachineLacks) {
