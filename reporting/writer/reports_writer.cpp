@@ -120,7 +120,7 @@ void ReportsWriter::OnStartup(bool) {
   };
   runPeriodic(m_dailyLimits, kLimitsPeriod);
   runPeriodic(m_regularStatistics, kStatisticsPeriod);
-  RetryUntilDone([this] { return m_timer->RunOnce(m_check.Get(), kCheckDelay); });
+  RunLater(m_check, kCheckDelay);
   try {
     // The product may stop at the same time.
     std::scoped_lock lock(m_queueLock);
@@ -496,10 +496,14 @@ void ReportsWriter::StartCheck() {
   FireAsync([this] { CheckFile(); });
 }
 
+void ReportsWriter::RunLater(const qon::objptr_t<qon::ITask>& task, std::uint32_t delay) {
+  RetryUntilDone([this, task, delay] { return m_timer->RunOnce(task.Get(), delay); });
+}
+
 void ReportsWriter::CheckFile() {
   const std::optional<bool> isDamaged = m_database.IsDamaged();
   if (!isDamaged) {
-    if (!m_isStopped) m_timer->RunOnce(m_check.Get(), kCheckDelay);
+    if (!m_isStopped) RunLater(m_check, kCheckDelay);
     return;
   }
   m_timer->Cancel(m_check.Get());
@@ -515,7 +519,7 @@ void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
     return;
   }
   SetLimits(LimitsOf(settings));
-  m_timer->RunOnce(m_firstLimits.Get(), kFirstLimitsDelay);
+  RunLater(m_firstLimits, kFirstLimitsDelay);
 }
 
 void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {

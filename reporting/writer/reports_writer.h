@@ -95,6 +95,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void EndWriting();
 
   void StartCheck();
+  void RunLater(const qon::objptr_t<qon::ITask>& task, std::uint32_t delay);
   // Looks for damage, on any thread, and again later on as long as nobody can tell.
   void CheckFile();
 
