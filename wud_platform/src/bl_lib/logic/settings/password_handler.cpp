@@ -7,6 +7,7 @@
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
@@ -322,6 +323,7 @@ void PasswordHandler::CheckOwnLater() {
 
 void PasswordHandler::RestoreOwn() {
   std::scoped_lock changes(m_changes);
+  RestoreHeldByProduct();
   const ProductSettings stored = ReadSettings();
   ProductSettings own = stored;
   KeepOwn(own);
@@ -334,6 +336,18 @@ void PasswordHandler::RestoreOwn() {
   if (++m_restored > kMostRestores) return;
   QON_TRACE(Tracer(), 500) << "An older password was stored, restoring the present one";
   ChangeSettings([](ProductSettings&) {}, [](PasswordSettings&) {});
+}
+
+// The host may bring the product settings in another order than it has stored them. Later it asks
+// for what the product holds, and stores that.
+void PasswordHandler::RestoreHeldByProduct() {
+  if (GetVersion() == 0) return;  // it holds none yet
+  const ProductSyncDataAccessor data(Environment().Core(), true);
+  ProductStateData& product = data.GetData().GetStateData();
+  ProductSettings own = product.Settings();
+  KeepOwn(own);
+  product.Set(&tessel::cBLBaseSettings::m_PrtctPassword, own.m_PrtctPassword);
+  product.Set(&tessel::cBLBaseSettings::EnablePswrdProtect, own.EnablePswrdProtect);
 }
 
 // The product brings its settings after each change, whoever made it: these are the newer ones.

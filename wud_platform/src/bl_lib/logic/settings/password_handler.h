@@ -72,6 +72,7 @@ class PasswordHandler final
   void KeepOwn(tessel::cBLBaseSettings& settings);
   void CheckOwnLater();
   void RestoreOwn();
+  void RestoreHeldByProduct();
   // For what is known from settings that were read when `m_version` was `version`.
   void UpdateUnlessOutdated(std::uint64_t version, const Update& update);
   void Replace(PasswordSettings settings);

@@ -13,6 +13,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/clock.h"
+#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -94,6 +95,24 @@ TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
   Apply(right, 0);
   EXPECT_EQ(handler->CheckPassword(u"wrong"), kOff) << "opened on purpose: the guard is off";
   EXPECT_EQ(handler->CheckPasswordForArea(u"secret", "settings"), qon::eNotFound);
+}
+
+// Of settings that are stored at once, the product may be brought the older ones last. The host
+// asks it for its settings later, and stores them.
+TEST_F(PasswordHandlerTest, TheProductHoldsNoOlderPasswordThanTheHost) {
+  handler->UpdatePassword(u"first");
+  const tessel::cProductSettings late = Stored();
+  handler->UpdatePassword(u"second");
+  const tessel::cProductSettings stored = Stored();
+  {
+    const ProductSyncDataAccessor data(core.Core(), true);
+    data.GetData().GetStateData().Assign(late);
+  }
+  core.Signals().OnSettingsChanged(stored, late);
+  core.WaitForTasks();
+  EXPECT_EQ(
+      ReadProductSetting(core.Environment().Core(), &tessel::cProductSettings::m_PrtctPassword),
+      stored.m_PrtctPassword);
 }
 
 TEST_F(PasswordHandlerTest, ARefusedStoreLeavesTheOldPasswordInForce) {
