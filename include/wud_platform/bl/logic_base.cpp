@@ -48,6 +48,13 @@ bool HasLetGo(result_t unsubscribed) {
          IsRemoteFailure(unsubscribed);
 }
 
+// A cleanup action that comes with the disconnection already: a handler that still runs within a
+// task may hold the component last, and would end it under that task.
+struct EndTasks {
+  std::function<result_t()> stop;
+  result_t operator()() const { return stop(); }
+};
+
 }  // namespace
 
 LogicBase::LogicBase(LogicEnvironment& environment, const char* traceName)
@@ -281,7 +288,7 @@ void LogicBase::AddCleanupAction(Action action) {
 
 qon::objptr_t<ILogicPipeline> LogicBase::CreatePipeline() {
   const auto pipeline = LogicPipeline::Create(GetServiceLocator());
-  RegisterPipeline(pipeline);
+  AddCleanupAction(EndTasks{[pipeline] { return pipeline->Stop(); }});
   return pipeline;
 }
 
@@ -337,9 +344,11 @@ void LogicBase::DisconnectAll(MayStay mayStay) {
   std::vector<std::shared_ptr<ISubscriptionHolder>> messages;
   std::vector<EventSubscription> events;
   std::vector<std::shared_ptr<RetriedStep>> steps;
+  std::vector<Action> cleanup;
   {
     std::scoped_lock lock(m_lock);
     m_disconnected = true;
+    cleanup = m_cleanup;
     steps = m_steps;
     connections.swap(m_connections);
     messages.swap(m_messages);
@@ -352,6 +361,9 @@ void LogicBase::DisconnectAll(MayStay mayStay) {
   }
   for (const EventSubscription& event : events) {
     EndSubscription(event, mayStay);
+  }
+  for (const Action& action : cleanup) {
+    if (action.target<EndTasks>()) Run(action);
   }
 }
 

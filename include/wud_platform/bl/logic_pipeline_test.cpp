@@ -1,6 +1,7 @@
 #include "wud_platform/bl/logic_pipeline.h"
 
 #include <latch>
+#include <thread>
 
 #include "qon/exception.h"
 #include "wud_platform/bl/logic_base.h"
@@ -38,6 +39,8 @@ class Worker final : public Logic<> {
   Worker(LogicEnvironment& environment, std::atomic<bool>& ended)
       : Logic(environment, "Worker"), pipeline(CreatePipeline()), m_ended(ended) {}
   ~Worker() override { m_ended = true; }
+  using LogicBase::GetTrackingPtr;
+  using LogicBase::SubscribeEvents;
   const qon::objptr_t<ILogicPipeline> pipeline;
 
  private:
@@ -68,6 +71,29 @@ TEST(LogicPipelineThreads, RunsWhatIsQueuedBeforeTheComponentEnds) {
   queued.count_down();
   host.WaitForTasks();
   EXPECT_EQ(runs, 3);
+}
+
+// A task may cause an event that its own component hears.
+TEST(LogicPipelineThreads, EndsNoComponentUnderATaskWhoseHandlerHoldsItLast) {
+  TestEnvironment host;
+  std::atomic<bool> ended{false};
+  std::latch isHandling{1}, isLeaving{1};
+  auto worker = MakeLogic<Worker>(host.Environment(), ended);
+  const auto leave = [&] { return isLeaving.count_down(), qon::sOk; };
+  worker->SubscribeEvents([] { return qon::sOk; }, leave, 0);
+  const auto work = [&, tracked = worker->GetTrackingPtr()] {
+    auto handler = tracked.lock();
+    isHandling.count_down();
+    isLeaving.wait();
+    for (int i = 0; i < 1000; ++i) std::this_thread::yield();
+    handler = nullptr;
+    EXPECT_FALSE(ended);
+  };
+  worker->pipeline->Enqueue(LogicPipelineTask::Create(work, u"").Get());
+  isHandling.wait();
+  worker = nullptr;
+  host.WaitForTasks();
+  EXPECT_TRUE(ended);
 }
 
 TEST(LogicPipeline, RefusesWhatItCannotWorkWith) {
