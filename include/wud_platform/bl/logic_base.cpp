@@ -297,7 +297,7 @@ qon::objptr_t<ILogicFrequencyLimiter> LogicBase::CreateLimiter(std::function<voi
                                                                const std::u16string& name) {
   const auto limiter =
       LogicFrequencyLimiter::Create(GetServiceLocator(), std::move(action), interval, name);
-  RegisterPipeline(limiter);
+  AddCleanupAction(EndTasks{[limiter] { return limiter->Stop(); }});
   return limiter;
 }
 

@@ -163,12 +163,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   void RegisterMessageHandler(std::shared_ptr<ISubscriptionHolder> subscription);
   // Runs when the last reference of any kind has gone, before the object is destroyed.
   void AddCleanupAction(Action action);
-  // Stops a pipeline or a limiter of the component at that moment: its tasks always find the
-  // component whole. Those that are created here are registered already.
-  template <class Stoppable>
-  void RegisterPipeline(const qon::objptr_t<Stoppable>& pipeline) {
-    AddCleanupAction([pipeline] { return pipeline->Stop(); });
-  }
+  // Their tasks end with the connections of the component, and always find it whole.
   qon::objptr_t<ILogicPipeline> CreatePipeline();
   qon::objptr_t<ILogicFrequencyLimiter> CreateLimiter(std::function<void()> action,
                                                       std::uint32_t interval,

@@ -3,8 +3,10 @@
 #include <latch>
 #include <thread>
 
+#include "platform/testing/clock.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_frequency_limiter.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -39,6 +41,7 @@ class Worker final : public Logic<> {
   Worker(LogicEnvironment& environment, std::atomic<bool>& ended)
       : Logic(environment, "Worker"), pipeline(CreatePipeline()), m_ended(ended) {}
   ~Worker() override { m_ended = true; }
+  using LogicBase::CreateLimiter;
   using LogicBase::GetTrackingPtr;
   using LogicBase::SubscribeEvents;
   const qon::objptr_t<ILogicPipeline> pipeline;
@@ -74,7 +77,8 @@ TEST(LogicPipelineThreads, RunsWhatIsQueuedBeforeTheComponentEnds) {
 }
 
 // A task may cause an event that its own component hears.
-TEST(LogicPipelineThreads, EndsNoComponentUnderATaskWhoseHandlerHoldsItLast) {
+void ExpectNoEndUnderATask(
+    const std::function<std::jthread(Worker& worker, std::function<void()> task)>& run) {
   TestEnvironment host;
   std::atomic<bool> ended{false};
   std::latch isHandling{1}, isLeaving{1};
@@ -89,11 +93,31 @@ TEST(LogicPipelineThreads, EndsNoComponentUnderATaskWhoseHandlerHoldsItLast) {
     handler = nullptr;
     EXPECT_FALSE(ended);
   };
-  worker->pipeline->Enqueue(LogicPipelineTask::Create(work, u"").Get());
+  std::jthread thread = run(*worker, work);
   isHandling.wait();
   worker = nullptr;
+  thread = {};
   host.WaitForTasks();
   EXPECT_TRUE(ended);
+}
+
+TEST(LogicPipelineThreads, EndsNoComponentUnderATaskWhoseHandlerHoldsItLast) {
+  ExpectNoEndUnderATask([](Worker& worker, std::function<void()> task) {
+    worker.pipeline->Enqueue(LogicPipelineTask::Create(std::move(task), u"").Get());
+    return std::jthread();
+  });
+  fake::StoppedClock clock;
+  ExpectNoEndUnderATask([&clock](Worker& worker, std::function<void()> task) {
+    const auto limiter = worker.CreateLimiter(
+        [isFirst = true, task = std::move(task)]() mutable {
+          // The first one comes at once, in this thread.
+          if (!std::exchange(isFirst, false)) task();
+        },
+        1000, u"");
+    limiter->Notify();
+    limiter->Notify();
+    return std::jthread([&clock] { clock.Advance(1000); });
+  });
 }
 
 TEST(LogicPipeline, RefusesWhatItCannotWorkWith) {
