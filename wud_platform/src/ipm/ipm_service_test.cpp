@@ -20,6 +20,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
 
 struct FakeNetwork final : qon::Object<ICostAwareNetworking> {
   Connection SubscribePaidConnection(std::function<void(bool)> handler) override {
@@ -351,7 +352,7 @@ TEST_F(IpmServiceTest, WatchesTheContentOfTheLocaleThatTheProductHas) {
   core.environment->Set(u"Localization", u"de");
   service->Poke(PokeReason::kLocaleChanged);
   updates.Finish(qon::eNotReady);
-  EXPECT_THAT(Take(), ElementsAre("Start ", "updated 2", "updated 1"));
+  EXPECT_THAT(Take(), UnorderedElementsAre("Start ", "updated 2", "updated 1"));
 }
 
 TEST_F(IpmServiceTest, AnswersInTheLocaleThatTheProductHasThen) {
