@@ -152,6 +152,27 @@ TEST_F(ProxyCredentialsThreads, TheSettingsOfOneProxyAnswerNoOther) {
   EXPECT_EQ(user->questions, 1);
 }
 
+TEST_F(ProxyCredentialsThreads, AnAnswerOutlivesSettingsThatKeepTheirCredentials) {
+  ProxySettings settings{.useIEProxySettings = false,
+                         .host = kServer.address,
+                         .port = kServer.port,
+                         .userName = u"user",
+                         .password = EncryptedPassword(u"stored"),
+                         .useAuthentication = true};
+  provider->SetProxySettings(&settings);
+  user->Give(u"user", EncryptedPassword(u"new"));
+  EXPECT_EQ(Request(u"stored"), (Outcome{qon::sOk, u"new"}));
+  for (const bool useSystem : {false, true}) {
+    settings.useIEProxySettings = useSystem;
+    settings.bypassLocalAddresses = !settings.bypassLocalAddresses;
+    provider->SetProxySettings(&settings);
+    EXPECT_EQ(Request(), (Outcome{qon::sOk, u"new"}));
+  }
+  settings.password = EncryptedPassword(u"newest");
+  provider->SetProxySettings(&settings);
+  EXPECT_EQ(Request(), (Outcome{qon::sOk, u"newest"}));
+}
+
 // Whoever names no server may mean any that the system names.
 TEST_F(ProxyCredentialsThreads, AnAnswerForNobodyInParticularIsNotKept) {
   const ProxySettings settings{

@@ -138,9 +138,13 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
     m_activeProxy.kind = kConfiguredProxy;
     if (settings.useAuthentication) {
       // His latest word counts.
-      if (!HasSameCredentials(settings, m_settings)) m_answers.clear();
-      m_activeProxy.credentials.userName = settings.userName;
-      m_activeProxy.credentials.password = settings.password;
+      if (!HasSameCredentials(settings, m_settings)) {
+        m_activeProxy.credentials = {};
+        m_answers.clear();
+      }
+      if (m_activeProxy.credentials.userName.empty()) {
+        m_activeProxy.credentials = {settings.userName, settings.password};
+      }
     }
     m_settings = settings;
     PublishServiceSettings();
@@ -245,11 +249,8 @@ std::optional<ProxyCredentials> ProxySettingsProvider::FindAnswer(const ProxySer
 void ProxySettingsProvider::StoreCredentials(const ProxyServer& server,
                                              const ProxyCredentials& credentials) {
   std::scoped_lock lock(m_settingsLock);
-  if (IsNamedBySettings(server)) {
-    m_activeProxy.credentials = credentials;
-  } else if (!server.address.empty()) {
-    m_answers[server] = credentials;
-  }
+  if (IsNamedBySettings(server)) m_activeProxy.credentials = credentials;
+  if (!server.address.empty()) m_answers[server] = credentials;
 }
 
 bool ProxySettingsProvider::IsProxyUsed() {

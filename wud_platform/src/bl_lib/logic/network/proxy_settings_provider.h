@@ -89,7 +89,7 @@ class ProxySettingsProvider final
   std::recursive_mutex m_settingsLock;
   ProxySettings m_settings;
   Proxy m_activeProxy;  // with the password encrypted
-  // What the user has answered for other proxies than that of the settings; encrypted, too.
+  // What the user has answered, for when the settings do not name the proxy; encrypted, too.
   std::map<ProxyServer, ProxyCredentials> m_answers;
 
   std::mutex m_detectorLock;
