@@ -176,6 +176,7 @@ result_t HostFileController::CheckHostsFile(std::vector<std::u16string>& badLine
     const result_t gathered = GatherProtectedHosts(*this, Tracer(), hosts);
     if (!qon::QON_SUCCEEDED(gathered)) return gathered;
     ProtectedNames names(hosts);
+    std::scoped_lock use(m_use);
     const result_t read = ReadHostsFile([&](std::string_view lines) {
       ForEachLine(lines, [&](std::string_view line) {
         if (names.Contain(ExtractRecordHost(line))) {
@@ -201,7 +202,7 @@ result_t HostFileController::CureHostsFile() {
     if (path.empty()) return qon::eUnexpected;
     const std::u16string newPath = path + u".new";
     std::size_t deleted = 0;
-    std::scoped_lock cure(m_cure);
+    std::scoped_lock use(m_use);
     Remove(newPath);  // of a cure that was cut short
     result_t result = WriteKeptLines(newPath, hosts, deleted);
     if (qon::QON_SUCCEEDED(result)) result = ReplaceHostsFile(path, newPath);

@@ -32,7 +32,7 @@ class HostFileController final : public Logic<IHostFileController> {
   result_t ReplaceHostsFile(const std::u16string& path, const std::u16string& newPath) const;
   result_t TraceFailedWrite(result_t result) const;
 
-  std::mutex m_cure;  // held by whoever replaces the file
+  std::mutex m_use;  // of the file: it cannot be replaced while it is read
 };
 
 }  // namespace bl

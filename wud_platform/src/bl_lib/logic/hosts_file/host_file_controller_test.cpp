@@ -157,16 +157,22 @@ TEST_F(HostFileControllerTest, ADeathLeavesTheOldFileOrTheNewOne) {
 
 struct HostFileControllerThreads : HostFileControllerTest {};
 
-TEST_F(HostFileControllerThreads, CureOneAfterTheOther) {
-  drives.Write(kHosts, "1.1.1.1 geo.example\n127.0.0.1 localhost\n");
+TEST_F(HostFileControllerThreads, CheckAndCureOneAfterTheOther) {
+  // Its reading takes a while.
+  const std::string kept(1 << 20, '\n');
+  drives.Write(kHosts, "1.1.1.1 geo.example\n" + kept);
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
-    threads.emplace_back([this] {
-      for (int j = 0; j < 50; ++j) EXPECT_EQ(controller->CureHostsFile(), qon::sOk);
+    threads.emplace_back([this, i] {
+      for (int j = 0; j < 20; ++j) {
+        std::vector<std::u16string> lines;
+        EXPECT_EQ(i % 2 ? controller->CureHostsFile() : controller->CheckHostsFile(lines),
+                  qon::sOk);
+      }
     });
   }
   threads.clear();
-  EXPECT_EQ(windows::ReadWholeFile(kHosts), "127.0.0.1 localhost\n");
+  EXPECT_TRUE(windows::ReadWholeFile(kHosts) == kept);
 }
 
 TEST_F(HostFileControllerTest, ProtectsTheSitesOfTheUpdater) {
