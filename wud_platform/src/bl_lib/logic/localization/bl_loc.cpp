@@ -104,6 +104,7 @@ result_t BlLoc::OnLocalizationMessage(const tessel::Message& message) {
 
 // What comes from outside never goes into paths and the registry: the product's own name does.
 result_t BlLoc::ChangeLocalization(const std::string& requested) {
+  std::unique_lock changes(m_changes);
   const std::string previous = GetLocalization();
   const std::optional<std::string> name = FindLocalization(requested);
   if (!name) return qon::eUnexpected;
@@ -118,7 +119,11 @@ result_t BlLoc::ChangeLocalization(const std::string& requested) {
     m_localization = *name;
     m_sections.clear();
   }
-  Signals().OnLocalizationChanged(previous, *name);
+  m_announcements.Add({previous, *name});
+  changes.unlock();
+  m_announcements.DeliverAll([this](const Change& change) {
+    Signals().OnLocalizationChanged(change.previous, change.present);
+  });
   return qon::sFalse;
 }
 

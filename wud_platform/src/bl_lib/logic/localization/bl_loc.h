@@ -3,8 +3,10 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 
 #include "platform/qon/localization.h"
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/bl_loc.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -29,6 +31,14 @@ class BlLoc final : public Logic<IBlLoc> {
   std::u16string GetProductName();
   std::u16string GetScriptString(const std::u16string& id);
 
+  struct Change {
+    std::string previous;
+    std::string present;
+  };
+
+  // Held while a change is stored: the next one would overtake it. Outside all others.
+  std::mutex m_changes;
+  DeliveryQueue<Change> m_announcements;
   // Guarded by the component's lock.
   std::map<std::u16string, qon::objptr_t<qon::ILocalizer>> m_sections;  // of the localization
   std::string m_localization;

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "platform/tessel/messages.h"
 #include "platform/testing/localization.h"
 #include "platform/testing/machine.h"
@@ -60,6 +63,25 @@ TEST_F(BlLocTest, TakesOverOnlyWhatTheProductHas) {
   std::string name;
   EXPECT_EQ(loc->GetLocalization(name), qon::sOk);
   EXPECT_EQ(name, "de");
+}
+
+struct BlLocThreads : BlLocTest {};
+
+TEST_F(BlLocThreads, TellOfOneChangeAfterTheOther) {
+  std::atomic<int> told{0}, overtaken{0};
+  core.Signals().OnLocalizationChanged.Connect([&](const std::string&, const std::string&) {
+    const int number = ++told;
+    for (int i = 0; i < 100; ++i) std::this_thread::yield();
+    if (told != number) ++overtaken;
+  });
+  std::vector<std::jthread> users;
+  for (int user = 0; user < 2; ++user) {
+    users.emplace_back([this] {
+      for (int i = 0; i < 100; ++i) EXPECT_GE(Request(i % 2 ? u"de" : u"en-US"), 0);
+    });
+  }
+  users.clear();
+  EXPECT_EQ(overtaken, 0);
 }
 
 TEST_F(BlLocTest, GivesTextsOfItsOwnSections) {
