@@ -151,8 +151,8 @@ struct Engine final : bl::EventsSubscriptionImpl<IEngineEventsSubscription> {
   std::uint32_t AddRef() override { return 1; }
   std::uint32_t Release() override { return 1; }
   qon::result_t QueryInterface(qon::InterfaceId, void**) override { return qon::eNoInterface; }
+  using EventsSubscriptionImpl::GetListeners;
   using EventsSubscriptionImpl::NotifySinks;
-  using EventsSubscriptionImpl::NotifySinksAsync;
 };
 struct InsideListener final : bl::Logic<IEngineEvents> {
   explicit InsideListener(bl::LogicEnvironment& environment) : Logic(environment, "Listener") {}
@@ -174,7 +174,9 @@ void EventToOneListener(benchmark::State& state, Place place) {
   const std::string object = "C:\\Users\\somebody\\Downloads\\setup.exe";
   for (auto _ : state) {
     if (place == Place::kOutsideAsync) {
-      engine.NotifySinksAsync([](auto) {}, &IEngineEvents::OnScanned, object);
+      for (const auto& listener : engine.GetListeners()) {
+        listener.TellAsync([](auto) {}, &IEngineEvents::OnScanned, object);
+      }
     } else {
       engine.NotifySinks(&IEngineEvents::OnScanned, object);
     }

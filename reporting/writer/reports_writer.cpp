@@ -397,7 +397,7 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
 bool ReportsWriter::IsTimeOver() const { return windows::GetTickCount64() >= m_lastTick; }
 
 void ReportsWriter::Tell(result_t (IReportsWriterEventsSink::*event)()) {
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event);
+  TellAsync(GetListeners(), event);
 }
 
 result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {

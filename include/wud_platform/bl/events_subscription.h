@@ -73,24 +73,15 @@ class EventsSubscriptionImpl : public Subscription {
     for (const auto& listener : GetListeners()) listener.Tell(calls, operation, arguments...);
   }
 
-  // The same without waiting for anybody. `runAsync` gets a task for each component. A sink hears
-  // of one event after another, in their order.
-  template <class RunAsync, class... Parameters, class... Arguments>
-  void NotifySinksAsync(RunAsync runAsync, qon::result_t (Sink::*operation)(Parameters...),
-                        const Arguments&... arguments) {
-    for (const auto& listener : GetListeners()) {
-      listener.TellAsync(runAsync, operation, arguments...);
-    }
-  }
-
- private:
-  using Listeners = std::vector<Listener<Sink>>;
-
-  Listeners GetListeners() {
+  // For LogicBase::TellAsync, which waits for nobody.
+  std::vector<Listener<Sink>> GetListeners() {
     ForgetThoseWhoAreGone();
     std::scoped_lock lock(m_sinksLock);
     return m_listeners;
   }
+
+ private:
+  using Listeners = std::vector<Listener<Sink>>;
 
   void ForgetThoseWhoAreGone() {
     Listeners gone;  // let go outside the lock

@@ -170,6 +170,14 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
                                                       const std::u16string& name);
   // Runs the action on the module's thread pool, unless the component is disconnected by then.
   void FireAsync(std::function<void()> action);
+  // Tells the component's subscribers, GetListeners(), of an event, without waiting for anybody.
+  // Each hears of one event after another, in their order.
+  template <class Listeners, class Event, class... Arguments>
+  void TellAsync(const Listeners& listeners, Event event, const Arguments&... arguments) {
+    for (const auto& listener : listeners) {
+      listener.TellAsync([this](auto task) { FireAsync(std::move(task)); }, event, arguments...);
+    }
+  }
   // A step of the component that the host may refuse. It is not tried again once the component is
   // disconnected or the product stops.
   RetriedStep MakeRetriedStep(RetriedStep::Step step);

@@ -507,16 +507,15 @@ void ProductUpdate::SendGuiNotification() {
   static constexpr std::uint32_t kNewVersion = 1;
   QON_TRACE(Tracer(), 700) << "Send GUI notification id: " << kNewVersion;
   Run([this] {
-    UpdateEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                                   &IProductUpdateEvents::OnNotification, kNewVersion);
+    TellAsync(UpdateEvents::GetListeners(), &IProductUpdateEvents::OnNotification, kNewVersion);
   });
 }
 
 void ProductUpdate::SendGuiBlockReason(std::uint32_t reason) {
   QON_TRACE(Tracer(), 700) << "Send GUI block reason: " << reason;
   Run([=, this] {
-    BlockEvents::NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                                  &IProductUpdateBlockEvents::OnBlockReasonChanged, reason);
+    TellAsync(BlockEvents::GetListeners(), &IProductUpdateBlockEvents::OnBlockReasonChanged,
+              reason);
   });
 }
 

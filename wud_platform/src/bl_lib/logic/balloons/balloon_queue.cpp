@@ -439,7 +439,7 @@ void BalloonQueue::NotifyClients() {
 template <class... Parameters, class... Arguments>
 void BalloonQueue::Notify(result_t (IBalloonQueueEvents::*event)(Parameters...),
                           const Arguments&... arguments) {
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, arguments...);
+  TellAsync(GetListeners(), event, arguments...);
 }
 
 }  // namespace bl

@@ -74,7 +74,7 @@ class ErrorReportingLogic final
   template <class... Parameters, class... Arguments>
   void TellAll(result_t (IErrorReportingEvents::*event)(Parameters...),
                const Arguments&... arguments) {
-    NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, arguments...);
+    TellAsync(GetListeners(), event, arguments...);
   }
 
   void OnStartupDelayed();

@@ -116,10 +116,8 @@ result_t FerrinNotificationCenterLogic::SetNotifications(
       std::swap(m_sources[source], replacement);
     }
     QON_TRACE(Tracer(), 700) << "Will send new notifications.";
-    return PostTask([this] {
-      NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                       &INotificationCenterEvents::OnNotificationsChanged);
-    });
+    return PostTask(
+        [this] { TellAsync(GetListeners(), &INotificationCenterEvents::OnNotificationsChanged); });
   });
 }
 

@@ -250,7 +250,7 @@ void ThreatsNotificationLogic::TellThreatChanged(std::uint64_t threatId, ThreatS
 template <class Id>
 void ThreatsNotificationLogic::Tell(result_t (IThreatsNotificationEvents::*event)(Id, ThreatState),
                                     Id id, ThreatState state) {
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, id, state);
+  TellAsync(GetListeners(), event, id, state);
 }
 
 bool ThreatsNotificationLogic::ChangeProcessing(const product::ThreatChange& change) {

@@ -213,8 +213,7 @@ void ScanTaskStateProvider::NotifyStateChanged(std::uint32_t taskId) {
   QON_TRACE(Tracer(), 700) << "Scan task state changed, taskId " << taskId << ", name - "
                            << scan.profileName << ", type - " << scan.type << ", state - "
                            << scan.state << ", scanned - " << scan.counters.scanned;
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                   &IScanTaskStateEvents::OnScanTaskStateChanged, scan.type, scan);
+  TellAsync(GetListeners(), &IScanTaskStateEvents::OnScanTaskStateChanged, scan.type, scan);
 }
 
 void ScanTaskStateProvider::ShowScanFinishedBalloon(const tessel::cODSStatistics& statistics,

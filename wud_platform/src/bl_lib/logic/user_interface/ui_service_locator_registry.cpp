@@ -46,8 +46,7 @@ result_t UIServiceLocatorRegistry::RegisterServiceLocator(std::uint64_t uiSessio
       if (m_isStopped) return qon::eInvalidState;
       std::swap(m_userInterfaces[uiSessionId], registered);
     }
-    NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); },
-                     &IUIServiceLocatorEvents::OnServiceLocatorRegistered, uiSessionId);
+    TellAsync(GetListeners(), &IUIServiceLocatorEvents::OnServiceLocatorRegistered, uiSessionId);
     return qon::sOk;
   });
 }

@@ -59,7 +59,7 @@ UiSessionInfo UiSessionsProvider::Describe(std::uint32_t processId) {
 
 void UiSessionsProvider::Notify(result_t (IUiSessionEvents::*event)(const UiSessionInfo&),
                                 const UiSessionInfo& session) {
-  NotifySinksAsync([this](auto task) { FireAsync(std::move(task)); }, event, session);
+  TellAsync(GetListeners(), event, session);
 }
 
 }  // namespace bl
