@@ -143,6 +143,17 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   Stop();
 }
 
+TEST_F(Content, ArrivesWithoutAnItemThatIsDamaged) {
+  Start();
+  Update({OfferNews("old")});
+  const ContentReference damaged = site.Offer("a", {{"meta.xml", "<broken"}}), b = OfferNews("b");
+  Update({damaged, b});
+  EXPECT_EQ(Shown(), "UnreadNews 2") << product.tracer->Text();  // "a" may replace the old one
+  Update({OfferNews("a"), b, OfferNews("c")});
+  EXPECT_EQ(Shown(), "UnreadNews 3");
+  Stop();
+}
+
 TEST_F(Content, IsAskedForWithTheUsersConsentOnly) {
   constexpr std::uint64_t kDay = 24 * 3600'000;
   Start(/*acceptsAgreement=*/false);

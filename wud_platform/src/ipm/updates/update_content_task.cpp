@@ -41,6 +41,7 @@ UpdateContentTask::UpdateContentTask(ContentUpdateSettings settings)
       m_serviceLocator(std::move(settings.locator)),
       m_tracer(qon::TryGetInterface<qon::ITracer>(m_serviceLocator.Get())),
       m_parameters(std::move(settings.parameters)),
+      m_leavesOutFailedItems(settings.leavesOutFailedItems),
       m_observer(std::move(settings.observer)),
       m_known(ForceResourceUniqueness(m_tracer.Get(), std::move(settings.known))),
       m_packages(settings.storage) {}
@@ -147,7 +148,8 @@ void UpdateContentTask::DownloadContentStatistics() {
 
 void UpdateContentTask::DeleteObsoleteItems() {
   QON_TRACE(m_tracer, 700) << kTag << "Delete " << m_obsolete.size() << " obsolete resources";
-  for (const std::u16string& folder : m_obsolete) {
+  for (const ContentReference& reference : m_obsolete) {
+    const std::u16string folder = ContentFolders::ResourceIn(m_folders.Custom(), reference.id);
     const result_t result = qon::filesystem::RemoveAll(folder);
     if (!QON_SUCCEEDED(result)) {
       QON_TRACE(m_tracer, 300) << kTag << "Can not delete directory " << folder
@@ -175,7 +177,7 @@ result_t UpdateContentTask::DownloadContent() {
 }
 
 // An update package that fails is left out, and the items behind it move up. Any other item that
-// fails ends the update.
+// fails ends the update, unless it has ended the last one.
 result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
   std::size_t at = 0;
   for (const auto& downloader : m_downloaders) {
@@ -183,11 +185,13 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
     qon::CheckResult(Observer()->CheckNotStopped(), kSource, 114);
     NewItem& item = m_new[at];
     const result_t result = downloader->DownloadAndPrepareResource(item, keepOnFailure);
-    if (!QON_SUCCEEDED(result) && item.isHttps) {
+    if (!QON_SUCCEEDED(result) && (item.isHttps || m_leavesOutFailedItems)) {
+      if (!item.isHttps) KeepObsoleteItems();
       Drop(at);
       continue;
     }
     if (!QON_SUCCEEDED(result)) {
+      if (!IsCancelled()) Observer()->OnItemFailed();
       if (!keepOnFailure) {
         std::scoped_lock lock(m_lock);
         StopChildOperations();
@@ -207,6 +211,12 @@ void UpdateContentTask::Drop(std::size_t item) {
     return reference.id == m_new[item].reference.id;
   });
   m_new.erase(m_new.begin() + static_cast<std::ptrdiff_t>(item));
+}
+
+// What is missing may have come in their place.
+void UpdateContentTask::KeepObsoleteItems() {
+  std::move(m_obsolete.begin(), m_obsolete.end(), std::back_inserter(m_serverResponse.content));
+  m_obsolete.clear();
 }
 
 }  // namespace bl::ipm
