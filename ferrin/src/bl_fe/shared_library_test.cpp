@@ -8,7 +8,9 @@
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/crypto_helper.h"
 #include "platform/testing/msi.h"
+#include "platform/windows/msi.h"
 #include "qon/filesystem.h"
+#include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/ui_service_locator.h"
 
 namespace bl {
@@ -89,6 +91,7 @@ TEST_F(SharedLibrary, StaysLoadedWhileItsServiceIsPatched) {
   Crypto crypto;
   std::latch isPatching(1), isPatched(1);
   product.tasks.AddService("CryptoHelperService", &crypto);
+  product.machine->Part<fake::Msi>().applyError = windows::ERROR_SUCCESS_REBOOT_REQUIRED;
   product.machine->Part<fake::Msi>().whileApplying = [&] {
     isPatching.count_down();
     isPatched.wait();
@@ -109,6 +112,15 @@ TEST_F(SharedLibrary, StaysLoadedWhileItsServiceIsPatched) {
   isPatched.count_down();
   product.WaitForTasks();
   EXPECT_EQ(canUnload(), qon::sOk);
+  dlclose(library);
+
+  ASSERT_NO_FATAL_FAILURE(Load());
+  EXPECT_EQ(product.SendStartup(), qon::sOk);
+  bool needsRestart = false;
+  product.GetService<IProductStatesReader>()->IsItemPresent("UpdateNeedReboot", needsRestart);
+  EXPECT_TRUE(needsRestart);
+  product.SendPrepareToStop();
+  product.Unload();
   dlclose(library);
 }
 

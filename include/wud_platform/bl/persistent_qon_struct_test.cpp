@@ -15,6 +15,7 @@ struct FakeValue final : qon::Object<IPersistentValue> {
     return result;
   }
   const qon::variant_t& Get() override { return value; }
+  void Refresh() override {}
 
   qon::variant_t value = u"";
   qon::result_t result = qon::sOk;

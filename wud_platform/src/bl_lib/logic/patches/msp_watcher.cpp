@@ -96,10 +96,20 @@ MspWatcher::MspWatcher(LogicEnvironment& environment,
       m_excludePatches(OpenPersistentValue<std::u16string>(storage, "", "ExcludePatches", u"")),
       m_triedPatch(OpenPersistentValue<std::u16string>(storage, "", "TriedPatch", u"")),
       m_attempts(OpenPersistentValue<std::uint32_t>(storage, "", "TriedPatchAttempts", 0)),
-      m_lastAttempt(OpenPersistentValue<std::uint64_t>(storage, "", "TriedPatchTime", 0)) {
+      m_lastAttempt(OpenPersistentValue<std::uint64_t>(storage, "", "TriedPatchTime", 0)),
+      m_needsRestart(OpenPersistentValue<bool>(storage, "", "PatchNeedsRestart", false)) {
+  Connect(Signals().OnStartup, &MspWatcher::OnStartup);
   Connect(Signals().OnStartupDelayed, &MspWatcher::TriggerPatchJob);
   Connect(Signals().OnTaskStateChanged, &MspWatcher::OnTaskStateChanged);
   Connect(Signals().OnStop, &MspWatcher::OnGoingToStop);
+}
+
+void MspWatcher::OnStartup(bool isFirstStart) {
+  if (isFirstStart) {
+    SetPersistentValue(m_needsRestart, false);  // the machine has restarted
+    return;
+  }
+  RetryUntilDone([this] { return FinishFormerInstallation(); });
 }
 
 void MspWatcher::OnTaskStateChanged(const tessel::cProfileBase& task) {
@@ -140,8 +150,9 @@ void MspWatcher::Install(Packages packages) {
   const auto threads = qon::GetInterface<qon::IThreadPoolFactory>(GetServiceLocator());
   qon::objptr_t<qon::IFrameworkThreadPool> thread;
   qon::CheckResult(threads->Create({.workers = 1}, nullptr, thread.Ref()), kSource, 0);
-  // The task keeps its thread, and with it the module in memory.
-  const auto task = MakeTask([thread, packages = std::move(packages),
+  // The task keeps its thread, and with it the module in memory. It stores the wish for a restart
+  // itself: there may be no component to ask for it, or only that of the next start.
+  const auto task = MakeTask([thread, packages = std::move(packages), needed = m_needsRestart,
                               begin = MakeTrackedHandler(&MspWatcher::BeginInstallation),
                               end = MakeTrackedHandler(&MspWatcher::EndInstallation),
                               endJob = MakeTrackedHandler(&MspWatcher::EndJob)] {
@@ -150,11 +161,17 @@ void MspWatcher::Install(Packages packages) {
       if (!begin(package)) break;
       const result_t result =
           ApplyPatchPackage(package.PackagePath, u"EXTERNAL_UI=1", needsRestart);
-      if (!end(result, needsRestart)) break;
+      if (needsRestart) TryThreeTimes([&] { return SetPersistentValue(needed, true); });
+      if (!end(result)) break;
     }
     endJob();
   });
   qon::CheckResult(thread->Submit(task.Get(), 0), kSource, 0);
+}
+
+// Huge when the clock was ahead at that time.
+std::uint64_t MspWatcher::GetTimeSinceAttempt() const {
+  return qon::GetCurrentUtcTime() - GetPersistentValue<std::uint64_t>(m_lastAttempt);
 }
 
 // Counts as a failure until it has succeeded: the installer may end this process.
@@ -165,35 +182,42 @@ bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
     SetPersistentValue(m_triedPatch, package.PatchCode);
   }
   const auto attempts = GetPersistentValue<std::uint32_t>(m_attempts);
-  const std::uint64_t now = qon::GetCurrentUtcTime();
-  // After a time that is still to come, if the clock was ahead, the difference is huge.
-  const std::uint64_t pause = now - GetPersistentValue<std::uint64_t>(m_lastAttempt);
-  if (attempts >= kFrequentAttempts && pause < kDay) {
+  if (attempts >= kFrequentAttempts && GetTimeSinceAttempt() < kDay) {
     QON_TRACE(Tracer(), 600) << "Patch " << package.PatchCode << " has failed " << attempts
                              << " times, and is not tried again today";
     return false;
   }
-  SetPersistentValue(m_lastAttempt, now);
+  SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime());
   SetPersistentValue(m_attempts, attempts + 1);
   QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
   return true;
 }
 
-bool MspWatcher::EndInstallation(result_t result, bool needsRestart) {
+bool MspWatcher::EndInstallation(result_t result) {
   QON_TRACE(Tracer(), 700) << "Installation result: " << qon::Hex(result)
                            << "(msi:" << qon::Hex(GetLastMsiError()) << ")";
   if (!qon::QON_SUCCEEDED(result)) return false;
   SetPersistentValue(m_attempts, std::uint32_t{0});
-  if (needsRestart && !qon::QON_SUCCEEDED(AskForOsRestart())) {
+  if (GetPersistentValue<bool>(m_needsRestart))
     RetryUntilDone([this] { return AskForOsRestart(); });
-  }
   return true;
 }
 
 result_t MspWatcher::AskForOsRestart() const {
   const auto core = Environment().Core();
   const auto restarts = core ? core->QueryService<IRebootManager>() : nullptr;
-  return restarts ? restarts->SetOsRebootTime(qon::GetCurrentUtcTime()) : qon::eNotFound;
+  const result_t result =
+      restarts ? restarts->SetOsRebootTime(qon::GetCurrentUtcTime()) : qon::eNotFound;
+  if (qon::QON_SUCCEEDED(result)) SetPersistentValue(m_needsRestart, false);
+  return result;
+}
+
+// An installer that has stopped the former service may answer long after this one has started.
+result_t MspWatcher::FinishFormerInstallation() const {
+  m_needsRestart->Refresh();
+  if (GetPersistentValue<bool>(m_needsRestart)) return AskForOsRestart();
+  const bool isAnswered = GetPersistentValue<std::uint32_t>(m_attempts) == 0;
+  return isAnswered || GetTimeSinceAttempt() >= kDay ? qon::sOk : qon::eNotReady;
 }
 
 MspWatcher::Packages MspWatcher::FindPatchPackages() {

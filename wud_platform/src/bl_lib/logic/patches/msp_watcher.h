@@ -34,6 +34,7 @@ class MspWatcher final : public Logic<> {
  private:
   using Packages = std::vector<PatchPackageRecord>;
 
+  void OnStartup(bool isFirstStart);
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnGoingToStop() { m_isStopping = true; }
   void TriggerPatchJob();
@@ -50,16 +51,20 @@ class MspWatcher final : public Logic<> {
   // The installer stops the service for some patches, and the stop waits for the module's workers:
   // the patches have a thread of their own, which may outlive this component.
   void Install(Packages packages);
+  std::uint64_t GetTimeSinceAttempt() const;
   bool BeginInstallation(const PatchPackageRecord& package);
-  bool EndInstallation(result_t result, bool needsRestart);
+  bool EndInstallation(result_t result);
   void EndJob() { m_isQueued = false; }
   result_t AskForOsRestart() const;
+  result_t FinishFormerInstallation() const;
 
   const qon::objptr_t<IPersistentValue> m_excludePatches;
   // The patch that was tried last; attempts in a row that have not succeeded.
   const qon::objptr_t<IPersistentValue> m_triedPatch;
   const qon::objptr_t<IPersistentValue> m_attempts;
   const qon::objptr_t<IPersistentValue> m_lastAttempt;
+  // An installer has answered that the machine must restart, and nobody has been asked yet.
+  const qon::objptr_t<IPersistentValue> m_needsRestart;
   std::u16string m_productCode;  // belongs to the job
   std::atomic<bool> m_isQueued{false};
   std::atomic<bool> m_isStopping{false};

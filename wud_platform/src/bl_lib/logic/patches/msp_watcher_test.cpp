@@ -80,9 +80,8 @@ class MspWatcherThreads : public ::testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   Crypto crypto;
-  const qon::objptr_t<IPersistentStorage> storage =
-      MakeLogic<PersistentStorage>(core.Environment());
-  const qon::objptr_t<MspWatcher> watcher = MakeLogic<MspWatcher>(core.Environment(), storage);
+  qon::objptr_t<IPersistentStorage> storage = MakeLogic<PersistentStorage>(core.Environment());
+  qon::objptr_t<MspWatcher> watcher = MakeLogic<MspWatcher>(core.Environment(), storage);
 };
 
 TEST_F(MspWatcherThreads, InstallsWhatComesAfterTheLastInstalledPatch) {
@@ -184,6 +183,42 @@ TEST_F(MspWatcherThreads, TheStopDoesNotWaitForTheInstaller) {
   qon::query_interface_cast<IStoppable>(core.Core()->GetService<IThreadPool>())->Stop();
   hasStopped.count_down();
   EXPECT_EQ(TakeInstalled(), "a");
+}
+
+// The installer stops the service and starts it anew; it may answer before that or long after.
+TEST_F(MspWatcherThreads, TheNextServiceAsksForTheRestartThatAFormerPatchNeeds) {
+  const auto restarts = core.Provide<IRebootManager>(qon::MakeObject<Restarts>());
+  AddPatch(u'a', "1");
+  machine->Part<fake::Msi>().applyError = 3010;
+  const struct {
+    bool answersBeforeTheStart, isMachineRestarted;
+    int requests;
+  } cases[] = {{true, false, 1}, {false, false, 1}, {true, true, 0}};
+  for (const auto& c : cases) {
+    fake::StoppedClock clock;
+    std::latch isApplying(1), mayAnswer(1);
+    machine->Part<fake::Msi>().whileApplying = [&] {
+      isApplying.count_down();
+      mayAnswer.wait();
+    };
+    core.Signals().OnStartupDelayed();
+    isApplying.wait();
+    watcher = nullptr;
+    const auto answer = [&] {
+      mayAnswer.count_down();
+      core.WaitForTasks();
+    };
+    if (c.answersBeforeTheStart) answer();
+    storage = MakeLogic<PersistentStorage>(core.Environment());
+    watcher = MakeLogic<MspWatcher>(core.Environment(), storage);
+    core.Signals().OnStartup(c.isMachineRestarted);
+    if (!c.answersBeforeTheStart) answer();
+    for (int minute = 0; minute < 60; ++minute) {
+      clock.Advance(60'000);
+      core.WaitForTasks();
+    }
+    EXPECT_EQ(restarts->requests.exchange(0), c.requests);
+  }
 }
 
 TEST_F(MspWatcherThreads, LooksAgainAfterEachUpdateUntilTheProductStops) {

@@ -187,6 +187,11 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     return m_value;
   }
 
+  void Refresh() override {
+    std::scoped_lock lock(m_shared->lock);
+    if (!m_isUnwritten) m_isUnread = true;
+  }
+
  private:
   void Load() {
     qon::variant_t stored;

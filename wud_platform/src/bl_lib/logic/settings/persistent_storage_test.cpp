@@ -85,10 +85,12 @@ TEST_F(PersistentValues, AreWrittenOnlyWhenTheyChange) {
   EXPECT_EQ(SetPersistentValue(value, 6), qon::sOk);
   EXPECT_EQ(Registry()->GetValue("Count", stored), qon::sOk);
   EXPECT_EQ(stored, 6);
-  // What others write later is neither seen nor touched.
+  // What others write later is neither seen nor touched, unless somebody asks for it.
   Registry()->SetValue("Count", 7);
   EXPECT_EQ(SetPersistentValue(value, 6), qon::sFalse);
   EXPECT_EQ(GetPersistentValue<std::int32_t>(value), 6);
+  value->Refresh();
+  EXPECT_EQ(GetPersistentValue<std::int32_t>(value), 7);
 }
 
 TEST_F(PersistentValues, OfAnotherTypeAreConvertedOrLeftAlone) {
