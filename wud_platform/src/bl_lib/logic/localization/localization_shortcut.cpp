@@ -167,17 +167,33 @@ LocalizationShortcut::LocalizationShortcut(LogicEnvironment& environment)
   Connect(Signals().OnLocalizationChanged, &LocalizationShortcut::OnLocalizationChanged);
 }
 
-// The order decides what has changed when one of the steps fails: each name goes to the registry as
-// soon as its entry has it.
 void LocalizationShortcut::OnLocalizationChanged(const std::string& previous,
                                                  const std::string& localization) {
   QON_TRACE(Tracer(), 700) << "oldLocale = " << previous << " newLocale = " << localization;
-  UpdateWebLinkFile(localization);
+  {
+    std::scoped_lock renaming(m_renaming);
+    m_previous = previous;
+    m_localization = localization;
+  }
+  m_follow.Take();
+}
+
+// Somebody may hold an entry open. What is missing stays so.
+result_t LocalizationShortcut::Follow() {
+  std::scoped_lock renaming(m_renaming);
+  const result_t result = Guard([&] { Rename(); });
+  return result == qon::eNotFound || result == qon::eFileNotFound ? qon::sFalse : result;
+}
+
+// The order decides what has changed when one of the steps fails: each name goes to the registry as
+// soon as its entry has it.
+void LocalizationShortcut::Rename() const {
+  UpdateWebLinkFile(m_localization);
   const auto names = OpenNames();
   const MenuTexts texts(GetServiceLocator(), windows::ToUpper(ExpandOrThrow(u"%ProductType%")),
-                        previous, localization);
+                        m_previous, m_localization);
   const std::u16string folder = RenameFolder(*names, texts);
-  RenameShortcuts(*names, texts, folder, localization);
+  RenameShortcuts(*names, texts, folder, m_localization);
 }
 
 void LocalizationShortcut::UpdateWebLinkFile(const std::string& localization) const {
@@ -225,6 +241,7 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts
     newNames.emplace(texts.FindPresentName(shortcut, names, isThere),
                      NewName{texts.GetNewName(shortcut), shortcut.valueName});
   }
+  result_t result = qon::sOk;
   for (const std::u16string& file : files) {
     const auto found = newNames.find(StemOf(file));
     if (found == newNames.end()) continue;
@@ -232,10 +249,14 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts
     const std::u16string oldPath = folder + u'\\' + file;
     const std::u16string newPath = folder + u'\\' + name + u".lnk";
     QON_TRACE(Tracer(), 700) << "Renaming '" << oldPath << "' to '" << newPath << "'";
-    CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
-    qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
-    UpdateShortcutTarget(newPath, localization);
+    const result_t renamed = Guard([&] {
+      CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
+      qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
+      UpdateShortcutTarget(newPath, localization);
+    });
+    if (!qon::QON_SUCCEEDED(renamed)) result = renamed;
   }
+  qon::CheckResult(result, kSource, 0);
 }
 
 void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut,

@@ -3,6 +3,7 @@
 // have at present stand in the registry, where the setup has put the first ones.
 #pragma once
 
+#include <mutex>
 #include <string>
 
 #include "platform/qon/storage.h"
@@ -18,6 +19,8 @@ class LocalizationShortcut final : public Logic<> {
   class MenuTexts;
 
   void OnLocalizationChanged(const std::string& previous, const std::string& localization);
+  result_t Follow();
+  void Rename() const;
   void UpdateWebLinkFile(const std::string& localization) const;
   std::u16string RenameFolder(qon::IStorage& names, const MenuTexts& texts) const;
   void RenameShortcuts(qon::IStorage& names, const MenuTexts& texts, const std::u16string& folder,
@@ -27,6 +30,11 @@ class LocalizationShortcut final : public Logic<> {
   qon::objptr_t<qon::IStorage> OpenNames() const;
   std::u16string ExpandOrThrow(const std::u16string& variable) const;
   std::u16string GetWebLinkPath(const std::string& localization) const;
+
+  std::mutex m_renaming;  // held meanwhile: an older language would overtake a newer one
+  std::string m_previous;
+  std::string m_localization;
+  RetriedStep m_follow = MakeRetriedStep([this] { return Follow(); });  // ends first
 };
 
 }  // namespace bl

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "common/product_version_info.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/localization.h"
 #include "platform/testing/machine.h"
@@ -68,6 +69,7 @@ class LocalizationShortcutTest : public ::testing::Test {
     return link.path;
   }
 
+  fake::StoppedClock clock;
   fake::DriveRoot drive;
   fake::Machine machine;
   TestCore core;
@@ -107,6 +109,18 @@ TEST_F(LocalizationShortcutTest, FindsWhatWasRenamedWithoutANote) {
   EXPECT_EQ(Target(u"Neu\\Hilfe.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
   EXPECT_TRUE(IsStored(u"StartMenuFolderName", u"Neu"));
   EXPECT_TRUE(IsStored(u"HelpShortcutName", u"Hilfe"));
+}
+
+TEST_F(LocalizationShortcutTest, ComesBackToAnEntryThatSomebodyHoldsOpen) {
+  windows::File held;
+  ASSERT_TRUE(
+      held.Open(Programs(u"Old\\Help.lnk"), windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+  core.Signals().OnLocalizationChanged("en-us", "pt-br");
+  EXPECT_EQ(Target(u"New\\Web.lnk"), u"C:\\P\\zt_pt-br.url");
+  EXPECT_TRUE(IsStored(u"HelpShortcutName", u"Help"));
+  held.Close();
+  clock.Advance(1000);
+  EXPECT_EQ(Target(u"New\\Ajuda.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
 }
 
 TEST_F(LocalizationShortcutTest, StopsWhereSomethingIsMissing) {
