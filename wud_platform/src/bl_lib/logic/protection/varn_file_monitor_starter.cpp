@@ -19,7 +19,7 @@ VarnFileMonitorStarter::VarnFileMonitorStarter(LogicEnvironment& environment)
     : Logic(environment, "VarnFileMonitorStarter") {
   if (!IsVarnAvailable()) return;
   Connect(Signals().OnStartup, &VarnFileMonitorStarter::OnStartup);
-  Connect(Signals().OnStartupDelayed, &VarnFileMonitorStarter::Start);
+  Connect(Signals().OnStartupDelayed, &VarnFileMonitorStarter::OnStartupDelayed);
 }
 
 VarnFileMonitorStarter::~VarnFileMonitorStarter() {
@@ -29,8 +29,8 @@ VarnFileMonitorStarter::~VarnFileMonitorStarter() {
   QON_TRACE(Tracer(), 700) << "FileMonitor was stopped, result = " << qon::Hex(stopped);
 }
 
-void VarnFileMonitorStarter::Start() {
-  Guard([this] {
+result_t VarnFileMonitorStarter::Start() {
+  return Guard([this] {
     std::scoped_lock lock(m_startLock);
     if (m_isRunning) return;
     qon::IServiceLocator* locator = GetServiceLocator();

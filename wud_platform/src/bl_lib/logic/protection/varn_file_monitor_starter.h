@@ -1,5 +1,5 @@
 // Has the driver watch the access to files for as long as the product runs. What could not be had
-// at the product's start is asked for once more when the guards run.
+// at the product's start is asked for again when the guards run, and until it is there.
 #pragma once
 
 #include <mutex>
@@ -16,8 +16,9 @@ class VarnFileMonitorStarter final : public Logic<> {
   ~VarnFileMonitorStarter() override;
 
  private:
-  void OnStartup(bool) { Start(); }
-  void Start();
+  void OnStartup(bool) { m_start.Take(); }
+  void OnStartupDelayed() { m_start.Take(); }
+  result_t Start();
 
   std::mutex m_startLock;  // guards the following, and is held during a start
   bool m_isRunning = false;
@@ -25,6 +26,8 @@ class VarnFileMonitorStarter final : public Logic<> {
   qon::objptr_t<product::IAntimalwareLogicHolder> m_logicHolder;
   qon::objptr_t<product::IProcessMonitor> m_processMonitor;
   qon::objptr_t<product::IFileMonitor> m_fileMonitor;
+
+  RetriedStep m_start = MakeRetriedStep([this] { return Start(); });  // ends first
 };
 
 }  // namespace bl

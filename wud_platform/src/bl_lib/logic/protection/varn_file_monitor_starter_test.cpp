@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/drivers.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -36,6 +37,20 @@ TEST(VarnFileMonitorStarter, TriesAgainWhenTheGuardsRun) {
   core.Register<product::IFileMonitor>(qon::objptr_t<fake::FileMonitor>(&monitor));
   core.Signals().OnStartupDelayed();
   core.Signals().OnStartupDelayed();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 1"));
+}
+
+TEST(VarnFileMonitorStarter, TriesUntilABusyDriverWatches) {
+  fake::StoppedClock clock;
+  TestCore core;
+  auto& monitor = core.Get<fake::FileMonitor>();
+  monitor.result = qon::eNotReady;
+  const auto starter = MakeLogic<VarnFileMonitorStarter>(core.Environment());
+  core.Signals().OnStartup(false);
+  core.Signals().OnStartupDelayed();
+  monitor.result = qon::sOk;
+  core.calls->Take();
+  clock.Advance(600'000);
   EXPECT_THAT(core.calls->Take(), ElementsAre("FileMonitor SetState 1"));
 }
 
