@@ -33,24 +33,29 @@ result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wa
     if (!lock && m_isLocked) return qon::sFalse;
     m_isLocked = lock;
     m_level = level;
-    return SwitchScanLevel(wait);
+    const result_t result = Guard([&] { return SwitchScanLevel(wait); });
+    qon::QON_SUCCEEDED(result) ? m_lateSwitch.Cancel() : m_lateSwitch.TakeLater();
+    return result;
   });
 }
 
 // In a thread of its own: the engine may start while this one waits for its answer.
 result_t AVEngineScanLevel::OnAvEngineStarted() {
   FireAsync([this] {
-    std::scoped_lock switching(m_switchLock);
-    if (m_isSwitchDue) SwitchScanLevel(/*wait=*/false);
+    if (m_lateSwitch.IsAwaited()) m_lateSwitch.Take();
   });
   return qon::sOk;
+}
+
+result_t AVEngineScanLevel::SwitchLateEngine() {
+  std::scoped_lock switching(m_switchLock);
+  return SwitchScanLevel(/*wait=*/false);
 }
 
 result_t AVEngineScanLevel::SwitchScanLevel(bool wait) {
   const std::uint32_t level = m_level;
   const result_t result = TellEngine(level, wait);
-  m_isSwitchDue = !qon::QON_SUCCEEDED(result);
-  if (m_isSwitchDue) {
+  if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to switch scan level, err = " << qon::Hex(result);
     return result;
   }

@@ -1,5 +1,5 @@
 // Has the anti-malware engine start with the light part of its databases, and use all of them once
-// the product's start is done. An engine that is late gets its level when it starts.
+// the product's start is done. An engine that is late or busy gets its level afterwards.
 #pragma once
 
 #include <mutex>
@@ -26,15 +26,15 @@ class AVEngineScanLevel final
 
  private:
   void OnStartupDelayed();
+  result_t SwitchLateEngine();
   result_t SwitchScanLevel(bool wait);
   result_t TellEngine(std::uint32_t level, bool wait) const;
 
   const qon::objptr_t<IUpdateHistory> m_updateHistory;
   std::mutex m_switchLock;  // held during a switch, so that the engine has the level set last
   std::atomic<std::uint32_t> m_level{1};
-  // Guarded by the lock above.
-  bool m_isLocked;
-  bool m_isSwitchDue = false;
+  bool m_isLocked;  // guarded by the lock above
+  RetriedStep m_lateSwitch = MakeRetriedStep([this] { return SwitchLateEngine(); });  // ends first
 };
 
 }  // namespace bl

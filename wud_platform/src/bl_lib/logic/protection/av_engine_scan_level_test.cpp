@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/scan_engine.h"
 #include "qon/system.h"
@@ -30,6 +31,7 @@ class AVEngineScanLevelTest : public ::testing::Test {
     return level;
   }
 
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<History> history = qon::MakeObject<History>();
 };
@@ -71,6 +73,14 @@ TEST_F(AVEngineScanLevelTest, SwitchesALateEngineWhenItStarts) {
     core.WaitForTasks();
   }
   EXPECT_THAT(core.calls->Take(), ElementsAre("SetScanLevel 2"));
+  clock.Advance(600'000);
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+
+  core.Register(IScanLevelControl::iid, nullptr, IScanLevelControl::clsid);
+  EXPECT_LT(logic->SetScanLevel(1, false, false), 0);
+  core.Register(engine, IScanLevelControl::clsid);
+  clock.Advance(600'000);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("SetScanLevel 1")) << "it was busy, not late";
 }
 
 TEST_F(AVEngineScanLevelTest, KnowsWhetherAllDatabasesAreUpdated) {
