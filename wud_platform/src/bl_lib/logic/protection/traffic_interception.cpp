@@ -18,11 +18,12 @@ TrafficInterception::TrafficInterception(LogicEnvironment& environment)
 }
 
 void TrafficInterception::AcquireService() {
-  Guard([this] {
+  RetryUntilDone([this] {
     qon::objptr_t<product::ITrafficInterception> service;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), "traffic_interception", 37);
     std::scoped_lock lock(Lock());
     std::swap(m_service, service);
+    return qon::sOk;
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -28,6 +29,19 @@ TEST(TrafficInterception, IsHeldFromTheDelayedStartToTheStop) {
     core.Signals().OnStop();
     EXPECT_FALSE(isAlive);
   }
+}
+
+TEST(TrafficInterception, IsHeldAlsoWhenItComesLate) {
+  fake::StoppedClock clock;
+  TestCore core;
+  core.Remove<product::ITrafficInterception>();
+  bool isAlive = false;
+  const auto logic = MakeLogic<TrafficInterception>(core.Environment());
+  core.Signals().OnStartupDelayed();
+  core.Register<product::ITrafficInterception>(qon::MakeObject<Service>(isAlive));
+  clock.Advance(1000);
+  core.Remove<product::ITrafficInterception>();
+  EXPECT_TRUE(isAlive);
 }
 
 }  // namespace
