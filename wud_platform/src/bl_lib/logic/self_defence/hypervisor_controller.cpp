@@ -28,25 +28,22 @@ result_t HypervisorController::IsHypervisorAllowed(bool& allowed) {
 }
 
 void HypervisorController::Start() {
-  TryThreeTimes([this] { return TryToStart(); });
+  RetryUntilDone([this] { return TryToStart(), qon::sOk; });
 }
 
-result_t HypervisorController::TryToStart() {
-  bool isHeld = false;
-  const result_t result = Guard([&] {
-    const auto hypervisor = FindHypervisor();
-    if (!IsSupported(*hypervisor)) return;
+void HypervisorController::TryToStart() {
+  const auto hypervisor = FindHypervisor();
+  if (!IsSupported(*hypervisor)) return;
+  const auto browsers = qon::GetInterface<product::ISafeBrowsersProvider>(GetServiceLocator());
+  {
     std::scoped_lock lock(m_modeLock);
     if (m_hypervisor || IsStopping()) return;
     m_hypervisor = hypervisor;
-    isHeld = true;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_browsers), kSource, 0);
+    m_browsers = browsers;
     SubscribeEvents<product::ISafeBrowsersEventsSource>(this, &m_browsersEvents,
-                                                        [this] { UpdateIfHeld(); });
-    Update();
-  });
-  if (isHeld && !qon::QON_SUCCEEDED(result)) LeaveHypervisor();
-  return result;
+                                                        [this] { m_update.Take(); });
+  }
+  m_update.Take();
 }
 
 // After an upgrade of the system its driver is missing until the next restart.
@@ -60,10 +57,11 @@ qon::objptr_t<product::IHypervisor> HypervisorController::FindHypervisor() const
 
 bool HypervisorController::IsSupported(product::IHypervisor& hypervisor) const {
   std::uint32_t state = 0;
-  const result_t result = TryThreeTimes([&] { return hypervisor.SupportState(state); });
+  const result_t result = hypervisor.SupportState(state);
   QON_TRACE(Tracer(), 700) << "HV::SupportState, rc = " << qon::Hex(result)
                            << ", state = " << state;
-  return qon::QON_SUCCEEDED(result) && state == product::IHypervisor::kSupported;
+  qon::CheckResult(result, kSource, 0);
+  return state == product::IHypervisor::kSupported;
 }
 
 void HypervisorController::Stop() {
@@ -99,19 +97,13 @@ void HypervisorController::OnSettingsChanged(qon::RecordRef old, qon::RecordRef 
 }
 
 void HypervisorController::SetHypervisorAllowed(bool allowed) {
-  Guard([&] {
-    std::scoped_lock lock(m_modeLock);
-    QON_TRACE(Tracer(), 700) << "Set hypervisor allowed = " << allowed;
-    const bool wasAllowed = m_isAllowed.exchange(allowed);
-    if (m_hypervisor && wasAllowed != allowed) Update();
-  });
+  QON_TRACE(Tracer(), 700) << "Set hypervisor allowed = " << allowed;
+  if (m_isAllowed.exchange(allowed) != allowed) m_update.Take();
 }
 
 result_t HypervisorController::OnSafeBrowserEvent(const product::SafeBrowserEvent&, std::uint32_t,
                                                   bool flag) {
-  return Guard([&] {
-    if (flag) UpdateIfHeld();
-  });
+  return flag ? m_update.Take() : qon::sOk;
 }
 
 result_t HypervisorController::Reserved5(const product::SafeBrowserEvent& event,
@@ -119,12 +111,9 @@ result_t HypervisorController::Reserved5(const product::SafeBrowserEvent& event,
   return OnSafeBrowserEvent(event, processId, flag);
 }
 
-void HypervisorController::UpdateIfHeld() {
-  std::scoped_lock lock(m_modeLock);
-  if (m_hypervisor) Update();
-}
-
 void HypervisorController::Update() {
+  std::scoped_lock lock(m_modeLock);
+  if (!m_hypervisor) return;
   const std::uint32_t mode = GetHvmMode();
   QON_TRACE(Tracer(), 700) << "Set HVM mode to " << mode;
   qon::CheckResult(m_hypervisor->SetHvmMode(mode), kSource, 0);

@@ -24,7 +24,7 @@ class HypervisorController final
 
  private:
   void Start();
-  result_t TryToStart();
+  void TryToStart();
   void Stop();
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef old, qon::RecordRef now);
@@ -32,7 +32,6 @@ class HypervisorController final
   qon::objptr_t<product::IHypervisor> FindHypervisor() const;
   bool IsSupported(product::IHypervisor& hypervisor) const;
   void SetHypervisorAllowed(bool allowed);
-  void UpdateIfHeld();
   void Update();
   std::uint32_t GetHvmMode() const;
   void LeaveHypervisor();
@@ -45,6 +44,7 @@ class HypervisorController final
   qon::objptr_t<product::IHypervisor> m_hypervisor;  // from a successful start to the stop
   qon::objptr_t<product::ISafeBrowsersProvider> m_browsers;
   int m_browsersEvents = -1;
+  RetriedStep m_update = MakeRetriedStep([this] { return Update(), qon::sOk; });  // ends first
 };
 
 }  // namespace bl

@@ -74,6 +74,24 @@ TEST_F(HypervisorControllerTest, SeesABrowserThatCameBeforeItHeardOfBrowsers) {
   EXPECT_THAT(core.calls->Take(), ElementsAre("SetHvmMode 1"));
 }
 
+TEST_F(HypervisorControllerTest, TriesUntilABusyHypervisorIsSwitched) {
+  hypervisor.browsersCount = 1;
+  const std::function<void()> wishes[] = {
+      [&] { core.Signals().OnStartupDelayed(); },
+      [&] { Change(false, true); },
+      [&] { hypervisor.browsersCount = 0, TellOfBrowser(true); },
+  };
+  const char* const calls[] = {"SetHvmMode 0", "SetHvmMode 1", "SetHvmMode 0"};
+  for (int i = 0; i < 3; ++i) {
+    hypervisor.result = qon::eLocked;
+    wishes[i]();
+    hypervisor.result = qon::sOk;
+    core.calls->Take();
+    clock.Advance(600'000);
+    EXPECT_THAT(core.calls->Take(), ElementsAre(calls[i]));
+  }
+}
+
 TEST_F(HypervisorControllerTest, DoesWithoutWhatTheMachineLacks) {
   const std::function<void()> lacks[] = {
       [&] { hypervisor.supportState = 1; },
