@@ -65,7 +65,7 @@ void StartupMode::OnSettingsApplied(qon::RecordRef settings) {
     ProductStateWriterGuard(m_productStates.Get())
         ->AddItem(state_item::kProductNotAutoRun, NotifyIfNew);
   }
-  SetHipsOfflineControl(now->EnableAutostart != 0);
+  ControlProgramsOffline(now->EnableAutostart != 0);
 }
 
 void StartupMode::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
@@ -79,7 +79,7 @@ void StartupMode::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
     autoStart ? writer->RemoveItem(state_item::kProductNotAutoRun)
               : writer->AddItem(state_item::kProductNotAutoRun, NotifyIfNew);
   }
-  SetHipsOfflineControl(autoStart);
+  ControlProgramsOffline(autoStart);
 }
 
 bool StartupMode::IsAutostartWanted() const {
@@ -120,8 +120,14 @@ void StartupMode::CancelUpdate() const {
 }
 
 // Programs are to be controlled also while the product is off, if it comes back by itself.
-void StartupMode::SetHipsOfflineControl(bool on) const {
-  Guard([&] {
+void StartupMode::ControlProgramsOffline(bool isWanted) {
+  m_isOfflineControlWanted = isWanted;
+  m_offlineControl.Take();
+}
+
+result_t StartupMode::SetHipsOfflineControl() {
+  return Guard([&] {
+    const bool on = m_isOfflineControlWanted;
     qon::objptr_t<product::IHipsServiceStateController> hips;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), hips), kSource, 176);
     qon::CheckResult(hips->SetOfflineControl(on), kSource, 177);

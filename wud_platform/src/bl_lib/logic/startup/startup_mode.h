@@ -25,10 +25,13 @@ class StartupMode final : public Logic<> {
   bool IsUpdateScheduled() const;
   void ScheduleUpdate(std::uint32_t delaySeconds) const;
   void CancelUpdate() const;
-  void SetHipsOfflineControl(bool on) const;
+  void ControlProgramsOffline(bool isWanted);
+  result_t SetHipsOfflineControl();
 
   const qon::objptr_t<IProductStates> m_productStates;
   std::atomic<bool> m_isStarted{false};
+  std::atomic<bool> m_isOfflineControlWanted{false};
+  RetriedStep m_offlineControl = MakeRetriedStep([this] { return SetHipsOfflineControl(); });
 };
 
 }  // namespace bl

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/product/application_control.h"
 #include "platform/qon/service_hooks.h"
 #include "platform/testing/clock.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -90,6 +91,15 @@ TEST_F(StartupModeTest, HearsOfAChangeDuringAnUpdate) {
 TEST_F(StartupModeTest, UpdatesAtTheStopWhenTheProductNeverStartedUp) {
   core.Signals().OnStop();
   EXPECT_THAT(ModesAfter(0), ElementsAre(true));
+}
+
+TEST_F(StartupModeTest, ControlsProgramsOfflineOnceThatIsPossible) {
+  const auto hips = qon::GetInterface<product::IHipsServiceStateController>(core.Locator());
+  core.Remove<product::IHipsServiceStateController>();
+  Change(false);
+  core.Register<product::IHipsServiceStateController>(hips);
+  clock.Advance(1000);
+  EXPECT_THAT(HipsCalls(), ElementsAre("SetOfflineControl 0"));
 }
 
 TEST_F(StartupModeTest, FollowsTheSettings) {
