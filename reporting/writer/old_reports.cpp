@@ -74,14 +74,14 @@ class OldReports::Removal {
 
   void RemoveBefore(const TableModel& table, qon::FileTime oldest) {
     if (table.TimeColumn().empty()) return;
-    const std::string condition = "rowid>? and rowid<=? and " + table.TimeColumn() + "<?";
-    const auto time = static_cast<std::int64_t>(oldest);
     std::int64_t done = -1;
     while (m_goesOn) {
-      const std::int64_t last = FindLastOld(table, done, time);
+      const std::int64_t last = FindLastOld(table, done, static_cast<std::int64_t>(oldest));
       if (last == done) return;
-      DeletePiece([&] { return Delete(table, condition, {done, last, time}, kPiece); });
-      done = last;
+      const std::int64_t deleted = DeletePiece([&] {
+        return Delete(table, "rowid>? and rowid<=?", {done, last}, kPiece);
+      });
+      if (deleted < kPiece) done = last;
     }
   }
 
@@ -130,17 +130,13 @@ class OldReports::Removal {
   // Looks at one piece behind `last`, up to the first recent row. Rows are numbered as they come,
   // so that those behind a recent one are recent, too, whatever their time: malware may have set
   // the clock back to be rid of its detection. Rows from a clock that was ahead tell nothing of
-  // others.
+  // others, and go with the first old one behind them. The "+" keeps SQLite from sorting all rows.
   std::int64_t FindLastOld(const TableModel& table, std::int64_t last, std::int64_t oldest) {
-    const auto now = static_cast<std::int64_t>(qon::GetCurrentUtcTime());
-    Statement rows = m_db.Prepare("select rowid," + table.TimeColumn() + " from " + table.Name() +
-                                  " where rowid>? order by rowid limit ?;");
-    rows.Bind(last).Bind(kPiece);
-    while (rows.Step().HasRow()) {
-      const std::int64_t time = rows.GetInt64(1);
-      if (time >= oldest && time <= now) break;
-      last = rows.GetInt64(0);
-    }
+    Statement rows =
+        m_db.Prepare("select rowid," + table.TimeColumn() + " from " + table.Name() +
+                     " where rowid>? and +" + table.TimeColumn() + "<=? order by rowid limit ?;");
+    rows.Bind(last).Bind(qon::GetCurrentUtcTime()).Bind(kPiece);
+    while (rows.Step().HasRow() && rows.GetInt64(1) < oldest) last = rows.GetInt64(0);
     return last;
   }
 

@@ -356,17 +356,20 @@ TEST_F(ReportsDatabaseTest, WhatComesWhileTheClockIsBehindStaysAsLongAsItsNeighb
   EXPECT_EQ(count(), "2 1");
 }
 
-// They keep their place until their time has come, and the limit holds for those behind them.
-TEST_F(ReportsDatabaseTest, ReportsOfAClockThatWasAheadKeepNoOthers) {
+// Their time says nothing. They are as old as those behind them.
+TEST_F(ReportsDatabaseTest, ReportsOfAClockThatWasAheadGoWithTheNextOnes) {
   database.MakeReady();
   const qon::FileTime now = qon::GetCurrentUtcTime();
   clock.SetTime(now * 2);
-  Add(3'000);
+  Add(5'000);
   clock.SetTime(now);
   Add(10);
-  clock.Advance(2 * kDayOfMilliseconds);
   ApplyLimits({.days = 1});
-  EXPECT_EQ(Events(), 3'000);
+  EXPECT_EQ(Events(), 5'010);
+  clock.Advance(2 * kDayOfMilliseconds);
+  Add(1);
+  ApplyLimits({.days = 1});
+  EXPECT_EQ(Events(), 1);
 }
 
 TEST_F(ReportsDatabaseTest, TheObjectsOfACustomScanGoWithItsReport) {
