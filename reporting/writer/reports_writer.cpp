@@ -464,10 +464,15 @@ void ReportsWriter::ApplyLimits() {
     std::scoped_lock lock(m_queueLock);
     return m_limits;
   }();
+  const std::uint64_t before = m_database.GetSize();
   if (!m_database.ApplyLimits(limits, [this] { return MayGoOnCleaning(); })) {
     m_areLimitsDue = m_isHeldUp = true;
-  } else if (m_areLimitsDue) {
-    Wake();  // much was written meanwhile
+  } else {
+    // Small rows free less room than was expected.
+    const std::uint64_t size = m_database.GetSize();
+    const bool isTooLarge = limits.megabytes && size >> 20 >= *limits.megabytes;
+    if (isTooLarge && size < before) m_areLimitsDue = true;
+    if (m_areLimitsDue) Wake();  // or much was written meanwhile
   }
   m_isCleaning = false;
 }

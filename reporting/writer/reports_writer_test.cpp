@@ -560,6 +560,20 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   AwaitResult("select count(*) from TaskEvent", "0");
 }
 
+TEST_F(ReportsWriterThreadsTest, ALowerLimitOfSizeHoldsAtOnce) {
+  tessel::cProductSettings settings, changed;
+  changed.LimitReportsSize = 1;
+  changed.ReportsMegabytes = 4;
+  Start();
+  Read(
+      "with recursive Event(n) as (select 1 union all select n+1 from Event where n<300000) "
+      "insert into TaskEvent select n, 1, 2, " +
+      std::to_string(qon::GetCurrentUtcTime()) + " from Event");
+  core.Signals().OnSettingsChanged(settings, changed);
+  AwaitResult("select page_count * page_size <= 4 << 20 from pragma_page_count, pragma_page_size",
+              "1");
+}
+
 // Malware may set the clock.
 TEST_F(ReportsWriterThreadsTest, AClockThatIsYearsAheadRemovesNoReports) {
   tessel::cProductSettings settings;
