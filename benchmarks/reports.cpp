@@ -1,8 +1,9 @@
 // The reports writer under load: 200,000 mixed reports from four threads until the last one is
 // committed, beside the same rows written with bare calls; how long publishers are held up (the
 // worst of each thousand calls), without a limit and while a limit of 10 MB removes old reports;
-// the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys; and how
-// long a lower age limit holds up the change of settings, new reports and the stop at 150 MB.
+// the removal of 20,000 old reports, beside a delete that leaves it to the foreign keys; how long
+// the user waits for two million to be cleared; and how long a lower age limit holds up the change
+// of settings, new reports and the stop at 150 MB.
 // "writer ms" is the processor time that is not the publishers': other work on the machine changes
 // it less than the time that passes.
 #include <benchmark/benchmark.h>
@@ -99,6 +100,12 @@ void RemoveOldReportsByForeignKeys(benchmark::State& state) {
   });
 }
 
+void ClearReports(benchmark::State& state) {
+  Product product(0);
+  BareWriter(kPath).WriteBatch(2'000'000);
+  for (auto _ : state) product.writer->ClearReports();
+}
+
 void LowerAgeLimit(benchmark::State& state) {
   tessel::cProductSettings before, after;
   before.LimitReportsTime = before.LimitReportsSize = after.LimitReportsSize = 0;
@@ -122,6 +129,7 @@ void LowerAgeLimit(benchmark::State& state) {
   }
 }
 
+BENCHMARK(ClearReports)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(LowerAgeLimit)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(WriteBare)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(Publish)

@@ -268,10 +268,10 @@ bool ReportsDatabase::DropReports() {
     for (const auto& table : m_model.PlainTables()) drop(*table);
     for (const auto& table : m_model.EventTables()) drop(*table);
     drop(m_model.BaseTable());
-    m_db->Exec("PRAGMA incremental_vacuum;");
     m_model.CreateSchema(*m_db);
     RestoreRunningTasks(*m_db);
     changes.Release();
+    FreeDroppedPages();
     m_db->InterruptWhen({});
   } catch (const SqliteError& error) {
     m_db->InterruptWhen({});
@@ -281,6 +281,15 @@ bool ReportsDatabase::DropReports() {
   }
   EmptyLog(*m_db);
   return true;
+}
+
+// Next to nothing is left to be copied, while giving pages back one by one takes seconds.
+void ReportsDatabase::FreeDroppedPages() {
+  try {
+    m_db->Exec("vacuum;");
+  } catch (const SqliteError&) {
+    // New reports will fill them.
+  }
 }
 
 bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn) {

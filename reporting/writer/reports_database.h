@@ -73,6 +73,7 @@ class ReportsDatabase {
   void Replace();
   void Remove();
   bool DropReports();
+  void FreeDroppedPages();
   std::optional<bool> CheckContent();
 
   const ReportsDbModel& m_model;
