@@ -219,10 +219,12 @@ std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
   return qon::filesystem::Join(qon::filesystem::Join(folder, u"Database"), u"reports.db");
 }
 
-void ApplyConnectionPragmas(SqliteDb& db) {
+void ApplyConnectionPragmas(SqliteDb& db, sqlite_wrappers::OpenMode mode) {
+  db.Exec("PRAGMA synchronous = OFF;");
+  // It is written to the file, which would fail while somebody else writes.
+  if (mode == sqlite_wrappers::OpenMode::kCreate) db.Exec("PRAGMA auto_vacuum = INCREMENTAL;");
   for (const char* pragma :
-       {"PRAGMA synchronous = OFF;", "PRAGMA auto_vacuum = INCREMENTAL;",
-        "PRAGMA foreign_keys = ON;", "PRAGMA journal_mode = WAL;", "PRAGMA journal_size_limit = 0;",
+       {"PRAGMA foreign_keys = ON;", "PRAGMA journal_mode = WAL;", "PRAGMA journal_size_limit = 0;",
         "PRAGMA encoding = 'UTF-8';", "PRAGMA temp_store = MEMORY;"}) {
     db.Exec(pragma);
   }

@@ -129,7 +129,8 @@ class ReportsDbModel {
 // Below "%Report%". Throws when the host doesn't know where that is.
 std::u16string GetReportsDatabasePath(qon::IEnvironment& environment);
 // Run on every connection to the database before anything else.
-void ApplyConnectionPragmas(sqlite_wrappers::SqliteDb& db);
+void ApplyConnectionPragmas(sqlite_wrappers::SqliteDb& db,
+                            sqlite_wrappers::OpenMode mode = sqlite_wrappers::OpenMode::kCreate);
 // Marks the tasks as stopped that were running when the product ended.
 void FixInterruptedTaskStates(sqlite_wrappers::SqliteDb& db);
 

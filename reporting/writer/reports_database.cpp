@@ -173,7 +173,7 @@ std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t 
   auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, mode);
   db->IgnoreTriggersAndViews();
   db->WaitForLocks(lockTimeout);
-  ApplyConnectionPragmas(*db);
+  ApplyConnectionPragmas(*db, mode);
   return db;
 }
 

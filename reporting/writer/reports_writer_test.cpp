@@ -256,6 +256,14 @@ TEST_F(ReportsWriterThreadsTest, LosesNothingToALockedFile) {
   while (Read("select count(*) from NetworkAttackEvent") != all) clock.Advance(1000);
 }
 
+TEST_F(ReportsWriterThreadsTest, ReportsCanBeReadWhileSomebodyWrites) {
+  Start();
+  const auto owner = LockFile();
+  std::shared_ptr<sqlite_wrappers::SqliteDb> reader;
+  ASSERT_EQ(writer->OpenExternalConnection(reader), qon::sOk);
+  EXPECT_EQ(reader->Prepare("select count(*) from TaskEvent").Step().GetInt64(0), 0);
+}
+
 TEST_F(ReportsWriterThreadsTest, TheStopWaitsForALockedFile) {
   Start();
   Publish(Attack(u"first"));
