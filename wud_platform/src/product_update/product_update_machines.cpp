@@ -122,9 +122,11 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{DownloadDistrSilent},      On<DownloadFinished>(succeeded),    {},                                                  {WaitConflictTasks}},
       {{DownloadDistrSilent},      On<DownloadFinished>(),             loadAgain,                                           {WaitReloadDistrSchedule}},
 
-      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
+      // The question may still be open after a restart, or after another user has put it off.
+      {{ShowNewVersion,
+        WaitRemindLaterSchedule},  On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
       {{ShowNewVersion},           On<Event::RemindMeLater>(),         [this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
-      {{WaitRemindLaterSchedule,
+      {{ShowNewVersion, WaitRemindLaterSchedule,
         Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
 
       // A user interface that comes only now hears where things stand.
