@@ -206,7 +206,9 @@ void ProductUpdate::OnStartupDelayed() {
 }
 
 result_t ProductUpdate::OnParticipationChanged(bool isParticipant) {
-  if (!isParticipant) m_statistics.DropDeferred();
+  if (isParticipant) return qon::sOk;
+  m_statistics.DropDeferred();
+  m_record.isNyqAccepted.Reset();  // the new version would join again
   return qon::sOk;
 }
 

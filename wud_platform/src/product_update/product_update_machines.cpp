@@ -192,7 +192,10 @@ void ProductUpdate::BuildMainMachine(State state) {
   });
   // clang-format on
 
-  m_mainMachine->SetEnterHook(ShowNewVersion, [this] { SendGuiNotification(); });
+  m_mainMachine->SetEnterHook(ShowNewVersion, [this] {
+    m_record.isNyqAccepted.Reset();  // what he has said before he put the question off
+    SendGuiNotification();
+  });
   m_mainMachine->SetEnterHook(WaitRemindLaterSchedule, [this] { SetNewVersionAvailable(true); });
   m_mainMachine->SetEnterHook(WaitStartDownload, [this] {
     CheckFreeSpace();

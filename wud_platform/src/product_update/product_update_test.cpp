@@ -455,6 +455,21 @@ TEST_F(ProductUpdateThreads, InstallsWhereverTheUserAgrees) {
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
 }
 
+TEST_F(ProductUpdateThreads, JoinsTheNetworkOnlyByTheUsersLastWord) {
+  const auto participation = qon::MakeObject<Participation>();
+  core.Register<INyqParticipationEventsSubscription>(participation);
+  StoreState(State::WaitRemindLaterSchedule);
+  StartProduct();
+  const UpdateRecord record(core.Locator(), storage);
+  record.isNyqAccepted.Set(true);
+  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+  EXPECT_FALSE(record.isNyqAccepted.Get()) << "he has put the question off";
+
+  record.isNyqAccepted.Set(true);
+  participation->Change(false);
+  EXPECT_FALSE(record.isNyqAccepted.Get());
+}
+
 TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
   StoreState(State::WaitRemindLaterSchedule);
   StartProduct();
