@@ -183,10 +183,14 @@ void AdvancedDisinfectionService::AddScanObjects(const Request& request,
   QON_TRACE(Tracer(), 700) << "Added boot sectors";
 }
 
-void AdvancedDisinfectionService::StopAskingScan(ITaskManager& tasks, std::uint32_t taskId) const {
+// The scan may have other questions open, which nobody answers: it ends when it can.
+void AdvancedDisinfectionService::StopAskingScan(ITaskManager& tasks, std::uint32_t taskId) {
   QON_TRACE(Tracer(), 600) << "Stopping task " << taskId;
-  const result_t result = tasks.SetTaskState(taskId, TaskRequest::kStop, nullptr, 0xFFFFFFFF);
-  QON_TRACE(Tracer(), 600) << "Task " << taskId << " stopped, err = " << qon::ResultText{result};
+  const auto stop = [&tasks, taskId, tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
+    const result_t result = tasks.SetTaskState(taskId, TaskRequest::kStop, nullptr, 0xFFFFFFFF);
+    QON_TRACE(tracer, 600) << "Task " << taskId << " stopped, err = " << qon::ResultText{result};
+  };
+  m_scans.Wait(m_scans.Add(stop), OutsideCalls::Clock::now() + OutsideCalls::kPatience);
 }
 
 bool AdvancedDisinfectionService::IsAdmitted(ITaskManager& tasks) const {

@@ -37,7 +37,7 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   result_t StartRequested(const Request& request, std::uint32_t& taskId);
   bool ConfigureActiveDisinfectTask(const Request& request) const;
   void AddScanObjects(const Request& request, tessel::cObjectsScanSettings& settings) const;
-  void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
+  void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId);
   bool IsAdmitted(tessel::ITaskManager& tasks) const;
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
   void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId);
@@ -46,6 +46,7 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   void Forget();
 
   OutsideCalls m_windows;                // the user interface may take its time
+  OutsideCalls m_scans;                  // so may a scan that is to stop
   std::atomic<bool> m_isStarted{false};  // from the moment on when it is about to start
 };
 

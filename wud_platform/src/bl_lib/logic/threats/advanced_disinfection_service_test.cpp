@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "platform/tessel/messages.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
@@ -104,6 +106,19 @@ TEST_F(AdvancedDisinfectionServiceTest, ScansWhatThreatsHideInAndRestartsTheMach
   core.Signals().OnStop();
   EXPECT_EQ(service->StartActiveDisinfectTask(true, taskId), qon::sOk);
   EXPECT_NE(taskId, 0u);
+}
+
+TEST_F(AdvancedDisinfectionServiceTest, HangsInNoThreadOfAScanThatDoesNotEnd) {
+  core.tasks.StartTask("Scan_My_Computer");
+  request.m_nTaskId = core.tasks.Profile("Scan_My_Computer").m_nRuntimeId;
+  request.m_sTaskType = u"ods";
+  std::promise<void> answer;
+  core.Signals().OnTaskStateChanged.Connect(
+      [&, until = answer.get_future().share()](const tessel::cProfileBase& task) {
+        if (task.name == u"Scan_My_Computer") core.Hang(until);
+      });
+  EXPECT_THAT(Run(), Contains("Start Active_Disinfect"));
+  answer.set_value();
 }
 
 TEST_F(AdvancedDisinfectionServiceTest, LeavesOtherQuestionsAndTasksAlone) {
