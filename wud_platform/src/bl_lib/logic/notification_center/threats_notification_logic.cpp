@@ -355,6 +355,11 @@ void ThreatsNotificationLogic::PublishThreatNotifications() {
   std::scoped_lock lock(Lock());
   UpdateGroupStates();
   TraceThreats();
+  const auto& groups = m_threats.Groups();
+  std::erase_if(m_shownGroups, [&](const auto& s) { return !groups.contains(s.first.first); });
+  for (const auto& [id, threats] : groups) {
+    m_shownGroups.try_emplace({id, threats.Count()}, m_threats.LastArrival());
+  }
   PostTask([this, snapshot = TakeSnapshot()] {
     const result_t result = Guard([&] {
       std::vector<ThreatNotification> notifications;
@@ -429,13 +434,22 @@ result_t ThreatsNotificationLogic::DiscardThreat(std::uint64_t threatId) {
 }
 
 result_t ThreatsNotificationLogic::DiscardThreats(std::uint32_t groupId) {
-  return DiscardSeenThreats(groupId, kAnyCount);
+  QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
+  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats));
 }
 
+// The group may have had as many threats more than once: he has seen those of the first time. What
+// is left is shown anew.
 result_t ThreatsNotificationLogic::DiscardSeenThreats(std::uint32_t groupId,
                                                       std::uint32_t seenCount) {
   QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
-  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats), seenCount);
+  std::unique_lock lock(Lock());
+  const auto seen = m_shownGroups.extract({groupId, seenCount});
+  lock.unlock();
+  if (!seen) return qon::eInvalidState;
+  NotifyLimiter();
+  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats),
+                    seen.mapped());
 }
 
 result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action action,
@@ -451,7 +465,7 @@ result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action ac
 }
 
 result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action,
-                                              std::uint32_t maxCount) {
+                                              std::uint64_t lastArrival) {
   return Guard([&] {
     std::unique_lock lock(Lock());
     for (const ThreatRecord& threat : m_threats.All()) {
@@ -461,10 +475,10 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
                                << "\tisProcessing: " << threat.isProcessing;
     }
     Ids ids = m_threats.IdsOf(groupId);
+    std::erase_if(ids, [&](auto id) { return m_threats.Find(id)->arrival > lastArrival; });
     if (ids.empty()) return qon::eNotFound;
     const auto state = m_groupStates.try_emplace(groupId, ThreatState::kUntreated).first;
     if (state->second == ThreatState::kProcessing) return qon::eAlreadyDone;
-    if (ids.size() > maxCount) return qon::eInvalidState;
     ++m_currentGroupId;
     lock.unlock();
     return PostAction(std::move(ids), std::move(action), "threats_action_id(threatIDs)");

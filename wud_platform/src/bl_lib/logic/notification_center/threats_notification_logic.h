@@ -47,7 +47,7 @@ class ThreatsNotificationLogic final
   result_t OnActiveDisinfectionStarted() override;
 
  private:
-  static constexpr std::uint32_t kAnyCount = std::numeric_limits<std::uint32_t>::max();
+  static constexpr std::uint64_t kAnyArrival = std::numeric_limits<std::uint64_t>::max();
 
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
@@ -86,7 +86,8 @@ class ThreatsNotificationLogic final
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
-  result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
+  result_t ActOnGroup(std::uint32_t groupId, Action action,
+                      std::uint64_t lastArrival = kAnyArrival);
   result_t PostAction(Ids ids, Action action, const char* expression);
   void TraceThreats() const;
 
@@ -104,6 +105,8 @@ class ThreatsNotificationLogic final
   std::optional<News> m_newsWhileLoading;
   bool m_isLoaded = false;  // once; without that nobody can say that there are no threats
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
+  // The last arrival when a group was first shown with a number of threats.
+  std::map<std::pair<std::uint32_t, std::size_t>, std::uint64_t> m_shownGroups;
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known
   bool m_isAdvancedDisinfectionStarted = false;

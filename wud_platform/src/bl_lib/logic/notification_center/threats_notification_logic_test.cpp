@@ -280,12 +280,18 @@ TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
 }
 
-TEST_F(ThreatsNotification, DiscardsNoGroupThatHasGrownSinceTheUserSawIt) {
+TEST_F(ThreatsNotification, DiscardsNoThreatThatHasComeSinceTheUserSawTheGroup) {
   Start(Malware(3));
   EXPECT_EQ(logic->DiscardSeenThreats(0, 2), qon::eInvalidState);
-  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
-  core.WaitForTasks();
-  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 3,2,1"));
+  host.Set(Malware(4));
+  Change({{.threatId = 1, .status = 1}, {.threatId = 4}});
+  const auto discard = [this] {
+    EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
+    Wait();
+    return core.calls->Take();
+  };
+  EXPECT_THAT(discard(), ElementsAre("DiscardThreats 3,2"));
+  EXPECT_THAT(discard(), ElementsAre("DiscardThreats 4,3,2"));  // he has been shown them anew
 }
 
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
