@@ -128,8 +128,8 @@ class MachineStateTest : public ::testing::Test {
       core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
   const qon::objptr_t<NyqActivity> nyq = qon::MakeObject<NyqActivity>();
   const qon::objptr_t<AntiMalwareActivity> antiMalware = qon::MakeObject<AntiMalwareActivity>();
-  const qon::objptr_t<ResourceSavingTaskManager> tasks =
-      MakeLogic<ResourceSavingTaskManager>(core.Environment());
+  const qon::objptr_t<ResourceSavingTaskManager> tasks = MakeLogic<ResourceSavingTaskManager>(
+      core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   const qon::objptr_t<StationLocked> station = MakeLogic<StationLocked>(core.Environment());
   const qon::objptr_t<PowerSavingMode> power =
       MakeLogic<PowerSavingMode>(core.Environment(), tasks);
@@ -276,7 +276,8 @@ TEST_F(MachineStateTest, IdleTasksWaitForAnIdleMachineHoweverShortTheirDelay) {
 }
 
 TEST_F(MachineStateTest, ARefusedLookAtTheTasksIsTakenAgain) {
-  const auto late = MakeLogic<ResourceSavingTaskManager>(core.Environment());
+  const auto late = MakeLogic<ResourceSavingTaskManager>(
+      core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   const auto latePower = MakeLogic<PowerSavingMode>(core.Environment(), late);
   const auto lateIdle = MakeLogic<IdleDetector>(core.Environment(), station, latePower, late);
   const auto modesOf = [&](const char* task) {

@@ -1,6 +1,7 @@
 #include "resource_saving_task_manager.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "qon/tessel_result.h"
 #include "qon/utf.h"
@@ -34,10 +35,13 @@ std::vector<Task> TasksOf(const std::map<Task, Value>& map) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ResourceSavingTaskManager>(0x6E2315E1);
+const LogicConstructor kConstructor =
+    Constructs<ResourceSavingTaskManager, IPersistentStorage>(0x6E2315E1);
 
-ResourceSavingTaskManager::ResourceSavingTaskManager(LogicEnvironment& environment)
-    : Logic(environment, "RSTM") {
+ResourceSavingTaskManager::ResourceSavingTaskManager(
+    LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "RSTM"),
+      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")) {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
   Connect(Signals().OnScheduledTaskStartDone, &ResourceSavingTaskManager::OnScheduledTaskStartDone);
@@ -224,8 +228,37 @@ result_t ResourceSavingTaskManager::RequestScheduledStart(const std::string& nam
 
 void ResourceSavingTaskManager::OnStartupDelayed() {
   std::scoped_lock lock(m_decisions);
+  Guard([this] { RecallPutOffRuns(); });
   m_pendingStarts.merge(std::exchange(m_earlyRuns, {}));
+  m_isStarted = true;
+  KeepPutOffRuns();
   for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
+}
+
+void ResourceSavingTaskManager::RecallPutOffRuns() {
+  tessel::ITaskManager* const tasks = Environment().GetTM();
+  if (!tasks) return;
+  std::istringstream names(qon::ToUtf8(GetPersistentValue<std::u16string>(m_putOffRuns)));
+  for (std::string name; std::getline(names, name);) {
+    tessel::cProfileBase profile;
+    const result_t found = TryThreeTimes([&] { return tasks->GetProfileInfo(name, profile); });
+    const tessel::cTaskSchedule& schedule = profile.m_cfg.schedule;
+    const Task task = TaskOf(profile);
+    if (!qon::QON_SUCCEEDED(found) || schedule.mode != tessel::ScheduleMode::kTimetable) continue;
+    if (!m_runs.contains(task)) m_earlyRuns.try_emplace(task, schedule);
+  }
+}
+
+void ResourceSavingTaskManager::KeepPutOffRuns() {
+  if (!m_isStarted) return;
+  std::string names;
+  for (const auto& [task, schedule] : m_pendingStarts) {
+    if (schedule) names += task.name + '\n';
+  }
+  for (const auto& [task, run] : m_runs) {
+    if (run.isScheduled && run.isStoppedHere) names += task.name + '\n';
+  }
+  SetPersistentValue(m_putOffRuns, qon::FromUtf8(names));
 }
 
 ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
@@ -304,6 +337,7 @@ bool ResourceSavingTaskManager::OnScheduledTaskStart(const tessel::cProfileBase&
                            << " was rejected with reason: " << qon::Hex(answer);
   const auto* missed = schedule.As<tessel::cTaskSchedule>();
   if (missed && missed->runMissed) m_pendingStarts[task] = *missed;
+  KeepPutOffRuns();
   return false;
 }
 
@@ -327,6 +361,7 @@ void ResourceSavingTaskManager::OnProfileModified(const tessel::cProfileBase& pr
   if (run != m_runs.end() && run->second.isScheduled && run->second.isStoppedHere) {
     m_runs.erase(run);
   }
+  KeepPutOffRuns();
 }
 
 void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& profile) {
@@ -349,6 +384,7 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
     const auto run = m_runs.find(task);
     if (run != m_runs.end() && !run->second.isStoppedHere) m_runs.erase(run);
   }
+  KeepPutOffRuns();
 }
 
 // Runs that a mode may object to or has ended. All others stay as they are, and there are many:

@@ -1,6 +1,7 @@
 // Decides whether a task may run now. Whoever watches the machine (its battery, its user, its
 // network) enables a mode of his own here; a start that an enabled mode objects to is refused, a
-// task that runs is stopped, and both are made up for once nobody objects any more.
+// task that runs is stopped, and both are made up for once nobody objects any more, scheduled runs
+// also after a restart of the product.
 #pragma once
 
 #include <compare>
@@ -9,6 +10,7 @@
 
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_manager.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -16,7 +18,8 @@ namespace bl::resource_saving_modes {
 
 class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager> {
  public:
-  explicit ResourceSavingTaskManager(LogicEnvironment& environment);
+  ResourceSavingTaskManager(LogicEnvironment& environment,
+                            const qon::objptr_t<IPersistentStorage>& storage);
 
   result_t SetSuppressState(const std::string& taskType, std::uint32_t state) override;
   Connection SubscribeForceRun(ForceRun decider) override;
@@ -68,6 +71,8 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void OnProfileModified(const tessel::cProfileBase& profile);
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
   void OnStartupDelayed();
+  void RecallPutOffRuns();
+  void KeepPutOffRuns();
 
   static Task TaskOf(const tessel::cProfileBase& profile);
   result_t CheckStart(const Task& task, bool isManual);
@@ -92,6 +97,8 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t RequestState(const std::string& name, tessel::TaskRequest request,
                         std::uint32_t timeout = 0);
 
+  const qon::objptr_t<IPersistentValue> m_putOffRuns;  // scheduled ones: a name on each line
+
   // Guards the following. It is held while tasks are started and stopped, too: else two decisions
   // about a task could reach it in the wrong order, and it would stay stopped.
   mutable std::recursive_mutex m_decisions;
@@ -103,6 +110,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   std::map<Task, Schedule> m_earlyRuns;  // they become pending with the delayed start
   Names m_scheduledRuns;
   Names m_scheduledRestarts;  // scheduled runs that are being started here
+  bool m_isStarted = false;   // until then the runs that were put off before are still kept
 
   Signal<bool(const std::string&, const std::string&), AnyTrue> m_forceRun;
   Signal<void(const std::string&, const std::string&)> m_onSuppressed;

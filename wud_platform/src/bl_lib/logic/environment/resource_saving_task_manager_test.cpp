@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/clock.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/task_questions.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -37,8 +38,10 @@ class ResourceSavingTaskManagerTest : public ::testing::Test {
 
   TestCore core;
   TaskQuestions questions{core};
-  const qon::objptr_t<ResourceSavingTaskManager> manager =
-      MakeLogic<ResourceSavingTaskManager>(core.Environment());
+  const qon::objptr_t<IPersistentStorage> storage =
+      MakeLogic<PersistentStorage>(core.Environment());
+  qon::objptr_t<ResourceSavingTaskManager> manager =
+      MakeLogic<ResourceSavingTaskManager>(core.Environment(), storage);
 };
 
 TEST_F(ResourceSavingTaskManagerTest, StopsWhatAModeObjectsToAndStartsItAgain) {
@@ -169,6 +172,36 @@ TEST_F(ResourceSavingTaskManagerTest, MakesUpForRefusedStartsAlsoWhenTheHostIsBu
   EXPECT_THAT(Take(), IsEmpty());
   manager->DisableMode(kPower);
   EXPECT_THAT(Take(), ::testing::UnorderedElementsAre("Start Scan_Startup", "Start Scan_Objects"));
+}
+
+TEST_F(ResourceSavingTaskManagerTest, MakesUpForScheduledRunsAfterARestartOfTheProduct) {
+  const auto start = [this] {
+    manager = nullptr;
+    manager = MakeLogic<ResourceSavingTaskManager>(core.Environment(), storage);
+    manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kBoth}}, kOnBattery);
+    manager->EnableMode(kPower);
+    core.Signals().OnStartupDelayed();
+  };
+  for (const char* scan : {"Scan_Startup", "Scan_Rootkits", "Scan_My_Computer"}) {
+    core.tasks.SetProfileInfo(scan,
+                              tessel::cTaskSchedule{.mode = tessel::ScheduleMode::kTimetable});
+  }
+  start();
+  manager->DisableMode(kPower);
+  RunBySchedule("Scan_Rootkits");
+  manager->EnableMode(kPower);
+  RunBySchedule("Scan_Startup", true);
+  RunBySchedule("Scan_My_Computer", false);
+  core.tasks.StartTask("Scan_Objects");
+  start();
+  start();
+  Take();
+  manager->DisableMode(kPower);
+  EXPECT_THAT(Take(), ::testing::UnorderedElementsAre("Start Scan_Rootkits", "Start Scan_Startup"));
+  start();
+  Take();
+  manager->DisableMode(kPower);
+  EXPECT_THAT(Take(), IsEmpty());
 }
 
 TEST_F(ResourceSavingTaskManagerTest, AnEndedScheduleTakesItsWaitingRunsWithIt) {

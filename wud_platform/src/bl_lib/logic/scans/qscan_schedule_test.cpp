@@ -173,7 +173,8 @@ TEST_F(QscanScheduleTest, LeavesAPausedScanToItsUserUnlessItHeldAnotherTaskUp) {
 TEST_F(QscanScheduleTest, StaysAScheduledScanWhenItHadToWait) {
   const TaskQuestions questions(core);
   const qon::objptr_t<IResourceSavingTaskManager> modes =
-      MakeLogic<resource_saving_modes::ResourceSavingTaskManager>(core.Environment());
+      MakeLogic<resource_saving_modes::ResourceSavingTaskManager>(
+          core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   core.Provide<IResourceSavingTaskManager>(modes);
   modes->Suppress("the user works", "Scan_Qscan", qon::eCancelled);
   core.tasks.StartTask("Updater");

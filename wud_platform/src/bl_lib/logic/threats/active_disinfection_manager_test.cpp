@@ -53,7 +53,8 @@ class ActiveDisinfectionManagerTest : public ::testing::Test {
   TestCore core;
   TaskQuestions questions{core};
   const qon::objptr_t<IResourceSavingTaskManager> modes =
-      MakeLogic<resource_saving_modes::ResourceSavingTaskManager>(core.Environment());
+      MakeLogic<resource_saving_modes::ResourceSavingTaskManager>(
+          core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   const qon::objptr_t<IFullScanEventSource> fullScans =
       MakeLogic<FullScanCompletedEventSource>(core.Environment());
   qon::objptr_t<ActiveDisinfectionManager> manager;
