@@ -11,6 +11,7 @@
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
+#include "platform/testing/clock.h"
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/orvik.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -91,6 +92,21 @@ TEST_F(HostMessages, LeavesTheStartOfTheServiceToItsOwnSetting) {
   }
   EXPECT_THAT(product.calls->Take(), AllOf(Contains("AllowStop 1"), Contains("AllowStop 0"),
                                            Not(Contains(StartsWith("SetAutostart")))));
+}
+
+TEST_F(HostMessages, SaysWhetherTheServiceMayBeStoppedOnceTheHostListens) {
+  fake::StoppedClock clock;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.SendStartup();
+  const auto control = qon::GetInterface<qon::IServiceControl>(product.Locator());
+  product.Remove<qon::IServiceControl>();
+  tessel::cProductSettings settings;
+  settings.AllowServiceStop = 1;
+  Legacy().SetSettings(settings);
+  product.Register(control);
+  clock.Advance(1000);
+  EXPECT_THAT(product.calls->Take(), Contains("AllowStop 1"));
+  product.Unload();
 }
 
 // Two listeners, the first of which changes the settings while it is told of a change.

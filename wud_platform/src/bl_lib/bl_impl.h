@@ -125,6 +125,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t StoreSettings(ProductStateData& data, qon::RecordRef settings, bool areFirst);
   void TellSettingsChanges();
   void TellSettingsChange(const SettingsChange& change);
+  result_t TellWhetherStopIsAllowed();
   void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
 
   // Questions.

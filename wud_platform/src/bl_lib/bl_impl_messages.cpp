@@ -178,13 +178,18 @@ void BlImpl::TellSettingsChange(const SettingsChange& change) {
     return;
   }
   Signals().OnSettingsChanged(change.old, change.now);
-  const std::uint32_t isStopAllowed = change.now.As<tessel::cProductSettings>()->AllowServiceStop;
-  if (change.old.As<tessel::cProductSettings>()->AllowServiceStop != isStopAllowed) {
-    if (const auto control = qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator())) {
-      control->AllowStop(isStopAllowed != 0);
-    }
+  if (change.old.As<tessel::cProductSettings>()->AllowServiceStop !=
+      change.now.As<tessel::cProductSettings>()->AllowServiceStop) {
+    RetryUntilDone([this] { return TellWhetherStopIsAllowed(); });
   }
   QON_TRACE(Tracer(), 700) << "Settings were set successfully";
+}
+
+// A later try tells what holds by then.
+result_t BlImpl::TellWhetherStopIsAllowed() {
+  const auto control = qon::GetInterface<qon::IServiceControl>(GetServiceLocator());
+  return control->AllowStop(
+      ReadProductSetting(Core(), &tessel::cProductSettings::AllowServiceStop) != 0);
 }
 
 result_t BlImpl::GetSettings(qon::RecordRef settings) {
