@@ -119,7 +119,7 @@ result_t ProxySettingsProvider::SetProxyInfo(const ProxySettings* settings) {
   return qon::sOk;
 }
 
-// What was done before a failure stays done: the settings hold even if the host did not take them.
+// The settings hold even if the host has not taken them yet.
 void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
   Guard([&] {
     QON_TRACE(Tracer(), 700) << "SetProxyInfo, useProxy: " << YesNo(settings.useProxy)
@@ -147,7 +147,7 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
       }
     }
     m_settings = settings;
-    PublishServiceSettings();
+    m_publish.Take();
     ResetPromptTimeout();
   });
 }
@@ -204,7 +204,7 @@ Proxy ProxySettingsProvider::GetActiveProxy() {
     proxy = m_activeProxy;
     isWhole = DecryptOrReset(proxy);
   }
-  if (!isWhole) PublishServiceSettings();
+  if (!isWhole) m_publish.Take();
   return proxy;
 }
 

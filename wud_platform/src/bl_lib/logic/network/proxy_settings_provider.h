@@ -101,6 +101,9 @@ class ProxySettingsProvider final
   std::optional<ProxyServer> m_askedServer;  // for which the user is asked; the thread runs then
   const std::shared_ptr<ProxyDispatcherQueue> m_proxyDispatcherQueue;
   const std::shared_ptr<ProxyDispatcherQueue> m_answeredRequests;  // they will hear at once
+
+  RetriedStep m_publish =
+      MakeRetriedStep([this] { return PublishServiceSettings(), qon::sOk; });  // ends first
 };
 
 }  // namespace bl

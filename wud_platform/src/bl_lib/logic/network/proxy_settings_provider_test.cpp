@@ -5,6 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/accounts.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/network.h"
 #include "wud_platform/src/bl_lib/logic/network/testing/proxy_test_host.h"
 
@@ -38,6 +39,7 @@ class ProxySettingsProviderTest : public ::testing::Test, protected ProxyTestHos
     return provider->GetProxies({.address = u"far.example", .port = 443}, 1, proxies);
   }
 
+  fake::StoppedClock clock;
   std::vector<Proxy> proxies;
 };
 
@@ -65,6 +67,15 @@ TEST_F(ProxySettingsProviderTest, PublishesWhatFollowsFromTheSettings) {
     EXPECT_EQ(Published().proxy.kind, 1u);
     EXPECT_EQ(Settings(), settings);
   }
+}
+
+TEST_F(ProxySettingsProviderTest, PublishesTheSettingsOnceTheHostTakesThem) {
+  core.Get<fake::Settings>().Refuse(kPublished, qon::eLocked);
+  const ProxySettings settings{.host = u"proxy"};
+  provider->SetProxySettings(&settings);
+  core.Get<fake::Settings>().Refuse(kPublished, qon::sOk);
+  clock.Advance(1000);
+  EXPECT_EQ(Published().proxy.address, u"proxy");
 }
 
 TEST_F(ProxySettingsProviderTest, OnlyTheUserInterfaceSettingsMayBeTheSame) {
