@@ -185,6 +185,20 @@ TEST_F(Starts, BringTheDataOfTasksUpToDateAsSoonAsTheyMay) {
   EXPECT_EQ(settings.scripts.size(), 90u);
 }
 
+TEST_F(Starts, RegisterTheCatalogsOfANewVersionOnceTheHostTakesThem) {
+  const auto registrar = qon::GetInterface<qon::ICatalogRegistrar>(product.Locator());
+  product.Remove<qon::ICatalogRegistrar>();
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.ChangeSetting(&tessel::cProductSettings::InitMode, tessel::BL_INITMODE_INIT);
+  product.SendStartup();
+  product.WaitForTasks();
+  product.Register(registrar);
+  clock.Advance(1000);
+  product.WaitForTasks();
+  EXPECT_THAT(product.calls->Take(),
+              ::testing::Contains(::testing::StartsWith("RegisterCatalogs App=qiv")));
+}
+
 // Some components have work to do after each restart of the machine.
 TEST_F(Starts, AreTheFirstOnesForComponentsUntilOneWasComplete) {
   const auto isFirst = [this] {

@@ -99,7 +99,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t Startup();
   void AcquireApplicationControl();
   void RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration);
-  void RegisterCatalogFiles();
+  result_t RegisterCatalogFiles();
   std::uint32_t GetInitMode();
   std::uint32_t TakeDueInitMode();
   bool ArriveForDelayedStart(bool& thisSide, const bool& otherSide);

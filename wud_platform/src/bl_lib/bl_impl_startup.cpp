@@ -299,7 +299,7 @@ void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration
   for (const auto& step : PrepareStartupTaskData(Environment())) RetryUntilDone(step);
   Signals().OnStartupTaskData();
   if (isInstallation) Guard([this] { m_settingsTakeover.Begin(); });
-  FireAsync([this] { RegisterCatalogFiles(); });
+  FireAsync([this] { RetryUntilDone([this] { return RegisterCatalogFiles(); }); });
 
   if (isInstallation) {
     const bool isUpgrade = mode & (tessel::BL_INITMODE_UPGRADE | tessel::BL_INITMODE_REBOOTONLY);
@@ -322,16 +322,17 @@ void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration
   }
 }
 
-void BlImpl::RegisterCatalogFiles() {
+result_t BlImpl::RegisterCatalogFiles() {
   try {
     std::u16string location;
     const auto updater = Core()->GetService<IUpdaterFilters>();
-    if (!updater) return;  // the product stops
+    if (!updater) return qon::sFalse;  // the product stops
     qon::CheckResult(updater->GetTaskFilters(0, location), "bl", 407);
     const auto registrar = qon::GetInterface<qon::ICatalogRegistrar>(GetServiceLocator());
     qon::CheckResult(registrar->RegisterCatalogs(location), "bl", 410);
+    return qon::sOk;
   } catch (...) {
-    qon::ManageException(Tracer(), "BlImpl::RegisterCatalogFiles failed: ");
+    return qon::ManageException(Tracer(), "BlImpl::RegisterCatalogFiles failed: ");
   }
 }
 
