@@ -465,7 +465,7 @@ TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
   const ReportTaskInfo scan{u"Scan_Objects$5", u"ods", 5};
   // Counted while the start of the scan is still queued.
   model.AccumulateStatistics(scan, OnDemandScanStatistics{1, 0, 0, 0, 0, 1});
-  WriteStatistics();
+  for (int batch = 0; batch < 20; ++batch) WriteStatistics();
   Publish(scan, ScanStartedEvent{ODSScanTypeEnum::CustomScan,
                                  {100},
                                  BasesTypeEnum::Reduced,

@@ -40,13 +40,17 @@ class CountsByKey final : public StatisticsWriter {
       if (db.GetChanges() == 0) m_withoutRow.insert(key);
     }
   }
-  // The event that makes a row may still be queued, so that counts without one are written a second
-  // time. Some rows never come.
+  // The event that makes a row may still be queued, behind as many batches as a full queue holds.
+  // Until then counts without one are written again. Some rows never come.
   void Forget() override {
-    std::erase_if(m_written, [this](const auto& written) {
-      return !m_withoutRow.contains(written.first) || m_secondTime.contains(written.first);
-    });
-    m_secondTime = std::move(m_withoutRow);
+    constexpr int kMostBatches = 20;
+    std::map<Key, int> tries;
+    for (const Key& key : m_withoutRow) {
+      const int done = m_tries[key] + 1;
+      if (done <= kMostBatches) tries[key] = done;
+    }
+    std::erase_if(m_written, [&](const auto& written) { return !tries.contains(written.first); });
+    m_tries = std::move(tries);
   }
   void Clear() override {
     {
@@ -54,7 +58,7 @@ class CountsByKey final : public StatisticsWriter {
       m_counted.clear();
     }
     m_written.clear();
-    m_secondTime.clear();
+    m_tries.clear();
   }
 
  private:
@@ -74,7 +78,7 @@ class CountsByKey final : public StatisticsWriter {
   // Used by one thread at a time, as the database is.
   std::map<Key, Counts> m_written;
   std::set<Key> m_withoutRow;
-  std::set<Key> m_secondTime;
+  std::map<Key, int> m_tries;  // of those without a row
 };
 
 // The start of the quarter of an hour or of the day (UTC) that a time lies in.
