@@ -34,7 +34,7 @@ class ErrorReportingForCaller final
     return m_reporting->SkipReportFileFor(m_processId, index, skip);
   }
   result_t SetSrfNumber(const std::u16string& number) override {
-    return m_reporting->SetSrfNumber(number);
+    return Choose({.srfNumber = number});
   }
   result_t MarkReportFilesShown() override { return m_reporting->MarkReportFilesShown(); }
   result_t HasReportFiles() override { return m_reporting->HasReportFiles(); }

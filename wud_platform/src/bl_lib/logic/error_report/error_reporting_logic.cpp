@@ -234,6 +234,7 @@ result_t ErrorReportingLogic::Choose(std::uint32_t processId, const Choices& cho
     Choices& held = m_choices[processId];
     if (choices.file) held.file = choices.file;
     if (choices.sendsSystemInfo) held.sendsSystemInfo = choices.sendsSystemInfo;
+    if (choices.srfNumber) held.srfNumber = choices.srfNumber;
   });
 }
 
@@ -260,10 +261,7 @@ result_t ErrorReportingLogic::GetForCaller(std::uint32_t processId, qon::Interfa
 }
 
 result_t ErrorReportingLogic::SetSrfNumber(const std::u16string& number) {
-  return Guard([&] {
-    std::scoped_lock lock(Lock());
-    m_sendSettings.srfNumber = number;
-  });
+  return Choose(kHost, {.srfNumber = number});
 }
 
 result_t ErrorReportingLogic::MarkReportFilesShown() {
@@ -365,6 +363,8 @@ SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t processId, std::u
   std::scoped_lock lock(Lock());
   m_sendSettings.reportsFileName = file.name;
   m_sendSettings.reportsFileUser = file.user;
+  const auto& ownNumber = m_choices[processId].srfNumber;
+  m_sendSettings.srfNumber = ownNumber ? *ownNumber : m_choices[kHost].srfNumber.value_or(u"");
   m_sendSettings.sendType = sendType;
   m_sendSettings.tracesUrl = tracesUrl;
   m_sendSettings.shouldSendSystemInfo = sendsSystemInfo;

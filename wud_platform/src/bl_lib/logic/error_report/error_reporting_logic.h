@@ -54,6 +54,7 @@ class ErrorReportingLogic final
   struct Choices {
     std::optional<ReportsFile> file;
     std::optional<bool> sendsSystemInfo;
+    std::optional<std::u16string> srfNumber;
   };
   // For programs outside of the host, as several users may be busy with their reports. What one of
   // them has not chosen is as the host wants it.

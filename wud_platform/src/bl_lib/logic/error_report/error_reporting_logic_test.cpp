@@ -476,12 +476,14 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
     logic->GetForCaller(process, IErrorReporting::iid, reporting.RefVoid());
     return reporting;
   };
-  const auto countUploads = [this](IErrorReporting& user) {
+  const auto upload = [this](IErrorReporting& user) {
     Crash();
     user.CollectReportFiles(1);
     EXPECT_EQ(user.SendReports(1, Address()), qon::sOk);
     EXPECT_EQ(listener->WaitForEnd(), 6u);
-    return TakeUploads().size();
+    std::string targets;
+    for (const HttpServer::Request& request : TakeUploads()) targets += request.target;
+    return targets;
   };
   const auto one = connect(70, u"S-1-5-21-1"), other = connect(71, u"S-1-5-21-2");
   drives.MakeFolder(u"C:\\One");
@@ -491,11 +493,12 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
   other->SetSendSystemInfo(true);  // which ends each sending here: nobody describes the machine
   EXPECT_EQ(one->SetReportsFileName(u"C:\\One\\reports.zip"), qon::sOk);
   EXPECT_EQ(other->SetReportsFileName(u""), qon::sOk);
-  EXPECT_EQ(countUploads(*one), 0u);
+  EXPECT_EQ(upload(*one), "");
   EXPECT_TRUE(windows::DeleteFile(u"C:\\One\\reports.zip"));
   other->SetSendSystemInfo(false);
-  EXPECT_GT(countUploads(*other), 0u);
-  EXPECT_GT(countUploads(*connect(70, u"S-1-5-21-2")), 0u) << "the number was given again";
+  one->SetSrfNumber(u"INC8");
+  EXPECT_THAT(upload(*other), HasSubstr("/INC7/"));
+  EXPECT_NE(upload(*connect(70, u"S-1-5-21-2")), "") << "the number was given again";
   EXPECT_FALSE(IsThere(u"C:\\One\\reports.zip"));
 }
 
