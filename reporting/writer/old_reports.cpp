@@ -39,16 +39,18 @@ class ForeignKeysOff {
 
 // Counts the pages in use. The file of new rows grows by deleting, too, and a reader keeps it from
 // being emptied.
-std::int64_t CountRowsOverLimit(SqliteDb& db, std::uint64_t megabytes, std::uint64_t fileSize) {
+std::uint64_t GetUsedSize(SqliteDb& db) {
+  return static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
+                                    ReadNumber(db, "PRAGMA freelist_count;")) *
+         ReadNumber(db, "PRAGMA page_size;");
+}
+
+std::int64_t CountRowsOverLimit(SqliteDb& db, std::uint64_t limit, std::uint64_t fileSize) {
   constexpr std::uint64_t kBytesPerRow = 200;
   constexpr std::uint64_t kFewestRows = 512;
-  constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
-  const std::uint64_t limit = std::max(megabytes, kLeastMegabytes) << 20;
   if (fileSize <= limit) return 0;
   EmptyLog(db);
-  const std::uint64_t size = static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
-                                                        ReadNumber(db, "PRAGMA freelist_count;")) *
-                             ReadNumber(db, "PRAGMA page_size;");
+  const std::uint64_t size = GetUsedSize(db);
   return size <= limit ? 0 : std::max((size - limit) / kBytesPerRow, kFewestRows);
 }
 
@@ -86,9 +88,9 @@ class OldReports::Removal {
   }
 
   // Visits to sites and sessions of programs can take more room than the reports, and must not push
-  // these out.
-  void RemoveOldest(std::int64_t rows) {
-    while (m_goesOn && m_removed < rows) {
+  // these out. Large rows free more room than was expected: then fewer have to go.
+  void RemoveOldest(std::int64_t rows, std::uint64_t sizeLimit) {
+    while (m_goesOn && m_removed < rows && GetUsedSize(m_db) > sizeLimit) {
       if (DeletePiece([&] { return DeleteFromLargest(std::min(rows - m_removed, kPiece)); }) == 0) {
         return;
       }
@@ -213,12 +215,14 @@ void OldReports::Remove(SqliteDb& db, const ReportsLimits& limits, std::uint64_t
   const std::uint32_t days = limits.days.value_or(~0u);
   const qon::FileTime oldest = ages.DaysAgo(db, days);
   const qon::FileTime oldestStatistics = ages.DaysAgo(db, std::min(days, kStatisticsDays));
-  const std::int64_t surplus =
-      limits.megabytes ? CountRowsOverLimit(db, *limits.megabytes, fileSize) : 0;
+  constexpr std::uint64_t kLeastMegabytes = 2;  // without any report it takes one and a half
+  const std::uint64_t sizeLimit =
+      std::max<std::uint64_t>(limits.megabytes.value_or(0), kLeastMegabytes) << 20;
+  const std::int64_t surplus = limits.megabytes ? CountRowsOverLimit(db, sizeLimit, fileSize) : 0;
 
   Removal removal(*this, db, mayGoOn);
   if (limits.days) removal.RemoveBefore(oldest);
-  removal.RemoveOldest(surplus);
+  removal.RemoveOldest(surplus, sizeLimit);
   removal.RemoveObjectsWithoutScan();
   removal.RemoveBefore(m_model.DailyStatisticsTable(), oldestStatistics);
   removal.FreePages();

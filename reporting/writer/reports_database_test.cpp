@@ -32,9 +32,10 @@ constexpr std::uint64_t kDayOfMilliseconds = 86'400'000;
 
 class ReportsDatabaseTest : public testing::Test {
  protected:
-  void Add(int events) {
+  void Add(int events, const std::u16string& description = {}) {
     sqlite_wrappers::Savepoint changes(*database.Connection());
     NetworkAttackEvent attack;
+    attack.attackDescription = description;
     UpdaterFileDownloadedEvent download;
     for (int i = 0; i < events; ++i) {
       const auto operations =
@@ -291,6 +292,13 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   // A file without reports is larger than one megabyte.
   ApplyLimits({.megabytes = 1});
   EXPECT_GT(Events(), 0);
+}
+
+TEST_F(ReportsDatabaseTest, LargeReportsGoOnlyUntilTheRestFits) {
+  database.MakeReady();
+  Add(20'000, std::u16string(1'000, u'x'));
+  ApplyLimits({.megabytes = 8});
+  EXPECT_GT(Events(), 8'000);
 }
 
 // They count as size, and would leave no room for detections in the end.
