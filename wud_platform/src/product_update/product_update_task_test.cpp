@@ -185,7 +185,7 @@ TEST_F(ProductUpdateTaskThreads, RunsNothingButWhatWasSigned) {
       {"with holes that everybody knows", SetupServer::MakeProgram(u"16.0.1.595"), "", "",
        DownloadOutcome::kNone, qon::eInvalidSignature},
       {"of the same version", SetupServer::MakeProgram(u"16.0.1.596"), "", "",
-       DownloadOutcome::kNone, qon::eInvalidSignature},
+       DownloadOutcome::kDone, qon::sOk},
       {"of no version", program, "", SetupServer::MakeProgram(u""), DownloadOutcome::kDone,
        qon::eInvalidSignature},
   };

@@ -51,7 +51,7 @@ result_t CheckSignature(qon::IServiceLocator* locator, qon::ITracer* tracer,
 }
 
 // All versions are signed under one name: an old one, with holes that everybody knows, would pass
-// for the new one. The present one would be installed again and again, each time with a restart.
+// for the new one.
 result_t CheckVersion(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   windows::FixedFileInfo info;
   if (!windows::GetFileVersionInfo(GetSetupPath(locator), info)) {
@@ -68,7 +68,7 @@ result_t CheckVersion(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   const std::uint64_t version = product != 0 ? product : file;
   QON_TRACE(tracer, 500) << "product update\tSetup version " << std::hex << version << ", present "
                          << present;
-  return version <= PackVersion(present) ? qon::eInvalidSignature : qon::sOk;
+  return version < PackVersion(present) ? qon::eInvalidSignature : qon::sOk;
 }
 
 result_t OpenAndCheck(qon::IServiceLocator* locator, qon::ITracer* tracer,
