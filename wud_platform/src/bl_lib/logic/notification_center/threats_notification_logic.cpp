@@ -438,18 +438,21 @@ result_t ThreatsNotificationLogic::DiscardThreats(std::uint32_t groupId) {
   return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats));
 }
 
-// The group may have had as many threats more than once: he has seen those of the first time. What
-// is left is shown anew.
 result_t ThreatsNotificationLogic::DiscardSeenThreats(std::uint32_t groupId,
                                                       std::uint32_t seenCount) {
   QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
-  std::unique_lock lock(Lock());
-  const auto seen = m_shownGroups.extract({groupId, seenCount});
-  lock.unlock();
-  if (!seen) return qon::eInvalidState;
-  NotifyLimiter();
-  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats),
-                    seen.mapped());
+  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats), seenCount);
+}
+
+// The group may have had as many threats more than once: he has seen those of the first time, and
+// the present ones when he tries again.
+bool ThreatsNotificationLogic::HasUnseenThreats(std::uint32_t groupId, const Ids& ids,
+                                                std::uint32_t seenCount) {
+  if (ids.size() > seenCount) return true;
+  const auto shown = m_shownGroups.find({groupId, seenCount});
+  if (shown == m_shownGroups.end()) return false;
+  const std::uint64_t last = std::exchange(shown->second, m_threats.LastArrival());
+  return std::ranges::any_of(ids, [&](auto id) { return m_threats.Find(id)->arrival > last; });
 }
 
 result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action action,
@@ -465,7 +468,7 @@ result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action ac
 }
 
 result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action,
-                                              std::uint64_t lastArrival) {
+                                              std::uint32_t seenCount) {
   return Guard([&] {
     std::unique_lock lock(Lock());
     for (const ThreatRecord& threat : m_threats.All()) {
@@ -475,10 +478,10 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
                                << "\tisProcessing: " << threat.isProcessing;
     }
     Ids ids = m_threats.IdsOf(groupId);
-    std::erase_if(ids, [&](auto id) { return m_threats.Find(id)->arrival > lastArrival; });
     if (ids.empty()) return qon::eNotFound;
     const auto state = m_groupStates.try_emplace(groupId, ThreatState::kUntreated).first;
     if (state->second == ThreatState::kProcessing) return qon::eAlreadyDone;
+    if (HasUnseenThreats(groupId, ids, seenCount)) return qon::eInvalidState;
     ++m_currentGroupId;
     lock.unlock();
     return PostAction(std::move(ids), std::move(action), "threats_action_id(threatIDs)");

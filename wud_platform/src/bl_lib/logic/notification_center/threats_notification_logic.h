@@ -47,7 +47,7 @@ class ThreatsNotificationLogic final
   result_t OnActiveDisinfectionStarted() override;
 
  private:
-  static constexpr std::uint64_t kAnyArrival = std::numeric_limits<std::uint64_t>::max();
+  static constexpr std::uint32_t kAnyCount = std::numeric_limits<std::uint32_t>::max();
 
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
@@ -86,8 +86,8 @@ class ThreatsNotificationLogic final
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
-  result_t ActOnGroup(std::uint32_t groupId, Action action,
-                      std::uint64_t lastArrival = kAnyArrival);
+  result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t seenCount = kAnyCount);
+  bool HasUnseenThreats(std::uint32_t groupId, const Ids& ids, std::uint32_t seenCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
   void TraceThreats() const;
 

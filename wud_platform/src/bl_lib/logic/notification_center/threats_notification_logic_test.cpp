@@ -280,18 +280,17 @@ TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
 }
 
-TEST_F(ThreatsNotification, DiscardsNoThreatThatHasComeSinceTheUserSawTheGroup) {
+TEST_F(ThreatsNotification, DiscardsNoGroupInWhichThereAreThreatsThatTheUserHasNotSeen) {
   Start(Malware(3));
   EXPECT_EQ(logic->DiscardSeenThreats(0, 2), qon::eInvalidState);
   host.Set(Malware(4));
   Change({{.threatId = 1, .status = 1}, {.threatId = 4}});
-  const auto discard = [this] {
-    EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
-    Wait();
-    return core.calls->Take();
-  };
-  EXPECT_THAT(discard(), ElementsAre("DiscardThreats 3,2"));
-  EXPECT_THAT(discard(), ElementsAre("DiscardThreats 4,3,2"));  // he has been shown them anew
+  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::eInvalidState);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre());
+  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);  // by now he has
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 4,3,2"));
 }
 
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
