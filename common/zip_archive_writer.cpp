@@ -1,12 +1,12 @@
 #include "common/zip_archive_writer.h"
 
 #include <minizip/zip.h>
+#include <unistd.h>
 
 #include "platform/windows/calendar.h"
 #include "platform/windows/code_page.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/path.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -28,20 +28,50 @@ std::uint32_t ToDosTime(qon::FileTime time) {
          local.minute << 5 | local.second / 2;
 }
 
+// For the library, which closes what it has opened.
+void* OpenAgain(void* file, const void*, int) {
+  return fdopen(dup(static_cast<windows::File*>(file)->Descriptor()), "r+b");
+}
+
+bool CopyAll(windows::File& from, windows::File& to) {
+  std::vector<char> buffer(kBufferSize);
+  for (std::size_t read = 0; from.Read(buffer.data(), buffer.size(), read);) {
+    if (read == 0) return true;
+    if (!to.Write(buffer.data(), read)) return false;
+  }
+  return false;
+}
+
 }  // namespace
 
+// Nothing is read or written through a link, whenever somebody puts one there.
 bool ZipArchiveWriter::Open(std::u16string_view path) {
   if (!Close()) return false;
-  const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
   m_path = path;
   m_written = m_path + u".new";
-  // Nothing is written through a link that somebody has put there.
+  windows::File former;
+  const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
+  if (exists && !former.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ,
+                             windows::OPEN_EXISTING, windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+    return false;
+  }
   windows::DeleteFile(m_written);
-  if (exists && !windows::CopyFile(m_path, m_written)) return false;
-  m_handle = zipOpen64(windows::NativePath(m_written).c_str(),
-                       exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE);
-  if (!m_handle) windows::DeleteFile(m_written);
-  return m_handle != nullptr;
+  if (!m_file.Open(m_written, windows::GENERIC_READ | windows::GENERIC_WRITE, 0,
+                   windows::CREATE_NEW)) {
+    return false;
+  }
+  zlib_filefunc64_def functions;
+  fill_fopen64_filefunc(&functions);
+  functions.zopen64_file = &OpenAgain;
+  functions.opaque = &m_file;
+  if (!exists || CopyAll(former, m_file)) {
+    m_handle = zipOpen2_64(nullptr, exists ? APPEND_STATUS_ADDINZIP : APPEND_STATUS_CREATE, nullptr,
+                           &functions);
+  }
+  if (m_handle) return true;
+  m_file.Close();
+  windows::DeleteFile(m_written);
+  return false;
 }
 
 bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone) {
@@ -92,6 +122,7 @@ bool ZipArchiveWriter::Close() {
   if (!m_handle) return true;
   m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
   const bool isWhole = m_lastResult == ZIP_OK && !m_isDamaged;
+  m_file.Close();
   if (isWhole && windows::MoveFile(m_written, m_path, true)) return true;
   windows::DeleteFile(m_written);
   m_lastResult = ZIP_ERRNO;

@@ -42,6 +42,7 @@ class ZipArchiveWriter {
   void* m_handle = nullptr;
   std::u16string m_path;
   std::u16string m_written;
+  windows::File m_file;  // of that name
   bool m_isDamaged = false;
   int m_lastResult = 0;  // the library's; 0 is good
   int m_level = -1;

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
@@ -147,6 +149,28 @@ TEST_F(ZipArchive, NeitherReadsNorWritesThroughLinks) {
   ASSERT_TRUE(archive.Open(kArchive));
   EXPECT_FALSE(archive.AddFile(u"C:\\Data\\link.log"));
   EXPECT_TRUE(archive.Close());
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\Data\\b.log"), "b");
+  drives.Link(u"C:\\Out\\link.zip", kArchive);
+  EXPECT_FALSE(archive.Open(u"C:\\Out\\link.zip"));
+}
+
+using ZipArchiveThreads = ZipArchive;
+
+TEST_F(ZipArchiveThreads, FollowsNoLinkThatSomebodyPutsThereMeanwhile) {
+  const std::string link = windows::NativePath(u"C:\\Out\\archive.zip.new");
+  std::atomic<bool> isOver{false};
+  std::thread other([&] {
+    std::error_code error;
+    while (!isOver) {
+      std::filesystem::create_symlink(windows::NativePath(u"C:\\Data\\b.log"), link, error);
+    }
+  });
+  for (int i = 0; i < 300; ++i) {
+    ZipArchiveWriter archive;
+    if (archive.Open(kArchive)) archive.Discard();
+  }
+  isOver = true;
+  other.join();
   EXPECT_EQ(windows::ReadWholeFile(u"C:\\Data\\b.log"), "b");
 }
 
