@@ -34,14 +34,10 @@ std::optional<std::u16string> ReadText(const RegistryKey& key, std::u16string_vi
   return value.AsText();
 }
 
+// The file is not opened again: others may have put a link in its place.
 bool CanWriteTo(const std::u16string& folder) {
   const std::u16string probe = windows::GetTempFileName(folder, u"tw");
-  if (probe.empty()) return false;
-  windows::File file;
-  const bool isOpen = file.Open(probe, windows::GENERIC_READ | windows::GENERIC_WRITE, 0,
-                                windows::CREATE_ALWAYS, windows::FILE_ATTRIBUTE_HIDDEN);
-  file.Close();
-  return windows::DeleteFile(probe) && isOpen;
+  return !probe.empty() && windows::DeleteFile(probe);
 }
 
 std::u16string ReadTraceRoot(const std::u16string& environmentKey) {

@@ -1,12 +1,17 @@
 #include "common/support_environment.h"
 
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/file.h"
 #include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
@@ -71,6 +76,34 @@ TEST_F(SupportEnvironmentTest, TakesTheFirstTraceFolderThatCanBeWrittenTo) {
   machine->fileErrors[u"C:\\Temp"] = windows::ERROR_ACCESS_DENIED;
   EXPECT_EQ(environment.GetTraceRoot(), u"");
   EXPECT_EQ(environment.MakeTraceFileName(u"comp", u"log"), u"");
+}
+
+using SupportEnvironmentThreads = SupportEnvironmentTest;
+
+// Whoever may change the folder puts a link in the place of each file that he sees there.
+TEST_F(SupportEnvironmentThreads, WritesThroughNoLinkToTryAFolder) {
+  drives.MakeFolder(u"C:\\Traces");
+  drives.Write(u"C:\\Windows\\foreign", "foreign");
+  Set(u"environment", u"TraceRoot", u"C:\\Traces");
+  const std::string folder = windows::NativePath(u"C:\\Traces") + '/';
+  const int watch = inotify_init1(IN_NONBLOCK);
+  inotify_add_watch(watch, folder.c_str(), IN_CREATE);
+  std::atomic<bool> isOver{false};
+  std::thread other([&] {
+    alignas(inotify_event) char event[4096];
+    while (!isOver) {
+      if (read(watch, event, sizeof event) <= 0) continue;
+      const std::string file = folder + reinterpret_cast<inotify_event*>(event)->name;
+      std::error_code error;
+      std::filesystem::remove(file, error);
+      std::filesystem::create_symlink(windows::NativePath(u"C:\\Windows\\foreign"), file, error);
+    }
+  });
+  for (int i = 0; i < 1000; ++i) environment.GetTraceRoot();
+  isOver = true;
+  other.join();
+  close(watch);
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\Windows\\foreign"), "foreign");
 }
 
 TEST_F(SupportEnvironmentTest, NamesTraceFilesByProductAndTime) {
