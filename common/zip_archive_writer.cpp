@@ -74,7 +74,7 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
   return false;
 }
 
-bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone) {
+bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone, bool isOfWindows) {
   if (!IsGood()) return false;
   windows::File file;
   windows::FileData data;
@@ -87,6 +87,10 @@ bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone) {
         error == windows::ERROR_FILE_NOT_FOUND || error == windows::ERROR_PATH_NOT_FOUND;
     if (mayBeGone && isGone) return true;
     m_lastResult = ZIP_ERRNO;
+    return false;
+  }
+  if (data.links > 1 && !isOfWindows) {
+    m_lastResult = ZIP_PARAMERROR;
     return false;
   }
   zip_fileinfo info{};

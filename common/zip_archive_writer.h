@@ -1,5 +1,5 @@
-// Packs whole files into a zip archive, under their names without folders. Links are refused: what
-// they lead to may be nobody's to give away.
+// Packs whole files into a zip archive, under their names without folders. Links are refused, and
+// second names of files, which lead there just as well: that may be nobody's to give away.
 //
 //   ZipArchiveWriter archive([this] { return m_isStopping; });
 //   const bool isPacked = archive.Open(path) && archive.AddFile(log) && archive.Close();
@@ -28,8 +28,9 @@ class ZipArchiveWriter {
 
   // An existing archive keeps its entries.
   bool Open(std::u16string_view path);
-  // Once a file has failed, no other is taken. One that may be gone is left out then.
-  bool AddFile(std::u16string_view path, bool mayBeGone = false);
+  // Once a file has failed, no other is taken. One that may be gone is left out then. Windows gives
+  // second names to files of its own.
+  bool AddFile(std::u16string_view path, bool mayBeGone = false, bool isOfWindows = false);
   // The archive is written beside its place and moved there now, unless writing has failed.
   bool Close();
   // Ends without an archive. One that was there stays as it was.

@@ -150,6 +150,10 @@ TEST_F(ZipArchive, NeitherReadsNorWritesThroughLinks) {
   EXPECT_FALSE(archive.AddFile(u"C:\\Data\\link.log"));
   EXPECT_TRUE(archive.Close());
   EXPECT_EQ(windows::ReadWholeFile(u"C:\\Data\\b.log"), "b");
+  std::filesystem::create_hard_link(windows::NativePath(u"C:\\Data\\b.log"),
+                                    windows::NativePath(u"C:\\Data\\c.log"));
+  archive.Open(kArchive);
+  EXPECT_FALSE(archive.AddFile(u"C:\\Data\\c.log"));
   drives.Link(u"C:\\Out\\link.zip", kArchive);
   EXPECT_FALSE(archive.Open(u"C:\\Out\\link.zip"));
 }

@@ -49,8 +49,9 @@ bool HasExtension(std::u16string_view path, const Rule& rule) {
   });
 }
 
+// A second name leads to a file just as well.
 bool IsLink(const windows::FileData& file) {
-  return file.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
+  return file.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || file.links > 1;
 }
 
 }  // namespace

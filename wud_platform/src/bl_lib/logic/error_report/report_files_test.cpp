@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "platform/testing/host.h"
+#include "platform/windows/path.h"
 #include "qon/exception.h"
 #include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
@@ -79,9 +82,11 @@ TEST_F(ReportFilesTest, LeavesLinksAndFoldersOut) {
   drives.Link(Trace(u"a.dmp"), u"C:\\Secrets\\passwords.txt");
   drives.Link(Trace(u"b.dmp"), u"C:\\Secrets");
   drives.MakeFolder(Trace(u"c.dmp"));
+  std::filesystem::create_hard_link(windows::NativePath(u"C:\\Secrets\\passwords.txt"),
+                                    windows::NativePath(Trace(u"d.dmp")));
   EXPECT_THAT(FindNew(kDump), IsEmpty());
   // The clean-up removes the link itself.
-  EXPECT_THAT(NamesOf(scanner.FindOld(folders, {kDump}, ~0ull)), ElementsAre("a.dmp"));
+  EXPECT_THAT(NamesOf(scanner.FindOld(folders, {kDump}, ~0ull)), ElementsAre("a.dmp", "d.dmp"));
 }
 
 TEST_F(ReportFilesTest, TakesDumpsOfWindowsThatHaveTheProductInThem) {

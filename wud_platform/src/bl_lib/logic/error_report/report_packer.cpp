@@ -172,7 +172,8 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
   std::uint64_t total = 0, done = 0;
   for (const ReportFileRecord& file : files) total += file.size;
   for (const ReportFileRecord& file : files) {
-    const bool isAdded = archive.AddFile(file.path, !IsIndispensable(file.kind));
+    const bool isAdded = archive.AddFile(file.path, !IsIndispensable(file.kind),
+                                         file.kind == ReportFileKind::kClrLibrary);
     require(!m_isStopped(), SendingEnd::kCancelled);
     require(isAdded, SendingEnd::kNotPacked);
     done += file.size;
