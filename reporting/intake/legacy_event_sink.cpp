@@ -74,7 +74,9 @@ std::optional<AntimalwareActionEnum> ToAction(std::uint32_t threatStatus) {
 
 const LogicConstructor kConstructor = Constructs<LegacyEventSink, IReportsWriter>(
     0xAB2D6279,
-    AlsoInsideAs({0x0A9453EE, 0x12722D4E, 0x3B4429C9, 0x0428BEA6, 0x70F889AB, 0x1D6CE8F3}));
+    AlsoInsideAs({product::IDisinfectionEvents::iid, product::IObjectProcessingEvents::iid,
+                  product::IRollbackEvents::iid, product::IThreatsEvents::iid,
+                  product::ISystemWatcherSignal::iid, product::IPupwareAdvertisingEvents::iid}));
 
 LegacyEventSink::LegacyEventSink(LogicEnvironment& environment,
                                  qon::objptr_t<IReportsWriter> writer)

@@ -9,7 +9,7 @@ namespace bl::ipm {
 const LogicConstructor kConstructor =
     Constructs<IPMService, IIpmParametersConfigurator, IThreadPool, ICostAwareNetworking,
                IPersistentStorage, INyqSwitch, Optional<IContentServiceExtension>>(
-        0x89406ADF, AlsoInsideAs({0x5C4671DD}));
+        0x89406ADF, AlsoInsideAs({IUpdateContentTaskObserver::iid}));
 
 IPMService::IPMService(LogicEnvironment& environment,
                        qon::objptr_t<IIpmParametersConfigurator> parameters,

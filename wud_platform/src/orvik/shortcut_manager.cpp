@@ -40,8 +40,8 @@ std::u16string GetDesktop(const windows::Token& user) {
 
 }  // namespace
 
-const LogicConstructor kConstructor =
-    Constructs<FerrinShortcutsManager>(0xE9C6044F, AlsoInsideAs({0x27E313BF, 0xC1B63F2F}));
+const LogicConstructor kConstructor = Constructs<FerrinShortcutsManager>(
+    0xE9C6044F, AlsoInsideAs({0x27E313BF, product::IUiHostEvents::iid}));
 
 FerrinShortcutsManager::FerrinShortcutsManager(LogicEnvironment& environment)
     : Logic(environment, "kelmo\tshortcut") {

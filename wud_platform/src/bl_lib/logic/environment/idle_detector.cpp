@@ -29,7 +29,7 @@ bool IsForIdleTimes(const tessel::cCfg& configuration) {
 
 const LogicConstructor kConstructor =
     Constructs<IdleDetector, IStationLocked, IPowerSavingMode, IResourceSavingTaskManager>(
-        0xCB72F637, Inside<IIdleDetector>(), AlsoShownAs({0x498DC289}));
+        0xCB72F637, Inside<IIdleDetector>(), AlsoShownAs({IScreenSaverStateSink::iid}));
 
 IdleDetector::IdleDetector(LogicEnvironment& environment, qon::objptr_t<IStationLocked> station,
                            qon::objptr_t<IPowerSavingMode> powerSaving,

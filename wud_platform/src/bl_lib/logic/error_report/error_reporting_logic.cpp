@@ -48,7 +48,7 @@ bool IsWholePath(const std::vector<std::uint8_t>& data) {
 
 const LogicConstructor kConstructor =
     Constructs<ErrorReportingLogic, IBalloonSilentMode, IPersistentStorage>(
-        0xCDFDA768, Inside<ICallerService>(), AlsoInsideAs({0xED2E9D04}));
+        0xCDFDA768, Inside<ICallerService>(), AlsoInsideAs({IErrorReportsSenderEvents::iid}));
 
 ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
                                          qon::objptr_t<IBalloonSilentMode> silentMode,

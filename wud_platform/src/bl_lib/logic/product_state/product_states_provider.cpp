@@ -61,7 +61,7 @@ class ProductStateWriter final : public qon::Object<IProductStateWriter> {
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<ProductStatesProvider>(
-    0xE6B8592C, Inside<IProductStates>(), AlsoShownAs({0xFA79E53E}));
+    0xE6B8592C, Inside<IProductStates>(), AlsoShownAs({IProductStatesReader::iid}));
 
 result_t ProductStatesProvider::GetItems(std::vector<std::string>& items) {
   return Guard([&] {

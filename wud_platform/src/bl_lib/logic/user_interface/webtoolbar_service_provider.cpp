@@ -9,7 +9,7 @@
 namespace bl {
 
 const LogicConstructor kConstructor =
-    Constructs<WebtoolbarServiceProvider>(0xF61DA3A5, AlsoShownAs({0xDC26F0E8}));
+    Constructs<WebtoolbarServiceProvider>(0xF61DA3A5, AlsoShownAs({IWebToolbar::iid}));
 
 result_t WebtoolbarServiceProvider::AskToolbarAction(std::int32_t parameter) {
   return Guard([&] {
