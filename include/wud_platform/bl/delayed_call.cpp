@@ -1,5 +1,7 @@
 #include "wud_platform/bl/delayed_call.h"
 
+#include <algorithm>
+#include <list>
 #include <mutex>
 
 #include "platform/qon/thread_pool.h"
@@ -27,17 +29,18 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
 
   bool Start(std::uint32_t milliseconds) {
     const std::uint64_t due = windows::GetTickCount64() + milliseconds;
-    std::scoped_lock lock(m_lock);
-    if (m_isStopped) return false;
-    if (m_isAwaited && m_due <= due) return true;
-    // Whatever else is tried again rests on this: a single refusal must not end it.
-    const auto set = [&] {
-      if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-      return m_timer ? m_timer->RunOnce(this, milliseconds) : qon::eNotReady;
-    };
-    if (!qon::QON_SUCCEEDED(TryThreeTimes(set))) return false;
-    m_isAwaited = true;
-    m_due = due;
+    {
+      std::scoped_lock lock(m_lock);
+      if (m_isStopped) return false;
+      if (m_isAwaited && !m_isRefused && m_due <= due) return true;
+      m_due = m_isAwaited ? std::min(m_due, due) : due;
+      m_isAwaited = true;
+      if (!SetTimer()) return false;
+    }
+    // The host sets timers again.
+    while (const auto refused = TakeRefused()) {
+      if (!refused->TryAgain()) break;
+    }
     return true;
   }
 
@@ -45,7 +48,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   void Cancel() {
     std::scoped_lock lock(m_lock);
     if (!std::exchange(m_isAwaited, false)) return;
-    qon::Guard(ModuleTracer().Get(), [this] { return m_timer->Cancel(this); });
+    if (m_timer) qon::Guard(ModuleTracer().Get(), [this] { return m_timer->Cancel(this); });
   }
 
   void Stop() {
@@ -56,17 +59,57 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
       m_isAwaited = false;
       std::swap(timer, m_timer);
     }
+    {
+      std::scoped_lock lock(s_lock);
+      s_refused.remove(this);
+    }
     if (timer) qon::Guard(ModuleTracer().Get(), [&] { return timer->Stop(this); });
   }
 
  private:
+  // Under the lock.
+  bool SetTimer() {
+    const std::uint64_t now = windows::GetTickCount64();
+    const auto wait = static_cast<std::uint32_t>(m_due > now ? m_due - now : 0);
+    // Whatever else is tried again rests on this: a single refusal must not end it.
+    const auto set = [&] {
+      if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
+      return m_timer ? m_timer->RunOnce(this, wait) : qon::eNotReady;
+    };
+    m_isRefused = !qon::QON_SUCCEEDED(TryThreeTimes(set));
+    if (!m_isRefused) return true;
+    std::scoped_lock lock(s_lock);
+    s_refused.splice(s_refused.end(), m_place);
+    return false;
+  }
+
+  bool TryAgain() {
+    std::scoped_lock lock(m_lock);
+    return !m_isAwaited || !m_isRefused || SetTimer();
+  }
+
+  static qon::objptr_t<Call> TakeRefused() {
+    std::scoped_lock lock(s_lock);
+    if (s_refused.empty()) return {};
+    Call* const first = s_refused.front();
+    first->m_place.splice(first->m_place.end(), s_refused, s_refused.begin());
+    return first;
+  }
+
+  // The calls for which the host has refused a timer. Each brings its own place along, as there may
+  // be no memory then.
+  static inline std::mutex s_lock;  // guards the next two
+  static inline std::list<Call*> s_refused;
+  std::list<Call*> m_place{this};
+
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const std::function<void()> m_action;
 
   std::mutex m_lock;  // guards the members below
   qon::objptr_t<qon::ITimer> m_timer;
   bool m_isAwaited = false;
-  std::uint64_t m_due = 0;  // in ticks, of the call that is awaited
+  bool m_isRefused = false;  // the host has set no timer for it
+  std::uint64_t m_due = 0;   // in ticks, of the call that is awaited
   bool m_isStopped = false;
 };
 

@@ -22,8 +22,8 @@ class DelayedCall {
   ~DelayedCall();
   DelayedCall(const DelayedCall&) = delete;
 
-  // False when the host has no timer to offer. The next call may be asked for as soon as the
-  // present one has begun.
+  // False when the host has no timer to offer. The call comes all the same, once it has one for
+  // anybody. The next call may be asked for as soon as the present one has begun.
   bool Start(std::uint32_t milliseconds);
   // Drops a call that is awaited.
   void Cancel();

@@ -71,5 +71,18 @@ TEST_F(RetriedSteps, MayThrowCancelItselfAndEndItsOwner) {
   EXPECT_EQ(tries, 3);
 }
 
+// Whoever gets a timer again brings it to those who were refused.
+TEST_F(RetriedSteps, ComesAgainAfterATimeWithoutTimers) {
+  const auto timer = qon::GetInterface<qon::ITimer>(host.Locator());
+  host.Remove<qon::ITimer>();
+  step->Take();
+  clock.Advance(10'000);
+  EXPECT_EQ(tries, 1);
+  host.Register(timer);
+  RetriedStep(host.Locator(), [] { return qon::eLocked; }).Take();
+  clock.Advance(1);
+  EXPECT_EQ(tries, 2);
+}
+
 }  // namespace
 }  // namespace bl
