@@ -6,6 +6,7 @@
 #include <typeinfo>
 
 #include "platform/qon/root_locator.h"
+#include "platform/qon/thread_pool.h"
 #include "platform/tessel/task_names.h"
 #include "platform/testing/product_host.h"
 
@@ -109,6 +110,8 @@ bool AlwaysSucceeds(Refusals::Operation operation) {
   }
   static const std::uint32_t kService = SlotOf(&tessel::Object::GetBlService);
   static const std::uint32_t kInit = SlotOf(&tessel::Object::Init);
+  static const std::uint32_t kSubmit = SlotOf(&qon::IFrameworkThreadPool::Submit);
+  if (operation.service == qon::IFrameworkThreadPool::iid) return operation.slot != kSubmit;
   if (!IsOfOlderFramework(operation.service)) return operation.slot <= 2;
   return operation.slot < kInit || operation.slot == kService;
 }
@@ -143,6 +146,17 @@ struct Refusals::StandIn {
     if (!isAlwaysThere && self->owner->Count({id, kFind})) return qon::eNoInterface;
     const qon::result_t result = root.GetService(id, clsid, out);
     if (qon::QON_SUCCEEDED(result)) *out = self->owner->Replace(*out, id);
+    return result;
+  }
+
+  static qon::result_t CreatePool(StandIn* self, const qon::ThreadPoolOptions& options,
+                                  const char* name, qon::IFrameworkThreadPool** out) {
+    const qon::result_t result =
+        static_cast<qon::IThreadPoolFactory*>(self->object)->Create(options, name, out);
+    if (qon::QON_SUCCEEDED(result)) {
+      *out = reinterpret_cast<qon::IFrameworkThreadPool*>(
+          self->owner->Replace(*out, qon::IFrameworkThreadPool::iid));
+    }
     return result;
   }
 
@@ -192,6 +206,7 @@ Refusals::StandIn* Refusals::Replace(void* object, qon::InterfaceId id) {
 const void* Refusals::ChooseOwnFunction(const StandIn& called, std::uint32_t slot) {
   static const std::uint32_t kQueryInterface = SlotOf(&qon::IObject::QueryInterface);
   static const std::uint32_t kGetService = SlotOf(&qon::IServiceLocator::GetService);
+  static const std::uint32_t kCreatePool = SlotOf(&qon::IThreadPoolFactory::Create);
   if (!IsOfOlderFramework(called.id) && slot == kQueryInterface) {
     return reinterpret_cast<const void*>(&StandIn::QueryInterface);
   }
@@ -199,7 +214,10 @@ const void* Refusals::ChooseOwnFunction(const StandIn& called, std::uint32_t slo
     return reinterpret_cast<const void*>(&StandIn::GetService);
   }
   const Operation operation{called.id, slot};
-  return AlwaysSucceeds(operation) ? nullptr : Count(operation);
+  if (AlwaysSucceeds(operation)) return nullptr;
+  const void* const failure = Count(operation);
+  const bool makesPool = called.id == qon::IThreadPoolFactory::iid && slot == kCreatePool;
+  return makesPool && !failure ? reinterpret_cast<const void*>(&StandIn::CreatePool) : failure;
 }
 
 // Answers what is to be called when the operation fails.

@@ -6,9 +6,10 @@
 //   product.Load();
 //   refusals.FailOnce({qon::ITimer::iid, 3}, 1, fake::Refusals::Failure::kException);
 //
-// It covers what the root locator hands out, the task manager and the scheduler. All operations are
-// known by their places in the table of virtual functions alone, so that services need nothing
-// written for them. Every other call goes on to the real object, with whatever arguments it has.
+// It covers what the root locator hands out, thread pools, the task manager and the scheduler. All
+// operations are known by their places in the table of virtual functions alone, so that services
+// need nothing written for them. Every other call goes on to the real object, with whatever
+// arguments it has.
 #pragma once
 
 #include <compare>

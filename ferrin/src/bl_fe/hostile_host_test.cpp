@@ -75,6 +75,17 @@ TEST(HostileHost, NoOtherComponentThatThrowsKeepsThisOneFromStarting) {
   }
 }
 
+TEST(HostileHost, NoWorkIsLostForWhichAThreadIsRefusedOnce) {
+  constexpr fake::Refusals::Operation kSubmit{qon::IFrameworkThreadPool::iid, 3};
+  for (int call = 1; call <= 4; ++call) {
+    fake::Refusals refusals;
+    TestProduct product;
+    refusals.StandBefore(product);
+    refusals.FailOnce(kSubmit, call, fake::Refusals::Failure::kException);
+    EXPECT_EQ(product.Load(), qon::sOk) << call;
+  }
+}
+
 TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};

@@ -377,18 +377,19 @@ void LogicBase::RunCleanupActions() {
 
 void LogicBase::FireAsync(std::function<void()> action) {
   QON_TRACE(Tracer(), 700) << "Fire async execution";
-  RunAsync(m_environment->Core().get(),
-           [this, tracked = GetTrackingPtr(), action = std::move(action)] {
-             const auto alive = tracked.lock();
-             if (!alive) return;
-             QON_TRACE(Tracer(), 700) << "Async execution begin";
-             try {
-               action();
-               QON_TRACE(Tracer(), 700) << "Async execution completed";
-             } catch (...) {
-               qon::ManageException(Tracer(), "Async execution failed: ");
-             }
-           });
+  const auto run = [this, tracked = GetTrackingPtr(), action = std::move(action)] {
+    const auto alive = tracked.lock();
+    if (!alive) return;
+    QON_TRACE(Tracer(), 700) << "Async execution begin";
+    try {
+      action();
+      QON_TRACE(Tracer(), 700) << "Async execution completed";
+    } catch (...) {
+      qon::ManageException(Tracer(), "Async execution failed: ");
+    }
+  };
+  const auto submit = [this, run] { return RunAsync(m_environment->Core().get(), run); };
+  if (!qon::QON_SUCCEEDED(submit())) RetryLater(submit);
 }
 
 void LogicBase::PublishSelf(qon::ClassId clsid) {

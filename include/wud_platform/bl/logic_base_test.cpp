@@ -6,6 +6,8 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/event_source.h"
 #include "wud_platform/bl/events_subscription.h"
+#include "wud_platform/bl/thread_pool.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -92,6 +94,7 @@ class Bare final : public Logic<> {
   }
   using LogicBase::AddCleanupAction;
   using LogicBase::Connect;
+  using LogicBase::FireAsync;
   using LogicBase::GetTrackingPtr;
   using LogicBase::IsSubscribed;
   using LogicBase::SubscribeEvents;
@@ -393,6 +396,25 @@ TEST(LogicBase, IsDisconnectedWhenItsConstructionFails) {
   EXPECT_THROW(MakeLogic<HalfBuilt>(host.Environment()), std::runtime_error);
   host.signals->OnStop();
   EXPECT_EQ(qon::g_objectCount, before);
+}
+
+TEST(LogicBase, LosesNoWorkForWhichItGetsNoThread) {
+  struct BusyPool final : qon::Object<IThreadPool> {
+    result_t RunAsync(qon::ITask* task, std::uint32_t) override {
+      return isBusy ? qon::eOutOfMemory : task->Run();
+    }
+    bool isBusy = true;
+  };
+  fake::StoppedClock clock;
+  TestCore core;
+  const auto pool = core.Provide<IThreadPool>(qon::MakeObject<BusyPool>());
+  const auto logic = MakeLogic<Bare>(core.Environment());
+  int runs = 0;
+  logic->FireAsync([&] { ++runs; });
+  clock.Advance(3'600'000);
+  pool->isBusy = false;
+  clock.Advance(3'600'000);
+  EXPECT_EQ(runs, 1);
 }
 
 TEST(LogicThreads, MayLeaveWhileEventsArrive) {

@@ -7,6 +7,7 @@
 #include "qon/trace.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -81,7 +82,8 @@ qon::result_t LogicPipeline::Enqueue(ILogicPipelineTask* task) {
   std::scoped_lock lock(m_queue->lock);
   QON_TRACE(m_tracer, 700) << "Pipeline received new task. Task name - [" << name << "].";
   m_queue->tasks.emplace_back(task);
-  const qon::result_t result = m_pool->Submit(m_runNext.Get(), 0);
+  const auto submit = [this] { return m_pool->Submit(m_runNext.Get(), 0); };
+  const qon::result_t result = TryThreeTimes(submit);
   if (!qon::QON_SUCCEEDED(result)) m_queue->tasks.pop_back();
   return result;
 }

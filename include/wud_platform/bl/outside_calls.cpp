@@ -8,6 +8,7 @@
 
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -27,7 +28,7 @@ class OutsideCalls::Workers : public std::enable_shared_from_this<Workers> {
  private:
   bool Submit(const auto& work) {
     const auto submit = [&] { return m_pool->Submit(MakeTask(work).Get(), 0); };
-    return qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), submit));
+    return qon::QON_SUCCEEDED(TryThreeTimes(submit));
   }
   void Leave(const std::shared_ptr<Line>& line);
 

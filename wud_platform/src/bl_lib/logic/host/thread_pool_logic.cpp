@@ -35,7 +35,7 @@ result_t ThreadPool::RunAsync(qon::ITask* task, std::uint32_t argument) {
     std::scoped_lock lock(Lock());
     pool = m_pool;
   }
-  return pool ? pool->Submit(task, argument) : qon::eInvalidState;
+  return pool ? TryThreeTimes([&] { return pool->Submit(task, argument); }) : qon::eInvalidState;
 }
 
 result_t ThreadPool::Stop() {
