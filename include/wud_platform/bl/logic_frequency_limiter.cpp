@@ -5,6 +5,7 @@
 #include "qon/exception.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -83,9 +84,13 @@ void LogicFrequencyLimiter::StartTimer(std::uint32_t milliseconds) {
   std::scoped_lock lock(m_lock);
   try {
     if (!m_timer) {
-      qon::CheckResult(m_locator->GetService(qon::ITimer::iid, 0, m_timer.RefVoid()), kSource, 118);
+      const auto find = [&] {
+        return m_locator->GetService(qon::ITimer::iid, 0, m_timer.RefVoid());
+      };
+      qon::CheckResult(TryThreeTimes(find), kSource, 118);
     }
-    qon::CheckResult(m_timer->RunOnce(m_timerCallback.Get(), milliseconds), kSource, 119);
+    const auto start = [&] { return m_timer->RunOnce(m_timerCallback.Get(), milliseconds); };
+    qon::CheckResult(TryThreeTimes(start), kSource, 119);
   } catch (...) {
     // Nothing else would let a later notification try again.
     m_timerStarted = false;
