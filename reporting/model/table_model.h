@@ -48,6 +48,11 @@ class DbOperation {
 
   explicit operator bool() const { return m_work.index() != 0; }
   void operator()(sqlite_wrappers::SqliteDb& db) const;
+  // How much memory the values of a row take.
+  std::size_t Size() const {
+    const auto* row = std::get_if<PackedRow>(&m_work);
+    return row ? row->values.size() : 0;
+  }
 
  private:
   std::variant<std::monostate, PackedRow, std::function<void(sqlite_wrappers::SqliteDb&)>> m_work;

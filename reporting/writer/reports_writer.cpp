@@ -21,6 +21,7 @@ namespace {
 constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::size_t kManyJobs = 1000;
 constexpr std::size_t kLargestBatch = 10'000;  // events, which take some 50 ms
+constexpr std::size_t kLargestSize = 8 << 20;  // of their texts, which anybody may make long
 constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
 constexpr std::uint32_t kLongestStop = 5000;
@@ -202,7 +203,8 @@ result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
 result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& jobs) {
   std::unique_lock lock(m_queueLock);
   if (m_isStopped) return qon::eCancelled;
-  if (m_queue.empty() || m_queue.back().eventEnds.size() >= kLargestBatch) {
+  if (m_queue.empty() || m_queue.back().eventEnds.size() >= kLargestBatch ||
+      m_queue.back().size >= kLargestSize) {
     if (m_queue.size() + m_batchesInHand >= kMostBatches) {
       const bool isTraced = std::exchange(m_isOverflowTraced, true);
       lock.unlock();
@@ -212,6 +214,7 @@ result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& 
     m_queue.emplace_back();
   }
   Batch& batch = m_queue.back();
+  for (const DbOperation& job : event) batch.size += job.Size();
   std::move(event.begin(), event.end(), std::back_inserter(batch.jobs));
   batch.eventEnds.push_back(batch.jobs.size());
   jobs = m_queuedJobs += event.size();

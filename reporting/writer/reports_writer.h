@@ -43,6 +43,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   struct Batch {
     std::deque<DbOperation> jobs;
     std::vector<std::size_t> eventEnds;  // the number of jobs up to the end of each event
+    std::size_t size = 0;                // of the rows, in bytes
   };
 
   struct Clearing {

@@ -171,6 +171,14 @@ TEST_F(ReportsWriterThreadsTest, ABacklogHasALimitAndIsWrittenInPieces) {
   EXPECT_EQ(Publish(event), qon::sOk);
 }
 
+// While the file is locked they would fill the memory.
+TEST_F(ReportsWriterThreadsTest, LongTextsFillTheQueueSooner) {
+  const NetworkAttackEvent attack = Attack(std::u16string(1 << 20, u'x'));
+  int taken = 0;
+  while (taken < 200 && Publish(attack) == qon::sOk) ++taken;
+  EXPECT_EQ(taken, 160);
+}
+
 TEST_F(ReportsWriterThreadsTest, ARefusedEventTakesNoOtherWithIt) {
   Start();
   Read("create unique index Once on NetworkAttackEvent(attackDescription)");
