@@ -131,8 +131,7 @@ void ReportsWriter::OnStartup(bool) {
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
     m_isOff = true;
-    std::scoped_lock lock(m_queueLock);
-    m_queue.clear();
+    DropQueue();
   }
 }
 
@@ -238,6 +237,12 @@ void ReportsWriter::EndBatch(Batch batch, bool isDone) {
   if (isDone) return;
   m_queuedJobs += batch.jobs.size();
   m_queue.push_front(std::move(batch));
+}
+
+void ReportsWriter::DropQueue() {
+  std::scoped_lock lock(m_queueLock);
+  m_queue.clear();
+  m_queuedJobs = 0;
 }
 
 void ReportsWriter::Ask(std::atomic<bool>& work) {
@@ -449,6 +454,7 @@ void ReportsWriter::ClearIfAsked() {
   if (!m_isStopped) {
     try {
       m_database.Clear();
+      if (m_isHeldUp) DropQueue();  // it would bring back what was to go
       clearing->result = qon::sOk;
     } catch (...) {
       clearing->result = qon::ManageException(Tracer(), "Cannot clear reports");

@@ -65,6 +65,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   result_t AddToQueue(std::vector<DbOperation> event, std::size_t& jobs);
   bool TakeBatch(Batch& batch);
   void EndBatch(Batch batch, bool isDone);
+  void DropQueue();
 
   // What other threads ask of the writing one.
   void AskForLimits() { Ask(m_areLimitsDue); }

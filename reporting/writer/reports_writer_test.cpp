@@ -344,6 +344,20 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
 }
 
+// That is why the user clears his reports.
+TEST_F(ReportsWriterThreadsTest, WhatAFullDiskHasKeptBackIsClearedToo) {
+  Start();
+  {
+    const fake::FullDisk disk;
+    for (int i = 0; i < 1'001; ++i) Publish(Attack(u"old"));
+    AwaitTrace("Cannot write to reports");
+    EXPECT_EQ(writer->ClearReports(), qon::sOk);
+  }
+  Publish(Attack(u"new"));
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
+}
+
 // Whatever floods the reports must not fill the disk.
 TEST_F(ReportsWriterThreadsTest, AFloodKeepsToTheLimitOfSize) {
   core.tracer->SetLevel(0);
