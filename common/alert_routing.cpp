@@ -7,6 +7,7 @@
 #include "qon/exception.h"
 #include "qon/system.h"
 #include "qon/trace.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -74,13 +75,13 @@ result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t&
   }
   QON_TRACE(m_tracer, 700) << "Get routing params for pid " << PidText{processId};
   qon::objptr_t<product::IProcessMonitor> monitor;
-  result_t result = qon::GetInterface(m_locator, monitor);
+  result_t result = TryThreeTimes([&] { return qon::GetInterface(m_locator, monitor); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "Process monitor is not available, error " << qon::Hex(result);
     return qon::eNotReady;
   }
   Process process;
-  result = monitor->GetProcessByPid(processId, process.Ref());
+  result = TryThreeTimes([&] { return monitor->GetProcessByPid(processId, process.Ref()); });
   if (!qon::QON_SUCCEEDED(result) || !process) {
     QON_TRACE(m_tracer, 300) << "Invalid process id: go to the default routing: "
                              << qon::Hex(result);

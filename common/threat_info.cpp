@@ -13,6 +13,7 @@
 #include "qon/trace.h"
 #include "wud_platform/bl/interfaces/property_bag.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -161,7 +162,8 @@ result_t GetContextTaskId(IThreatContext& context, std::uint32_t& id) {
 std::u16string GetTaskType(qon::ITracer* tracer, tessel::ITaskManager* tasks,
                            std::uint32_t taskId) {
   tessel::cProfileBase task;
-  if (!tasks || !qon::QON_SUCCEEDED(tasks->GetTaskInfo(taskId, task))) {
+  if (!tasks ||
+      !qon::QON_SUCCEEDED(TryThreeTimes([&] { return tasks->GetTaskInfo(taskId, task); }))) {
     QON_TRACE(tracer, 300) << "Failed to get profile for task id " << taskId;
     return {};
   }
@@ -204,7 +206,8 @@ result_t FillTaskHeader(IThreatContext& context, tessel::ITaskManager* tasks,
     return qon::sFalse;
   }
   tessel::cProfileBase task;
-  const result_t error = tasks ? tasks->GetTaskInfo(header.m_nTaskId, task) : qon::eInvalidArgument;
+  const result_t error = TryThreeTimes(
+      [&] { return tasks ? tasks->GetTaskInfo(header.m_nTaskId, task) : qon::eInvalidArgument; });
   const result_t result = ts_qon::TesselErrorToQonResult(error);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 300) << "bl\tFillTaskHeader: Failed to get info for task id "

@@ -5,6 +5,7 @@
 #include "platform/tessel/task_manager.h"
 #include "qon/system.h"
 #include "reporting/model/records/antimalware.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::reporting {
 namespace {
@@ -59,7 +60,8 @@ std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId) c
   tessel::cProfileBase profile;
   const auto core = m_environment.Core();  // keeps the task manager
   tessel::ITaskManager* const tasks = m_environment.GetTM();
-  const result_t result = tasks ? tasks->GetTaskInfo(taskId, profile) : qon::eNotReady;
+  const result_t result =
+      TryThreeTimes([&] { return tasks ? tasks->GetTaskInfo(taskId, profile) : qon::eNotReady; });
   if (result >= 0) {
     const ReportTaskInfo task{profile.name, profile.type, taskId};
     m_threatTasks->Remember(task);

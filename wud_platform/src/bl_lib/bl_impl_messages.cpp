@@ -16,6 +16,7 @@
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/product_sync_data.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -111,7 +112,8 @@ void BlImpl::OnTaskState(qon::RecordRef task) {
                          profile.name != tessel::task_type::kUpdater;
   if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
   if (profile.state == tessel::kTaskStarting && givesWay) {
-    Core()->TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
+    TryThreeTimes(
+        [&] { return Core()->TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay); });
   }
 }
 

@@ -66,8 +66,10 @@ void ThreatsActionsRegistratorLogic::RegisterThreatActions(
   m_registrator.Register(
       "AddThreatToExclusionList",
       MakeActionFor<Threat>(false, [locator](const Threat& threat, IUiExecuter*) {
-        return qon::GetInterface<product::IThreatsOperations>(locator.Get())
-            ->ExcludeThreat(threat.threatId);
+        return TryThreeTimes([&] {
+          return qon::GetInterface<product::IThreatsOperations>(locator.Get())
+              ->ExcludeThreat(threat.threatId);
+        });
       }));
 }
 

@@ -490,8 +490,10 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
 
 result_t ThreatsNotificationLogic::PostAction(Ids ids, Action action, const char* expression) {
   return PostTask([this, ids = std::move(ids), action = std::move(action), expression] {
-    const auto operations = qon::GetInterface<product::IThreatsOperations>(GetServiceLocator());
-    qon::TraceFailedResult(Tracer(), kSource, 0, expression, action(*operations, ids));
+    const result_t result = TryThreeTimes([&] {
+      return action(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
+    });
+    qon::TraceFailedResult(Tracer(), kSource, 0, expression, result);
   });
 }
 

@@ -95,8 +95,10 @@ bool ScanTaskStateProvider::IsKnown(std::uint32_t taskId) const {
 tessel::cProfileBase ScanTaskStateProvider::GetTaskInfo(std::uint32_t taskId) const {
   tessel::cProfileBase info;
   tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result = tasks ? ts_qon::TesselErrorToQonResult(tasks->GetTaskInfo(taskId, info))
-                                : qon::eInvalidArgument;
+  const result_t result = TryThreeTimes([&] {
+    return tasks ? ts_qon::TesselErrorToQonResult(tasks->GetTaskInfo(taskId, info))
+                 : qon::eInvalidArgument;
+  });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Can't obtain info for " << taskId << " task";
     throw qon::ResultCodeException(kSource, 132, result);
@@ -191,7 +193,9 @@ ScanTaskStateValue ScanTaskStateProvider::ChangeState(Profile task) {
 
 void ScanTaskStateProvider::FillStatisticsFromThreatsInfoProvider(Profile info, Refresh refresh) {
   ScanTaskCounters::ThreatStatistics threats;
-  if (!qon::QON_SUCCEEDED(m_counters.ReadThreats(info.m_nRuntimeId, threats))) {
+  const result_t read =
+      TryThreeTimes([&] { return m_counters.ReadThreats(info.m_nRuntimeId, threats); });
+  if (!qon::QON_SUCCEEDED(read)) {
     QON_TRACE(Tracer(), 300) << "Getting statistics from threats info provider failed";
     return;
   }
@@ -360,14 +364,17 @@ result_t ScanTaskStateProvider::OnThreatsChanged(
     qon::objptr_t<product::IThreatsManager> threats;
     const result_t found = qon::TraceFailedResult(
         Tracer(), kSource, 866, "qon::GetInterface(GetServiceLocator(), m_threatsManager.Ref())",
-        GetServiceLocator()->GetService(product::IThreatsManager::iid, 0, threats.RefVoid()));
+        TryThreeTimes([&] {
+          return GetServiceLocator()->GetService(product::IThreatsManager::iid, 0,
+                                                 threats.RefVoid());
+        }));
     if (!qon::QON_SUCCEEDED(found)) return found;
     for (const product::ThreatChange& change : changes) {
+      if (change.status != 0) continue;
       product::ThreatDescription threat;
-      if (change.status == 0 &&
-          qon::QON_SUCCEEDED(threats->GetThreatDescription(change.threatId, threat))) {
-        RaiseThreatLevel(threat.taskId, threat.dangerLevel);
-      }
+      const result_t known =
+          TryThreeTimes([&] { return threats->GetThreatDescription(change.threatId, threat); });
+      if (qon::QON_SUCCEEDED(known)) RaiseThreatLevel(threat.taskId, threat.dangerLevel);
     }
     return qon::sOk;
   });

@@ -220,7 +220,7 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
     if (value.Type() != m_value.Type()) return qon::eInvalidType;
     if (m_isUnread) Load();
     bool isSame = false;
-    const result_t compared = Compare(value, isSame);
+    const result_t compared = TryThreeTimes([&] { return Compare(value, isSame); });
     if (!qon::QON_SUCCEEDED(compared)) return compared;
     if (isSame && !m_isUnwritten && !m_isUnread) return qon::sFalse;
     m_value = value.Copy();

@@ -116,7 +116,9 @@ std::optional<result_t> AdvancedDisinfectionService::StartOnce(
 result_t AdvancedDisinfectionService::StartRequested(const Request& request,
                                                      std::uint32_t& taskId) {
   const auto core = Environment().Core();  // keeps the task manager
-  if (!core || !ConfigureActiveDisinfectTask(request)) {
+  const result_t configured = TryThreeTimes(
+      [&] { return ConfigureActiveDisinfectTask(request) ? qon::sOk : qon::eUnspecified; });
+  if (!core || !qon::QON_SUCCEEDED(configured)) {
     QON_TRACE(Tracer(), 300) << "Failed to configure AD";
     return qon::eUnspecified;
   }
@@ -195,7 +197,7 @@ void AdvancedDisinfectionService::StopAskingScan(ITaskManager& tasks, std::uint3
 
 bool AdvancedDisinfectionService::IsAdmitted(ITaskManager& tasks) const {
   cProfileBase task;
-  tasks.GetProfileInfo(profile::kActiveDisinfection, task);
+  TryThreeTimes([&] { return tasks.GetProfileInfo(profile::kActiveDisinfection, task); });
   const auto product = GetStateProvider();
   return product && qon::QON_SUCCEEDED(product->OnTaskStart(task, cPreprocessStartTaskParams()));
 }
@@ -204,15 +206,20 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
   QON_TRACE(Tracer(), 700) << "Creating AD task...";
   taskId = 0;
   ITaskManager* tasks = Environment().GetTM();
-  if (!tasks ||
-      !qon::QON_SUCCEEDED(tasks->CreateTask(taskId, profile::kActiveDisinfection, kTaskFlags))) {
+  const auto create = [&] {
+    return tasks->CreateTask(taskId, profile::kActiveDisinfection, kTaskFlags);
+  };
+  if (!tasks || !qon::QON_SUCCEEDED(TryThreeTimes(create))) {
     QON_TRACE(Tracer(), 300) << "Failed to create AD task";
     return qon::eUnspecified;
   }
-  const result_t restart = tasks->AskOsRestart(taskId, 0, cOsRestartRequest());
+  const result_t restart =
+      TryThreeTimes([&] { return tasks->AskOsRestart(taskId, 0, cOsRestartRequest()); });
   QON_TRACE(Tracer(), 800) << "Ask OS restart result " << qon::ResultText{restart};
-  const result_t result = tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart,
-                                                 nullptr, waitForStart ? 0xFFFFFFFF : 0);
+  const result_t result = TryThreeTimes([&] {
+    return tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
+                                  waitForStart ? 0xFFFFFFFF : 0);
+  });
   if (qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 600) << "Task Active_Disinfect has started";
   } else {

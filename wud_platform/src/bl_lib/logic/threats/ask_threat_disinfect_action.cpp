@@ -209,10 +209,10 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
                    [&](const auto& task) { return EqualNoCase(task.type, taskType); });
   ITaskManager* const tasks = Environment().GetTM();
   cCfg configuration;
-  if (asking == std::end(kAskingTasks) || !tasks ||
-      !qon::QON_SUCCEEDED(tasks->GetProfileInfo(asking->profile, configuration))) {
-    return std::nullopt;
-  }
+  if (asking == std::end(kAskingTasks) || !tasks) return std::nullopt;
+  const result_t known =
+      TryThreeTimes([&] { return tasks->GetProfileInfo(asking->profile, configuration); });
+  if (!qon::QON_SUCCEEDED(known)) return std::nullopt;
   if (EqualNoCase(taskType, task_type::kOds)) return true;
   if (!EqualNoCase(taskType, task_type::kOas)) return false;
   cProfileTree profile;

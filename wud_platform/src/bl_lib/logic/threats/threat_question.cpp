@@ -12,6 +12,7 @@
 #include "reporting/writer/application_finder.h"
 #include "threat_actions.h"
 #include "wud_platform/bl/interfaces/threat_processing_context.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -156,8 +157,9 @@ result_t ThreatQuestionMaker::FillTask(cAskObjectAction& question) const {
     return qon::sOk;
   }
   cProfileBase task;
-  const result_t error =
-      m_tasks ? m_tasks->GetTaskInfo(question.m_nTaskId, task) : qon::eInvalidArgument;
+  const result_t error = TryThreeTimes([&] {
+    return m_tasks ? m_tasks->GetTaskInfo(question.m_nTaskId, task) : qon::eInvalidArgument;
+  });
   const result_t result = ts_qon::TesselErrorToQonResult(error);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "InitAskAction: Error " << qon::Hex(error)
