@@ -542,6 +542,7 @@ TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
 
 TEST_F(ErrorReportingThreads, SubscribersMayCallBack) {
   config = kServers;
+  onUpload = [] { return ""; };  // it lasts until it is stopped
   std::atomic<result_t> again = qon::eUnexpected;
   listener->onStage = [this](std::uint32_t stage) {
     if (stage == 4) logic->StopSending();
