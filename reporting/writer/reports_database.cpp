@@ -43,8 +43,8 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
 
 bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
   return !IsDamage(error) &&
-         HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_NOMEM, SQLITE_FULL, SQLITE_IOERR,
-                 SQLITE_CANTOPEN, SQLITE_READONLY, SQLITE_INTERRUPT);
+         HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_PROTOCOL, SQLITE_NOMEM, SQLITE_FULL,
+                 SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY, SQLITE_INTERRUPT);
 }
 
 bool ReportsDatabase::MakeReady() {

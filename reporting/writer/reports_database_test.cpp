@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <filesystem>
 #include <fstream>
@@ -172,6 +173,11 @@ TEST_F(ReportsDatabaseTest, ABusyFileIsTriedAgain) {
   }
   EXPECT_TRUE(database.MakeReady());
   EXPECT_EQ(Events(), 4);
+}
+
+// It is said of the log's index after ten seconds, which no test can wait for.
+TEST_F(ReportsDatabaseTest, ALockThatLastsIsNoneOfTheFilesOwnFaults) {
+  EXPECT_TRUE(ReportsDatabase::IsCauseOutside({"locking protocol", SQLITE_PROTOCOL}));
 }
 
 // What is left of the former file's log would damage it.
