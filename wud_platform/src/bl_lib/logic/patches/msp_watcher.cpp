@@ -129,7 +129,8 @@ void MspWatcher::TriggerPatchJob() {
 }
 
 void MspWatcher::CheckStopping() const {
-  if (m_isStopping) throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
+  if (!m_isStopping && !IsStopping()) return;
+  throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
 }
 
 MspWatcher::Packages MspWatcher::FindPendingPatches() {

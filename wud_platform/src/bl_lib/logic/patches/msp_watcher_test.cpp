@@ -168,6 +168,13 @@ TEST_F(MspWatcherThreads, AsksForTheRestartThatAPatchNeeds) {
       ::testing::Contains("MsiApplyPatch C:\\Product\\a.msp EXTERNAL_UI=1 REBOOT=ReallySuppress"));
 }
 
+TEST_F(MspWatcherThreads, BeginsNoPatchOnceTheProductStops) {
+  AddPatch(u'a', "1");
+  AddPatch(u'b', "2");
+  machine->Part<fake::Msi>().whileApplying = [this] { core.lifeCycle->isStopping = true; };
+  EXPECT_EQ(Install(), "a");
+}
+
 // The installer stops the service, and goes on when it has stopped.
 TEST_F(MspWatcherThreads, TheStopDoesNotWaitForTheInstaller) {
   AddPatch(u'a', "1");
