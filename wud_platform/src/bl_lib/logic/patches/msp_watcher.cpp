@@ -188,8 +188,9 @@ bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
                              << " times, and is not tried again today";
     return false;
   }
-  SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime());
-  SetPersistentValue(m_attempts, attempts + 1);
+  // One that is not remembered could end each process anew.
+  qon::CheckResult(SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime()), kSource, 0);
+  qon::CheckResult(SetPersistentValue(m_attempts, attempts + 1), kSource, 0);
   QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
   return true;
 }

@@ -9,6 +9,7 @@
 #include "platform/tessel/task_names.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/msi.h"
 #include "qon/utf.h"
@@ -166,6 +167,18 @@ TEST_F(MspWatcherThreads, AsksForTheRestartThatAPatchNeeds) {
   EXPECT_THAT(
       machine.calls->Take(),
       ::testing::Contains("MsiApplyPatch C:\\Product\\a.msp EXTERNAL_UI=1 REBOOT=ReallySuppress"));
+}
+
+// Else a patch that ends the service would do so at each start.
+TEST_F(MspWatcherThreads, InstallsNothingThatItWouldNotRemember) {
+  AddPatch(u'a', "1");
+  std::string installed;
+  {
+    const fake::FullDisk disk;
+    installed = Install();
+  }
+  EXPECT_EQ(installed, "");
+  EXPECT_EQ(Install(), "a");
 }
 
 TEST_F(MspWatcherThreads, BeginsNoPatchOnceTheProductStops) {
