@@ -15,6 +15,7 @@ struct sqlite3;
 namespace windows {
 
 inline constexpr std::uint32_t ERROR_UNKNOWN_PRODUCT = 1605;
+inline constexpr std::uint32_t ERROR_INSTALL_ALREADY_RUNNING = 1618;
 inline constexpr std::uint32_t ERROR_INSTALL_PACKAGE_OPEN_FAILED = 1619;
 inline constexpr std::uint32_t ERROR_SUCCESS_REBOOT_INITIATED = 1641;
 inline constexpr std::uint32_t ERROR_SUCCESS_REBOOT_REQUIRED = 3010;

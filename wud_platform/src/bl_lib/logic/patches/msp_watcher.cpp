@@ -198,7 +198,14 @@ bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
 bool MspWatcher::EndInstallation(result_t result) {
   QON_TRACE(Tracer(), 700) << "Installation result: " << qon::Hex(result)
                            << "(msi:" << qon::Hex(GetLastMsiError()) << ")";
-  if (!qon::QON_SUCCEEDED(result)) return false;
+  if (!qon::QON_SUCCEEDED(result)) {
+    // While another product is installed, no patch has been tried.
+    if (GetLastMsiError() == windows::ERROR_INSTALL_ALREADY_RUNNING) {
+      const auto attempts = GetPersistentValue<std::uint32_t>(m_attempts);
+      SetPersistentValue(m_attempts, std::min(attempts, kFrequentAttempts) - 1);
+    }
+    return false;
+  }
   SetPersistentValue(m_attempts, std::uint32_t{0});
   if (GetPersistentValue<bool>(m_needsRestart))
     RetryUntilDone([this] { return AskForOsRestart(); });
@@ -218,8 +225,7 @@ result_t MspWatcher::AskForOsRestart() const {
 result_t MspWatcher::FinishFormerInstallation() const {
   m_needsRestart->Refresh();
   if (GetPersistentValue<bool>(m_needsRestart)) return AskForOsRestart();
-  const bool isAnswered = GetPersistentValue<std::uint32_t>(m_attempts) == 0;
-  return isAnswered || GetTimeSinceAttempt() >= kDay ? qon::sOk : qon::eNotReady;
+  return GetTimeSinceAttempt() >= kDay ? qon::sOk : qon::eNotReady;
 }
 
 MspWatcher::Packages MspWatcher::FindPatchPackages() {

@@ -169,6 +169,14 @@ TEST_F(MspWatcherThreads, AsksForTheRestartThatAPatchNeeds) {
       ::testing::Contains("MsiApplyPatch C:\\Product\\a.msp EXTERNAL_UI=1 REBOOT=ReallySuppress"));
 }
 
+TEST_F(MspWatcherThreads, ABusyInstallerIsNoFaultOfThePatch) {
+  AddPatch(u'a', "1");
+  machine->Part<fake::Msi>().applyError = 1618;
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(Install(), "a");
+  machine->Part<fake::Msi>().applyError = 1603;
+  for (const char* installed : {"a", "a", "a", ""}) EXPECT_EQ(Install(), installed);
+}
+
 // Else a patch that ends the service would do so at each start.
 TEST_F(MspWatcherThreads, InstallsNothingThatItWouldNotRemember) {
   AddPatch(u'a', "1");
