@@ -11,6 +11,7 @@
 #include "platform/tessel/task_names.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/msi.h"
+#include "platform/windows/reparse_point.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -248,6 +249,11 @@ MspWatcher::Packages MspWatcher::FindPatchPackages() {
 }
 
 PatchPackageRecord MspWatcher::ReadPatchPackage(const std::u16string& path) {
+  const auto file = std::make_shared<windows::File>();
+  if (!file->Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING,
+                  windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+    CheckMsi(windows::GetLastError(), u"Failed to open msi image " + path);
+  }
   windows::MsiDatabase database;
   CheckMsi(database.Open(path), u"Failed to open msi image " + path);
   std::u16string revision;
@@ -261,6 +267,7 @@ PatchPackageRecord MspWatcher::ReadPatchPackage(const std::u16string& path) {
   PatchPackageRecord package;
   package.PatchCode = revision.substr(0, kCodeLength);
   package.PackagePath = path;
+  package.Hold = file;
   package.LocalPackage = GetLocalPackage(package.PatchCode);
   package.Sequence = ReadPatchSequence(database, GetProductCode());
   return package;

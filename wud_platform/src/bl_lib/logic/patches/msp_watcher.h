@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct PatchPackageRecord {
   std::u16string Sequence;
   std::u16string PackagePath;
   std::u16string LocalPackage;  // the installer's copy of an installed patch
+  std::shared_ptr<void> Hold;   // nobody changes the package from its check to its installation
 };
 
 // By the numbers in "1.2.10".

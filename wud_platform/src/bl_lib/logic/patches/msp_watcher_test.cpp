@@ -12,6 +12,7 @@
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/msi.h"
+#include "platform/windows/file.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/reboot_manager.h"
 #include "wud_platform/bl/thread_pool.h"
@@ -187,6 +188,21 @@ TEST_F(MspWatcherThreads, InstallsNothingThatItWouldNotRemember) {
   }
   EXPECT_EQ(installed, "");
   EXPECT_EQ(Install(), "a");
+}
+
+TEST_F(MspWatcherThreads, NobodyExchangesAPackageThatWasChecked) {
+  AddPatch(u'a', "1");
+  bool isWritten = true, isDeleted = true;
+  machine->Part<fake::Msi>().whileApplying = [&] {
+    isWritten = windows::File().Open(PathOf(u'a'), windows::GENERIC_WRITE, windows::FILE_SHARE_READ,
+                                     windows::OPEN_EXISTING);
+    isDeleted = windows::DeleteFile(PathOf(u'a'));
+  };
+  EXPECT_EQ(Install(), "a");
+  EXPECT_FALSE(isWritten);
+  EXPECT_FALSE(isDeleted);
+  drives.Link(PathOf(u'b'), PathOf(u'a'));  // it could lead elsewhere a moment later
+  EXPECT_EQ(Install(), "");
 }
 
 TEST_F(MspWatcherThreads, BeginsNoPatchOnceTheProductStops) {
