@@ -22,6 +22,7 @@ struct PersistentStorage::Shared {
   std::string path;
   qon::objptr_t<qon::IStorage> root;  // null as long as the key cannot be opened
   qon::objptr_t<qon::IBinarySerializer> serializer;
+  std::function<void(RetriedStep::Step)> retryLater;
 
   // Makes the key when there is none. A full disk may refuse that for a while.
   result_t OpenRoot() {
@@ -119,6 +120,17 @@ class PersistentEntry : public qon::Object<Interface> {
     return result;
   }
 
+  // Stores the value. The process may end long before anybody sets it again: what the registry
+  // refuses is written as soon as that is possible.
+  result_t StoreOrRetry() {
+    const result_t result = Store();
+    const bool wasUnwritten = std::exchange(m_isUnwritten, !qon::QON_SUCCEEDED(result));
+    if (m_isUnwritten && !wasUnwritten) {
+      m_shared->retryLater([self = qon::objptr_t(this)] { return self->StoreUnwritten(); });
+    }
+    return result;
+  }
+
   // Whether there is a stored value. What the registry refuses to tell is asked for again by the
   // next access, and traced once.
   bool HasAnswered(result_t result, const char* reason) {
@@ -154,6 +166,13 @@ class PersistentEntry : public qon::Object<Interface> {
   const Secrecy m_secrecy;
 
  private:
+  virtual result_t Store() = 0;
+
+  result_t StoreUnwritten() {
+    std::scoped_lock lock(m_shared->lock);
+    return m_isUnwritten ? StoreOrRetry() : qon::sOk;
+  }
+
   const std::string m_section;
   const std::string m_name;
 };
@@ -176,9 +195,7 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     if (!m_isUnread && !m_isUnwritten && value == m_value) return qon::sFalse;
     m_value = value;
     m_isUnread = false;
-    const result_t result = Write(m_value);
-    m_isUnwritten = !qon::QON_SUCCEEDED(result);
-    return result;
+    return StoreOrRetry();
   }
 
   const qon::variant_t& Get() override {
@@ -193,6 +210,8 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
   }
 
  private:
+  result_t Store() override { return Write(m_value); }
+
   void Load() {
     qon::variant_t stored;
     const result_t result = Read(stored);
@@ -225,9 +244,7 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
     if (isSame && !m_isUnwritten && !m_isUnread) return qon::sFalse;
     m_value = value.Copy();
     m_isUnread = false;
-    const result_t result = Store();
-    m_isUnwritten = !qon::QON_SUCCEEDED(result);
-    return result;
+    return StoreOrRetry();
   }
 
   qon::RecordRef Get() override {
@@ -265,7 +282,7 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
                                   descriptors->Compare(m_value, value, isSame));
   }
 
-  result_t Store() {
+  result_t Store() override {
     std::size_t size = 0;
     std::string error;
     result_t result = m_shared->serializer->CalculateBufferSize(m_value, size, &error);
@@ -308,6 +325,7 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
   qon::CheckResult(qon::GetInterface<qon::IBinarySerializerFactory>(GetServiceLocator())
                        ->CreateSerializer(m_shared->serializer.Ref()),
                    kSource, 6);
+  m_shared->retryLater = MakeTrackedHandler(&PersistentStorage::RetryLater);
 }
 
 void PersistentStorage::Lock() { m_shared->lock.lock(); }

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include "platform/qon/storage.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
@@ -197,6 +198,26 @@ TEST_F(PersistentValues, AreWrittenAsSoonAsTheRegistryTakesThem) {
   EXPECT_EQ(GetPersistentValue<std::string>(
                 OpenPersistentValue<std::string>(Restart(), "A", "Name", "first")),
             "second");
+}
+
+// Nobody may set them again before the product ends.
+TEST_F(PersistentValues, AreWrittenLaterWhenTheRegistryRefusedThem) {
+  fake::StoppedClock clock;
+  const auto storage = Restart();
+  const auto value = OpenPersistentValue<std::string>(storage, "A", "Name", "first");
+  const auto habits = storage->OpenStruct("A", "Habits", Habits());
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  SetPersistentValue<std::string>(value, "second");
+  SetPersistentValue<std::string>(value, "third");
+  habits->Set(Habits{.scans = 7});
+  clock.Advance(60'000);
+  machine->registryErrors.clear();
+  clock.Advance(60'000);
+  const auto next = Restart();
+  EXPECT_EQ(
+      GetPersistentValue<std::string>(OpenPersistentValue<std::string>(next, "A", "Name", "")),
+      "third");
+  EXPECT_EQ(next->OpenStruct("A", "Habits", Habits())->Get().As<Habits>()->scans, 7u);
 }
 
 // What cannot be read for a moment is not lost: neither forgotten nor written over with a default.
