@@ -203,13 +203,17 @@ TEST_F(Content, WithdrawsANewVersionOnlyWhenTheServerSaysSo) {
     Stop();
   };
   start();
-  Update({site.Offer("version", {{"meta.xml", site.Describe(settings)}})});
+  const auto item = site.Offer("version", {{"meta.xml", site.Describe(settings)}});
+  Update({item});
   EXPECT_EQ(offered(), u"version");
   product.Get<fake::ContentServer>().Answer({}, qon::eNotReady);
   ChangeLanguage("en", "de");
   clock.Advance(24 * 3600'000);
   stop();
   start();
+  EXPECT_EQ(offered(), u"version");
+  site.Put(item.url, "damaged");
+  Update({item});
   EXPECT_EQ(offered(), u"version");
   Update({});
   EXPECT_EQ(offered(), u"");

@@ -121,6 +121,8 @@ void UpdateContentTask::RunPhases() {
   qon::CheckResult(PrepareForUpdate(), kSource, 113);
   qon::CheckResult(DownloadContent(), kSource, 114);
   qon::CheckResult(PerformUpdate(), kSource, 115);
+  // The content is not what the server wants, though the others are in place.
+  qon::CheckResult(m_leftOut, kSource, 114);
 }
 
 void UpdateContentTask::ReportOutcome(result_t result) {
@@ -186,7 +188,10 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
     NewItem& item = m_new[at];
     const result_t result = downloader->DownloadAndPrepareResource(item, keepOnFailure);
     if (!QON_SUCCEEDED(result) && (item.isHttps || m_leavesOutFailedItems)) {
-      if (!item.isHttps) KeepObsoleteItems();
+      if (!item.isHttps) {
+        m_leftOut = result;
+        KeepObsoleteItems();
+      }
       Drop(at);
       continue;
     }

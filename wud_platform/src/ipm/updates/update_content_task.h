@@ -91,6 +91,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   Response m_serverResponse;
   std::vector<ContentReference> m_obsolete;
   std::vector<NewItem> m_new;
+  qon::result_t m_leftOut = qon::sOk;  // why an item was, if any
   PendingPackages m_packages;
 };
 
