@@ -86,6 +86,21 @@ TEST(HostileHost, NoWorkIsLostForWhichAThreadIsRefusedOnce) {
   }
 }
 
+TEST(HostileHost, NoTaskManagerThatThrowsOnceKeepsThisOneFromStarting) {
+  const auto load = [](fake::Refusals::Operation operation, int call) {
+    fake::Refusals refusals;
+    TestProduct product;
+    refusals.StandBefore(product);
+    refusals.FailOnce(operation, call, fake::Refusals::Failure::kException);
+    EXPECT_EQ(product.Load(), qon::sOk) << "slot " << operation.slot << ", call " << call;
+    return refusals.TakeCalls();
+  };
+  for (const auto& [operation, calls] : load({}, 0)) {
+    if (operation.service != fake::Refusals::kTaskManager) continue;
+    for (int call = 1; call <= calls; ++call) load(operation, call);
+  }
+}
+
 TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};

@@ -42,7 +42,9 @@ result_t ProtectionStartController::Initialize() {
   // Without an answer there is nothing to wait for.
   tessel::cProfileTree protection;
   if (tessel::ITaskManager* tasks = Environment().GetTM()) {
-    tasks->GetProfileInfo(kProtection, protection, tessel::ITaskManager::kWithoutSettings);
+    Guard([&] {
+      return tasks->GetProfileInfo(kProtection, protection, tessel::ITaskManager::kWithoutSettings);
+    });
   }
   QON_TRACE(Tracer(), 700) << "Initialization of protection start controller";
   {
