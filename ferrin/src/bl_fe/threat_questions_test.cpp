@@ -12,9 +12,11 @@
 #include "platform/testing/refusals.h"
 #include "platform/testing/threat_context.h"
 #include "platform/testing/threats.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/notification_actions.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/scan_task_state.h"
 
 namespace bl {
@@ -129,7 +131,9 @@ TEST_F(ThreatQuestions, AreAskedAndHeededAlsoWhenTheHostIsBusyForAMoment) {
 }
 
 TEST_F(ThreatQuestions, GetTheAdvancedDisinfectionThatTheUserHasChosen) {
-  WithEachRefusal([this] {
+  const auto isScanDue = OpenPersistentValue<bool>(
+      product.Core().QueryService<IPersistentStorage>(), "", "NeedAfterADFullScan", false);
+  WithEachRefusal([&] {
     tessel::cAskObjectAction request;
     request.m_sObjectName = u"C:\\Windows\\rootkit.sys";
     product.tasks.AskAction(0, tessel::kRunAdvancedDisinfection, request);
@@ -137,6 +141,12 @@ TEST_F(ThreatQuestions, GetTheAdvancedDisinfectionThatTheUserHasChosen) {
     EXPECT_EQ(product.tasks.State("Active_Disinfect"), tessel::kTaskRunning);
     product.tasks.Finish("Active_Disinfect", tessel::kTaskFailed);
     Wait();
+
+    SetPersistentValue(isScanDue, true);  // as after a restart of the machine
+    product.GetService<IActiveDisinfectionManager>()->StartFullScanIfNeeded();
+    Wait();
+    EXPECT_EQ(product.tasks.State("Scan_My_Computer"), tessel::kTaskRunning);
+    product.tasks.Finish("Scan_My_Computer");
   });
 }
 

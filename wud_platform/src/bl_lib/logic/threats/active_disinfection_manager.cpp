@@ -180,13 +180,16 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
   if (!tasks) return qon::eNotReady;
   RecoverFullScanSettings();
   cCfg users, recommended;
-  if (const result_t result = tasks->GetProfileInfo(profile::kFullScan, users);
+  if (const result_t result =
+          TryThreeTimes([&] { return tasks->GetProfileInfo(profile::kFullScan, users); });
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get Full Scan settings, " << qon::ResultText{result};
     return result;
   }
-  if (const result_t result =
-          tasks->GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false, recommended);
+  if (const result_t result = TryThreeTimes([&] {
+        return tasks->GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false,
+                                         recommended);
+      });
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings, "
                              << qon::ResultText{result};
@@ -202,8 +205,8 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
 
   // What still could not be brought back is the user's, not what the profile holds.
   if (!m_userSettings.Read(users)) Guard([&] { m_userSettings.Write(users); });
-  tasks->SetProfileInfo(profile::kFullScan, recommended);
-  tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart);
+  TryThreeTimes([&] { return tasks->SetProfileInfo(profile::kFullScan, recommended); });
+  TryThreeTimes([&] { return tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart); });
   const result_t restored = RestoreFullScanSettings(users);
   if (!qon::QON_SUCCEEDED(restored)) m_recoverSettings.TakeLater();
   return restored;
@@ -231,7 +234,8 @@ bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
 result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
   ITaskManager* tasks = Environment().GetTM();
   if (!tasks) return qon::eNotReady;
-  const result_t result = tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true);
+  const result_t result = TryThreeTimes(
+      [&] { return tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true); });
   if (qon::QON_SUCCEEDED(result)) {
     m_userSettings.Forget();
     m_leftSettings.Forget();
