@@ -469,7 +469,8 @@ bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
                                                  tessel::cTaskSchedule schedule) {
   tessel::ITaskManager* tasks = Environment().GetTM();
   tessel::cProfileBase profile;
-  return tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(name, profile)) &&
+  const auto read = [&] { return tasks->GetProfileInfo(name, profile); };
+  return tasks && qon::QON_SUCCEEDED(TryThreeTimes(read)) &&
          Signals().OnScheduledTaskStart(profile, schedule);
 }
 

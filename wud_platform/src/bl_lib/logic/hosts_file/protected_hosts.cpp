@@ -57,7 +57,7 @@ std::u16string GetRegion(qon::IServiceLocator* locator) {
   try {
     ServiceManager(qon::GetInterface<qon::ISettingsManager>(locator))
         .GetServiceSettings(u"UpdaterFacadeProxyFactory", settings);
-  } catch (const qon::Exception&) {
+  } catch (...) {
     qon::ManageException(locator, "service_settings_helpers::GetServiceSettings");
   }
   return settings.regionCode.empty() ? GetUserRegion() : settings.regionCode;

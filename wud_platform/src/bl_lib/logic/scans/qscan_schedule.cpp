@@ -93,8 +93,10 @@ bool QscanSchedule::ShouldNotStart() const {
   }
   std::uint32_t isProtectionEnabled = 1;
   ITaskManager* tasks = Environment().GetTM();
-  const result_t result = tasks ? tasks->IsProfileEnabled(profile::kProtection, isProtectionEnabled)
-                                : qon::eInvalidArgument;
+  const result_t result = TryThreeTimes([&] {
+    return tasks ? tasks->IsProfileEnabled(profile::kProtection, isProtectionEnabled)
+                 : qon::eInvalidArgument;
+  });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Not starting qscan: failed to query protection state: "
                              << qon::ResultText{result};
@@ -156,7 +158,7 @@ result_t QscanSchedule::StartWaitingQscan() {
     if (!m_runningTasks.empty() || !IsWaiting(m_state)) return qon::sFalse;
     waiting = std::exchange(m_state, QscanState::kIdle);
   }
-  const result_t result = TryStartScheduledQscan();
+  const result_t result = Guard([this] { return TryStartScheduledQscan(); });
   if (!qon::QON_SUCCEEDED(result)) SetState(waiting);
   return result;
 }

@@ -1,0 +1,180 @@
+// The host refuses one call at the wrong moment. What the user has decided, and what is due, is
+// done all the same.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/messages.h"
+#include "platform/tessel/records/alerts.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/refusals.h"
+#include "platform/testing/system_info.h"
+#include "platform/testing/threat_context.h"
+#include "platform/testing/threats.h"
+#include "platform/windows/file.h"
+#include "wud_platform/bl/interfaces/active_disinfection.h"
+#include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
+#include "wud_platform/bl/interfaces/host_file_controller.h"
+#include "wud_platform/bl/interfaces/notification_actions.h"
+#include "wud_platform/bl/interfaces/notification_center.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/scan_task_state.h"
+
+namespace bl {
+namespace {
+
+using ::testing::Contains;
+using ::testing::IsSupersetOf;
+
+class BusyHost : public ::testing::Test {
+ protected:
+  BusyHost() {
+    refusals.StandBefore(product);
+    EXPECT_EQ(product.Load(), qon::sOk);
+    EXPECT_EQ(product.SendStartup(), qon::sOk);
+    product.tessel.Send(tessel::kProductClass, tessel::kStartDelayedTasks);
+    Wait(10);
+  }
+  ~BusyHost() { product.Unload(); }
+
+  // With a healthy host, and then with one that fails in each of the calls that it got, one by one.
+  void Try(const std::function<void()>& act) {
+    refusals.TakeCalls();
+    act();
+    const auto healthy = refusals.TakeCalls();
+    for (const auto failure :
+         {fake::Refusals::Failure::kRefusal, fake::Refusals::Failure::kException}) {
+      for (const auto& [operation, calls] : healthy) {
+        for (int call = 1; call <= calls; ++call) {
+          SCOPED_TRACE(::testing::Message()
+                       << "service 0x" << std::hex << operation.service << std::dec << " slot "
+                       << operation.slot << " call " << call
+                       << (failure == fake::Refusals::Failure::kRefusal ? " refused" : " threw"));
+          refusals.FailOnce(operation, call, failure);
+          act();
+        }
+      }
+    }
+  }
+  void Wait(int seconds) {
+    product.WaitForTasks();
+    for (; seconds > 0; --seconds) clock.Advance(1000), product.WaitForTasks();
+  }
+  bool IsRunning(const char* task) { return product.tasks.State(task) == tessel::kTaskRunning; }
+  // As the task manager does when the time has come.
+  void RunBySchedule(const char* task) {
+    const tessel::cTaskSchedule schedule{.mode = tessel::ScheduleMode::kTimetable, .runMissed = 1};
+    if (product.tasks.AskModule(task, tessel::kPreprocessScheduledEvent, schedule) >= 0) {
+      product.tasks.StartTask(task, true);
+    }
+    EXPECT_FALSE(IsRunning(task));
+  }
+
+  fake::StoppedClock clock;
+  fake::Refusals refusals;
+  TestProduct product;
+};
+
+TEST_F(BusyHost, UserIsAskedAboutAThreatAndHeeded) {
+  product.machine->processes.push_back({.id = 88, .sessionId = 2});
+  product.ChangeSetting(&tessel::cProductSettings::m_bInteractive, true);
+  product.tasks.SetAnswerOfSession(2, [](qon::RecordRef question) {
+    question.As<tessel::cAskObjectAction>()->m_nResultAction = tessel::ask_action::kAddToExclusions;
+    return 1;
+  });
+  product.tasks.StartTask("Scan_Objects");
+  const auto threat = qon::MakeObject<fake::ThreatContext>();
+  threat->processId = 88;
+  threat->verdict.threatName = "Worm.A";
+  threat->properties->Put(product::threat_property_id::kTaskId,
+                          product.tasks.Profile("Scan_Objects").m_nRuntimeId);
+  Try([&] {
+    using namespace product::threat_action;
+    std::uint32_t action = kCure;
+    bool applyToAll = false;
+    EXPECT_EQ(product.GetService<IAskThreatDisinfectAction>()->AskAction(
+                  kCure | kAddToExclusions, kCure, 0, threat.Get(), action, applyToAll),
+              qon::sOk);
+    EXPECT_EQ(action, kAddToExclusions);
+    Wait(1);
+    EXPECT_THAT(product.calls->Take(), Contains("AddExclusionRule  Worm.A "));
+  });
+}
+
+TEST_F(BusyHost, UserActsOnWhatAScanHasLeft) {
+  auto& threats = product.Get<fake::Threats>();
+  notification_center::NotificationWithThreatData shown;
+  shown.threatId = 7;
+  Try([&] {
+    product.tasks.StartTask("Scan_Qscan");
+    const std::uint32_t scan = product.tasks.Profile("Scan_Qscan").m_nRuntimeId;
+    threats.Describe({.taskId = scan, .threatId = 7, .dangerLevel = 1});
+    threats.SetTaskStatistics(scan, {3, 1});
+    product.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
+                                            std::vector<product::ThreatChange>{{.threatId = 7}});
+    product.tasks.Finish("Scan_Qscan");
+    ScanTaskState state;
+    product.GetService<IScanTaskStateProvider>()->GetScanTaskStateById(scan, state);
+    EXPECT_EQ(state.counters.threatsNotDisinfected, 1u);
+    EXPECT_EQ(state.counters.maxThreatLevel, 1u);
+
+    const auto actions = product.GetService<notification_center::IActionExecuter>();
+    for (const char* action : {"ProcessThreat", "AddThreatToExclusionList"}) {
+      EXPECT_EQ(actions->ExecuteAction(action, shown, nullptr, nullptr), qon::sOk);
+    }
+    Wait(1);
+    EXPECT_THAT(product.calls->Take(), IsSupersetOf({"ProcessThreats 7 0 0", "ExcludeThreat 7"}));
+  });
+}
+
+TEST_F(BusyHost, AdvancedDisinfectionRunsAndTheScanAfterIt) {
+  const auto isScanDue = OpenPersistentValue<bool>(
+      product.Core().QueryService<IPersistentStorage>(), "", "NeedAfterADFullScan", false);
+  Try([&] {
+    tessel::cAskObjectAction request;
+    request.m_sObjectName = u"C:\\Windows\\rootkit.sys";
+    product.tasks.AskAction(0, tessel::kRunAdvancedDisinfection, request);
+    Wait(1);
+    EXPECT_TRUE(IsRunning("Active_Disinfect"));
+    product.tasks.Finish("Active_Disinfect", tessel::kTaskFailed);
+
+    SetPersistentValue(isScanDue, true);  // as after a restart of the machine
+    product.GetService<IActiveDisinfectionManager>()->StartFullScanIfNeeded();
+    Wait(1);
+    EXPECT_TRUE(IsRunning("Scan_My_Computer"));
+    product.tasks.Finish("Scan_My_Computer");
+  });
+}
+
+TEST_F(BusyHost, ScansThatWerePutOffRunWhenNothingIsInTheirWay) {
+  auto& isOnBattery = product.Get<fake::SystemInfo>().isOnBattery;
+  product.tasks.SetProfileInfo("Scan_My_Computer",
+                               tessel::cTaskSchedule{.mode = tessel::ScheduleMode::kTimetable});
+  Try([&] {
+    isOnBattery = true;
+    Wait(11);
+    RunBySchedule("Scan_My_Computer");
+    isOnBattery = false;
+    Wait(21);
+    EXPECT_TRUE(IsRunning("Scan_My_Computer"));
+    RunBySchedule("Scan_Qscan");
+    product.tasks.Finish("Scan_My_Computer");
+    Wait(2);
+    EXPECT_TRUE(IsRunning("Scan_Qscan"));
+    product.tasks.Finish("Scan_Qscan");
+  });
+}
+
+TEST_F(BusyHost, HostsFileIsCured) {
+  std::u16string path;
+  product.environment->Expand(u"%SystemRoot%\\system32\\drivers\\etc\\hosts", path);
+  Try([&] {
+    product.drives.Write(path, "1.1.1.1 www.morvath-lab.invalid\n127.0.0.1 localhost\n");
+    EXPECT_EQ(product.GetService<IHostFileController>()->CureHostsFile(), qon::sOk);
+    EXPECT_EQ(windows::ReadWholeFile(path), "127.0.0.1 localhost\n");
+  });
+}
+
+}  // namespace
+}  // namespace bl
