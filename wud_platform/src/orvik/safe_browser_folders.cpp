@@ -27,11 +27,10 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
 }
 
 // Its user may exchange a folder for a link at any time: what was opened stays the folder itself.
-void OpenFolderItself(const std::u16string& path, windows::File& folder) {
-  constexpr std::uint32_t kShareAll =
-      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+// One that is open for reading cannot be exchanged.
+void OpenFolderItself(std::u16string_view path, std::uint32_t access, windows::File& folder) {
   const bool isOpen = folder.Open(
-      path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll, windows::OPEN_EXISTING,
+      path, access, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
       windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
   windows::FileData data;
   if (!isOpen || !folder.GetData(data)) {
@@ -48,8 +47,11 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     const auto user = windows::ConvertStringSidToSid(userSid);
     if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
     constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-    windows::File folder;
-    OpenFolderItself(path, folder);
+    const std::u16string_view ofProduct = qon::filesystem::GetParentPath(path);
+    windows::File all, product, folder;
+    OpenFolderItself(qon::filesystem::GetParentPath(ofProduct), windows::GENERIC_READ, all);
+    OpenFolderItself(ofProduct, windows::GENERIC_READ, product);
+    OpenFolderItself(path, windows::READ_CONTROL | windows::WRITE_DAC, folder);
     if (windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
     const std::uint32_t error = windows::GetLastError();
     QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;

@@ -36,5 +36,18 @@ TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
   EXPECT_TRUE(IsOpenToAnybody(kFolder));
 }
 
+// The keys of the system, for one, lie in folders that bear SIDs.
+TEST(SafeBrowserFolders, AreNoOthersWhateverSomebodyPutsInThePlaceOfThoseAbove) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.MakeFolder(u"C:\\Keys\\qiv\\S-1-5-18");
+  drives.Link(u"C:\\SafeBrowser", u"C:\\Keys");
+  drives.Link(u"C:\\Trace\\qiv", u"C:\\Keys\\qiv");
+  for (const char16_t* folder : {u"C:\\SafeBrowser\\qiv", u"C:\\Trace\\qiv"}) {
+    AdjustProfileFolders(nullptr, folder);
+    EXPECT_FALSE(IsOpenToAnybody(u"C:\\Keys\\qiv\\S-1-5-18"));
+  }
+}
+
 }  // namespace
 }  // namespace bl::orvik
