@@ -137,6 +137,18 @@ TEST_F(SettingsUpgraderTest, TheRunningProductGetsWhatTheUserHadSet) {
   EXPECT_THAT(core.tracer->Text(), Not(HasSubstr("salt and hash")));
 }
 
+TEST_F(SettingsUpgraderTest, GuardsThatAreOffLeaveTheProductOn) {
+  core.tasks.EnableProfile("Hips", false, true);
+  RegistryKey old = MakeSettings(16);
+  for (const std::uint32_t enabled : {1, 0}) {
+    old.Open(u"Product")->SetValue(u"enabled", SettingsValue::Number(enabled));
+    WriteTesselSettings(kFile, old);
+    EXPECT_EQ(Upgrade(), qon::sOk);
+    EXPECT_EQ(core.tasks.Profile("Protection").m_cfg.enabled, 0u);
+    EXPECT_EQ(core.tasks.Profile("Product").m_cfg.enabled, 1u) << enabled;
+  }
+}
+
 TEST_F(SettingsUpgraderTest, AFileOfTheNewerFrameworkBringsItsServicesAlong) {
   const auto services = std::make_shared<qon::StorageContent>();
   const auto data = std::make_shared<qon::StorageContent>();

@@ -71,6 +71,7 @@ void AddServicesProfile(cProfileTree& product, std::u16string_view name) {
 // What is particular to this product.
 void FinishProductSettings(cProfileTree& product, tessel::ITaskManager& tasks, CopyMode mode) {
   ClearGroupProfileStates(product);
+  product.m_cfg.enabled = 1;  // nothing would start any more, whatever the user switched on
   RefreshTaskSettingsVersions(product);
   HandOverProfiles(product, tasks);
   // The database comes with the ids of this installation: those of the older one have to go first.
