@@ -104,6 +104,7 @@ TEST_F(PasswordHandlerTest, TheProductHoldsNoOlderPasswordThanTheHost) {
   const tessel::cProductSettings late = Stored();
   handler->UpdatePassword(u"second");
   const tessel::cProductSettings stored = Stored();
+  core.Signals().OnSettingsApplied(stored);
   {
     const ProductSyncDataAccessor data(core.Core(), true);
     data.GetData().GetStateData().Assign(late);
