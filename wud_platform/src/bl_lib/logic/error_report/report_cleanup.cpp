@@ -17,13 +17,16 @@ constexpr ReportFileScanner::Kinds kKindsOfProduct = {
     ReportFileKind::kDump,    ReportFileKind::kTrace,           ReportFileKind::kSystemInformation,
     ReportFileKind::kArchive, ReportFileKind::kCrashStatistics, kUnfinishedArchive};
 
-// The first part of a file, as far as anybody needs it.
+// The first part of a file, as far as anybody needs it. One that lies elsewhere, too, may be
+// anybody's.
 std::optional<std::string> ReadStart(const std::u16string& path) {
   windows::File file;
+  windows::FileData data;
   constexpr std::uint32_t kShareAll =
       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
   if (!file.Open(path, windows::GENERIC_READ, kShareAll, windows::OPEN_EXISTING,
-                 windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+                 windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
+      !file.GetData(data) || data.links > 1) {
     return {};
   }
   std::string text(kLongestStatistics, '\0');

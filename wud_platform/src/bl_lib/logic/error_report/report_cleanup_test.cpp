@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/host.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/path.h"
 #include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
 namespace bl {
@@ -57,6 +60,9 @@ TEST_F(ReportCleanup, ReadsCrashStatisticsOnce) {
   // What a link leads to would be told to the maker.
   WriteText(u"C:\\secret", kNow, "secret");
   drives.Link(path, u"C:\\secret");
+  EXPECT_FALSE(TakeCrashStatistics(path, host.tracer.Get()));
+  windows::DeleteFile(path);
+  std::filesystem::create_hard_link(windows::NativePath(u"C:\\secret"), windows::NativePath(path));
   EXPECT_FALSE(TakeCrashStatistics(path, host.tracer.Get()));
 }
 
