@@ -9,11 +9,13 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/network_requests.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/testing/clock.h"
 #include "platform/windows/security.h"
 #include "wud_platform/bl/interfaces/orvik.h"
+#include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -54,6 +56,14 @@ TEST_F(HostMessages, KeepsPasswordsInAddressesOutOfTheTrace) {
   }
   bool isAllowed = false;
   product.GetService<IPartnersScriptController>()->IsInjectionAllowed(address, isAllowed);
+  // Users have sources of updates of their own.
+  const ProxySettings proxy{.useProxy = true};
+  product.GetService<IProxySettings>()->SetProxySettings(&proxy);
+  product.Remove<qon::IProxyDetector>();
+  tessel::cProxyAddressRequest source{.address = address};
+  EXPECT_LT(product.tessel.Send(tessel::kNetDetectClass, tessel::kNetDetectProxyAddress,
+                                qon::RecordRef(source)),
+            0);
   EXPECT_THAT(product.tracer->Text(),
               AllOf(HasSubstr("//shop.example"), Not(HasSubstr("hunter2"))));
 }

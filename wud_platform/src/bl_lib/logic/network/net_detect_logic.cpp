@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "common/address_credentials.h"
 #include "platform/qon/accounts.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
@@ -93,8 +94,9 @@ result_t NetDetectLogic::OnProxyAddressRequest(tessel::cProxyAddressRequest& req
   std::vector<Proxy> proxies;
   result = provider->GetProxies({.address = request.address}, 1, proxies);
   if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Failed to resolve proxy for address " << request.address
-                             << "! Qon error " << qon::Hex(result);
+    QON_TRACE(Tracer(), 300) << "Failed to resolve proxy for address "
+                             << WithoutCredentials(request.address) << "! Qon error "
+                             << qon::Hex(result);
     return ts_qon::QonResultToTesselError(result);
   }
   if (result != qon::sOk) return kAnswered;

@@ -1,5 +1,6 @@
 #include "proxy_settings_provider.h"
 
+#include "common/address_credentials.h"
 #include "platform/qon/settings_manager.h"
 #include "platform/tessel/messages.h"
 #include "qon/number_text.h"
@@ -263,7 +264,8 @@ result_t ProxySettingsProvider::GetProxies(const Proxy& target, std::uint32_t,
   return Guard([&] {
     proxies.clear();
     if (!IsProxyUsed()) return;
-    QON_TRACE(Tracer(), 700) << "Resolving proxy for \"" << target.address << "\"";
+    QON_TRACE(Tracer(), 700) << "Resolving proxy for \"" << WithoutCredentials(target.address)
+                             << "\"";
     std::u16string server = target.address + u":";
     qon::AppendNumber(server, target.port);
     std::vector<Proxy> found;
