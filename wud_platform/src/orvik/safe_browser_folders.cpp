@@ -1,6 +1,7 @@
 #include "wud_platform/src/orvik/safe_browser_folders.h"
 
 #include "common/hips_tree.h"
+#include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
@@ -27,10 +28,11 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
 }
 
 // Its user may exchange a folder for a link at any time: what was opened stays the folder itself.
-// One that is open for reading cannot be exchanged.
-void OpenFolderItself(std::u16string_view path, std::uint32_t access, windows::File& folder) {
+void OpenFolderItself(const std::u16string& path, windows::File& folder) {
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
   const bool isOpen = folder.Open(
-      path, access, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
+      path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll, windows::OPEN_EXISTING,
       windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
   windows::FileData data;
   if (!isOpen || !folder.GetData(data)) {
@@ -39,7 +41,8 @@ void OpenFolderItself(std::u16string_view path, std::uint32_t access, windows::F
   qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY, kSource, 0);
 }
 
-// Replaces what the folder itself allows; what comes from above stays.
+// Replaces what the folder itself allows; what comes from above stays. A user who had made those
+// above could lead elsewhere, or read what others keep there.
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
                          const std::u16string& userSid) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
@@ -47,11 +50,12 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     const auto user = windows::ConvertStringSidToSid(userSid);
     if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
     constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-    const std::u16string_view ofProduct = qon::filesystem::GetParentPath(path);
+    const std::u16string ofProduct(qon::filesystem::GetParentPath(path));
     windows::File all, product, folder;
-    OpenFolderItself(qon::filesystem::GetParentPath(ofProduct), windows::GENERIC_READ, all);
-    OpenFolderItself(ofProduct, windows::GENERIC_READ, product);
-    OpenFolderItself(path, windows::READ_CONTROL | windows::WRITE_DAC, folder);
+    qon::Check(OpenSystemOwned(std::u16string(qon::filesystem::GetParentPath(ofProduct)), all) &&
+                   OpenSystemOwned(ofProduct, product),
+               kSource, 0);
+    OpenFolderItself(path, folder);
     if (windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
     const std::uint32_t error = windows::GetLastError();
     QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;

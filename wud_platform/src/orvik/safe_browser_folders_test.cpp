@@ -32,6 +32,10 @@ TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
 
   ASSERT_TRUE(windows::RemoveDirectory(kFolder));
   drives.MakeFolder(kFolder);
+  windows::SetFileOwner(u"C:\\Trace", *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1002"));
+  AdjustProfileFolders(nullptr, u"C:\\Trace");
+  EXPECT_FALSE(IsOpenToAnybody(kFolder)) << "another user's";
+  windows::SetFileOwner(u"C:\\Trace", *windows::ConvertStringSidToSid(windows::kLocalSystem));
   AdjustProfileFolders(nullptr, u"C:\\Trace");
   EXPECT_TRUE(IsOpenToAnybody(kFolder));
 }
