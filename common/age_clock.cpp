@@ -17,7 +17,7 @@ qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
   const qon::FileTime reached = Reached(), clock = qon::GetCurrentUtcTime();
   if (clock + kDay < reached) return 0;
   const qon::FileTime now = std::min(reached, clock);
-  return now - std::min(now, days * kDay);
+  return days <= now / kDay ? now - days * kDay : 0;
 }
 
 qon::FileTime AgeClock::Reached() {

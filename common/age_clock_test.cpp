@@ -28,7 +28,7 @@ TEST_F(AgeClockTest, FollowsAClockThatIsAheadByADayForEachHour) {
   clock.Advance(3 * kHour);
   EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24 + 3);
   EXPECT_EQ(ages.DaysAgo(1), ages.Now() - kDay);
-  EXPECT_EQ(ages.DaysAgo(~0u), 0u);
+  for (const std::uint32_t days : {21'350'400u, ~0u}) EXPECT_EQ(ages.DaysAgo(days), 0u);
 
   AgeClock nextRun(ages.Reached());
   EXPECT_DOUBLE_EQ(Days(nextRun), 2.0 / 24 + 3);
