@@ -226,9 +226,15 @@ void ForEachHipsCulprit(const Detection& detection, bool isTerminated, const Pub
 
 // Found in a download from the web.
 
+// The anti-malware databases are newer than the reports, and may tell of kinds that these lack.
+WebAVMalwareTypeEnum ToWebMalwareType(std::uint32_t number) {
+  const auto type = static_cast<WebAVMalwareTypeEnum>(number);
+  return ModelOf(type).Has(number) ? type : WebAVMalwareTypeEnum::Unknown;
+}
+
 template <class Event>
 void ForEachDownload(const Detection& detection, Event event, const auto& report) {
-  event.malwareType = static_cast<WebAVMalwareTypeEnum>(detection.verdict.detectType);
+  event.malwareType = ToWebMalwareType(detection.verdict.detectType);
   event.detectName = detection.DetectName();
   event.processId = detection.threat.GetUniquePidOrPid();
   for (const product::ObjectInfo& object : detection.threat.CollectDetectedObjects()) {

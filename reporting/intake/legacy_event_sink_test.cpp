@@ -182,10 +182,11 @@ qon::anyptr_t Program(std::uint32_t kind, std::uint32_t status,
   });
 }
 
-qon::anyptr_t Attack(std::uint32_t state, bool isBlocked, bool cannotBeBlocked) {
+qon::anyptr_t Attack(std::uint32_t state, bool isBlocked, bool cannotBeBlocked,
+                     std::uint8_t protocol = 6) {
   return Of<tessel::cNetworkAttackInfo>(u"ids", [&](auto& attack) {
     attack.state = state;
-    attack.protocol = 6;
+    attack.protocol = protocol;
     attack.localPort = 80;
     attack.address = {.version = 4, .v4 = 0x0A000001};
     attack.isBlocked = isBlocked;
@@ -274,6 +275,10 @@ TEST_F(LegacyEventSinkTest, MakesReportsOfMessages) {
         "ids: NetworkAttackStatistics blocked=1"},
        {"NetworkAttackEvent|10.0.0.1|80||6|2"}},
       {Attack(6, true, false), {}},
+      {Attack(1, true, true, 132),  // reports have no name for it
+       {"ids: NetworkAttackEvent attackerIP=\"10.0.0.1\" localPort=80",
+        "ids: NetworkAttackStatistics blocked=1"},
+       {"NetworkAttackEvent|10.0.0.1|80||0|0"}},
       {Packet(58, 1, 0x10),
        {"firewall: FirewallNetworkPacketProcessedEvent protocol=58 direction=1 result=16 "
         "remoteIP=\"::\" remotePort=80 processId=4"},
@@ -594,6 +599,13 @@ TEST_F(LegacyEventSinkTreatmentTest, MakesReportsOfTreatments) {
        {"httpscan: WebInfectedDownloadDetectedEvent malwareType=1 objectType=2 url=\"C:\\a\" "
         "detectName=\"Bad\" processId=4"},
        {"WebInfectedDownloadDetectedEvent|1|2|System|C:\\a|Bad"}},
+      {u"httpscan",
+       MalwareTypeEnum{24},  // of a later time
+       kDetected,
+       0,
+       {"httpscan: WebInfectedDownloadDetectedEvent objectType=2 url=\"C:\\a\" detectName=\"Bad\" "
+        "processId=4"},
+       {"WebInfectedDownloadDetectedEvent|0|2|System|C:\\a|Bad"}},
       {u"httpscan",
        Virware,
        kTreated,

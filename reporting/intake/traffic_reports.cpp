@@ -118,6 +118,7 @@ void OnNetworkAttack(const ReportRoad& road, qon::RecordRef message) {
   if (!attack || attack->state == kNotReported) return;
   NetworkAttackEvent event;
   event.protocol = static_cast<NetworkAttackBlockerProtocol>(attack->protocol);
+  if (!ModelOf(event.protocol).Has(attack->protocol)) event.protocol = {};
   event.localPort = attack->localPort;
   event.attackerIP = IpAddressToString(attack->address);
   event.reaction = attack->isBlocked         ? NetworkAttackBlockerReaction::IpBlocked

@@ -1,5 +1,6 @@
 #include "reporting/model/enum_model.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "qon/enum_names.h"
@@ -17,10 +18,12 @@ EnumModel& EnumModel::AddValue(std::string name, std::int32_t value) {
   return *this;
 }
 
+bool EnumModel::Has(std::int32_t value) const {
+  return std::ranges::find(m_values, value, &EnumValue::value) != m_values.end();
+}
+
 std::int64_t EnumModel::Check(std::int32_t value, const char* what) const {
-  for (const EnumValue& declared : m_values) {
-    if (declared.value == value) return value;
-  }
+  if (Has(value)) return value;
   throw std::logic_error("Unknown " + std::string(what) + " value " +
                          std::to_string(static_cast<std::uint32_t>(value)) + " for enum " + m_name);
 }

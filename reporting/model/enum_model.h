@@ -28,6 +28,7 @@ class EnumModel {
 
   const std::string& Name() const { return m_name; }
   const std::vector<EnumValue>& Values() const { return m_values; }
+  bool Has(std::int32_t value) const;
   // The value as the database holds it. Throws std::logic_error for one that isn't declared:
   // "Unknown Enum value 3 for enum FirewallResult", where `what` takes the place of "Enum".
   std::int64_t Check(std::int32_t value, const char* what = "Enum") const;
