@@ -12,6 +12,7 @@
 #include "platform/tessel/structure.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/settings.h"
+#include "platform/windows/last_error.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/interfaces/reset_settings.h"
@@ -94,6 +95,12 @@ TEST_F(UserSettings, KeyboardsThatComeLateAreTheUsersAtOnce) {
   manager.Refuse(kKeyboards, 0);
   clock.Advance(3'600'000);
   EXPECT_TRUE(get().isVirtualKeyboardOn) << "he has chosen again";
+
+  product.machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  Restart();
+  product.machine->registryErrors.clear();
+  clock.Advance(3'600'000);
+  EXPECT_TRUE(get().isVirtualKeyboardOn) << "nobody knew at the start that he has chosen";
 }
 
 // It stores all settings as it has read them.

@@ -209,6 +209,12 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     if (!m_isUnwritten) m_isUnread = true;
   }
 
+  bool IsKnown() override {
+    std::scoped_lock lock(m_shared->lock);
+    if (m_isUnread) Load();
+    return !m_isUnread;
+  }
+
  private:
   result_t Store() override { return Write(m_value); }
 

@@ -55,7 +55,9 @@ result_t VirtualAndSecuredKeyboard::ApplyDefaultsAnew() {
   return m_applyDefaults.Take();
 }
 
+// The user may have chosen long ago.
 result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
+  if (!m_areDefaultsWritten->IsKnown()) return qon::eNotReady;
   if (!GetPersistentValue<bool>(m_areDefaultsWritten)) {
     m_areMissing = false;
     const result_t result = WriteSettings(m_virtualKeyboard, m_securedKeyboard);
