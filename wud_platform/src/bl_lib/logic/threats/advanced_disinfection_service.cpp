@@ -214,7 +214,7 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
     return qon::eUnspecified;
   }
   const result_t restart =
-      TryThreeTimes([&] { return tasks->AskOsRestart(taskId, 0, cOsRestartRequest()); });
+      Guard([&] { return tasks->AskOsRestart(taskId, 0, cOsRestartRequest()); });
   QON_TRACE(Tracer(), 800) << "Ask OS restart result " << qon::ResultText{restart};
   const result_t result = TryThreeTimes([&] {
     return tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
