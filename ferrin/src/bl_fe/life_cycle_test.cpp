@@ -102,6 +102,23 @@ TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
   }
 }
 
+// The power may fail in between: then the next start counts it.
+TEST_F(LifeCycle, CountsARestartOfTheMachineBeforeItIsForgotten) {
+  fake::StoppedClock clock;
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.Unload();
+  clock.SetTime(2 * fake::StoppedClock::kDefaultTime);
+  product.machine.calls->Take();
+  ASSERT_EQ(product.Load(), qon::sOk);
+  std::string values;
+  for (const std::string& call : product.machine.calls->Take()) {
+    for (const char* value : {"RebootsSinceInstall", "LastStart"}) {
+      if (call.ends_with(value)) values += value + std::string(" ");
+    }
+  }
+  EXPECT_EQ(values, "RebootsSinceInstall LastStart ");
+}
+
 // Its clock begins in the same year each time, until the network tells the right one.
 TEST_F(LifeCycle, KnowsRestartsOfAMachineThatForgetsTheTime) {
   using qon::in_file_time::kMinute;

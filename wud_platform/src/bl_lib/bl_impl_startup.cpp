@@ -79,11 +79,6 @@ result_t BlImpl::ObjectInitDone() {
   m_rebootCounters = Core()->GetService<IRebootCounters>();
   if (!m_rebootCounters) return qon::eUnexpected;
   const bool isFirstStart = UpdateLastStartTime();
-  if (m_startAfterReboot) {
-    QON_TRACE(Tracer(), 700) << "First start after reboot";
-    m_rebootCounters->IncrementRebootsSinceInstall();
-    if (!isFirstStart) m_rebootCounters->IncrementRebootsInUserMode();
-  }
   m_startKind = isFirstStart         ? StartKind::kFirstSinceInstall
                 : m_startAfterReboot ? StartKind::kAfterReboot
                                      : StartKind::kOrdinary;
@@ -134,7 +129,12 @@ bool BlImpl::UpdateLastStartTime() {
   if (m_startAfterReboot) QON_TRACE(Tracer(), 700) << "Start after reboot";
   // This start may end before the components hear of it. Then the next one is the first for them.
   if (isFirstStart || m_startAfterReboot) SetPersistentValue(m_isFirstStartDue, true);
-  SetPersistentValue(m_lastStart, now);
+  if (m_startAfterReboot) {
+    QON_TRACE(Tracer(), 700) << "First start after reboot";
+    m_rebootCounters->IncrementRebootsSinceInstall();
+    if (!isFirstStart) m_rebootCounters->IncrementRebootsInUserMode();
+  }
+  SetPersistentValue(m_lastStart, now);  // last: from now on the restart is forgotten
   m_startTick = windows::GetTickCount64();
   return isFirstStart;
 }
