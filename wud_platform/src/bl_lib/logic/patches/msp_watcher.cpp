@@ -179,6 +179,7 @@ std::uint64_t MspWatcher::GetTimeSinceAttempt() const {
 // Counts as a failure until it has succeeded: the installer may end this process.
 bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
   CheckStopping();
+  if (!GetLocalPackage(package.PatchCode).empty()) return false;  // since it was looked for
   if (GetPersistentValue<std::u16string>(m_triedPatch) != package.PatchCode) {
     SetPersistentValue(m_attempts, std::uint32_t{0});
     SetPersistentValue(m_triedPatch, package.PatchCode);

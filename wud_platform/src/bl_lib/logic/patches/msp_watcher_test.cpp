@@ -205,6 +205,16 @@ TEST_F(MspWatcherThreads, NobodyExchangesAPackageThatWasChecked) {
   EXPECT_EQ(Install(), "");
 }
 
+// The service that this one replaces may still wait for the installer.
+TEST_F(MspWatcherThreads, InstallsNothingThatIsInstalledMeanwhile) {
+  AddPatch(u'a', "1");
+  AddPatch(u'b', "2");
+  machine->Part<fake::Msi>().whileApplying = [this] {
+    machine->Part<fake::Msi>().installed[CodeOf(u'b')] = u"C:\\Windows\\Installer\\b.msp";
+  };
+  EXPECT_EQ(Install(), "a");
+}
+
 TEST_F(MspWatcherThreads, BeginsNoPatchOnceTheProductStops) {
   AddPatch(u'a', "1");
   AddPatch(u'b', "2");
