@@ -16,7 +16,7 @@ class ErrorReportingForCaller final
 
   result_t ScheduleNewDumpsCheck() override { return m_reporting->ScheduleNewDumpsCheck(); }
   result_t CollectReportFiles(std::uint32_t mode) override {
-    return m_reporting->CollectReportFiles(mode);
+    return m_reporting->CollectReportFilesFor(m_processId, mode);
   }
   result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override {
     return m_reporting->SendReportsFor(m_processId, sendType, tracesUrl);

@@ -13,6 +13,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/registry.h"
 #include "qon/datetime.h"
+#include "qon/filesystem.h"
 #include "qon/security_token.h"
 #include "report_cleanup.h"
 #include "report_collection.h"
@@ -30,7 +31,6 @@ constexpr std::uint32_t kRemovalPeriod = qon::in_seconds::kDay,
 constexpr std::uint32_t kCollectAfterCrash = 2;
 constexpr std::uint32_t kSystemInfoAnswer = 0x400;
 constexpr std::size_t kMaxPath = 260;
-constexpr std::uint32_t kHost = 0;  // in place of the process of somebody outside
 
 // No report is older.
 qon::FileTime GetEarliestTime() {
@@ -152,7 +152,7 @@ void ErrorReportingLogic::AskUserInterface() {
 
 // Each user who hears of a crash has its files collected. What another one sees already, and has
 // left out, stays so.
-result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
+result_t ErrorReportingLogic::CollectReportFilesFor(std::uint32_t processId, std::uint32_t mode) {
   ReportFiles files;
   const qon::FileTime now = qon::GetCurrentUtcTime();
   const result_t result = Guard([&] {
@@ -168,14 +168,8 @@ result_t ErrorReportingLogic::CollectReportFiles(std::uint32_t mode) {
       file.isSelected = !m_skippedFiles.contains(file.path);
     }
     m_collectionTime = now;
+    m_shown[processId] = {m_reportFiles, now};
     return result == qon::sOk && m_reportFiles.empty() ? qon::sFalse : result;
-  });
-}
-
-result_t ErrorReportingLogic::GetReportFiles(std::vector<ReportFileRecord>& files) {
-  return Guard([&] {
-    std::scoped_lock lock(Lock());
-    files = m_reportFiles;
   });
 }
 
@@ -186,8 +180,14 @@ result_t ErrorReportingLogic::SetReportFileSkipped(std::uint32_t index, bool ski
 result_t ErrorReportingLogic::ShowReportFilesTo(std::uint32_t processId, ReportFiles& files) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    files = m_shownFiles[processId] = m_reportFiles;
+    m_shown[processId] = {m_reportFiles, m_collectionTime};
+    files = m_reportFiles;
   });
+}
+
+ErrorReportingLogic::Shown ErrorReportingLogic::FindShown(std::uint32_t processId) const {
+  const auto found = m_shown.find(processId);
+  return found == m_shown.end() ? Shown{m_reportFiles, m_collectionTime} : found->second;
 }
 
 // The places of files change when some are gone, and others may have had them collected since.
@@ -195,7 +195,7 @@ result_t ErrorReportingLogic::SkipReportFileFor(std::uint32_t processId, std::ui
                                                 bool skip) {
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
-    const ReportFiles& shown = m_shownFiles[processId];
+    const ReportFiles shown = FindShown(processId).files;
     const ReportFiles& known = index < shown.size() ? shown : m_reportFiles;
     if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
                                index < known.size())) {
@@ -351,7 +351,12 @@ result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint3
     if (!IsSendingIdle()) return RefuseSending();
     // One that was stopped may still be on its way out.
     if (m_thread.joinable()) m_thread.join();
-    StartSender(PrepareSending(processId, sendType, tracesUrl));
+    SendSettings settings = PrepareSending(processId, sendType, tracesUrl);
+    // Another user may have sent some of them.
+    std::erase_if(settings.files, [](const ReportFileRecord& file) {
+      return qon::filesystem::CheckExists(file.path) == qon::sFalse;
+    });
+    StartSender(settings);
     return qon::sOk;
   });
 }
@@ -369,14 +374,16 @@ SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t processId, std::u
   m_sendSettings.tracesUrl = tracesUrl;
   m_sendSettings.shouldSendSystemInfo = sendsSystemInfo;
   m_sendSettings.files.clear();
-  const bool isClrNeeded = HasFullDumpOfUserInterface(m_reportFiles);
-  for (ReportFileRecord& file : m_reportFiles) {
+  auto [files, collectionTime] = FindShown(processId);
+  for (ReportFileRecord& file : files) file.isSelected = !m_skippedFiles.contains(file.path);
+  const bool isClrNeeded = HasFullDumpOfUserInterface(files);
+  for (ReportFileRecord& file : files) {
     const bool isOfClr =
         file.kind == ReportFileKind::kClrLibrary || file.kind == ReportFileKind::kClrInformation;
     if (isOfClr && !isClrNeeded) file.isSelected = false;
     if (file.isSelected) m_sendSettings.files.push_back(file);
   }
-  m_sentTime = m_collectionTime;
+  m_sentTime = collectionTime;
   return m_sendSettings;
 }
 

@@ -28,11 +28,15 @@ class ErrorReportingLogic final
   ~ErrorReportingLogic() override;
 
   result_t ScheduleNewDumpsCheck() override;
-  result_t CollectReportFiles(std::uint32_t mode) override;
+  result_t CollectReportFiles(std::uint32_t mode) override {
+    return CollectReportFilesFor(kHost, mode);
+  }
   result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override;
   result_t StopSending() override;
   bool IsSendingIdle() override;
-  result_t GetReportFiles(std::vector<ReportFileRecord>& files) override;
+  result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
+    return ShowReportFilesTo(kHost, files);
+  }
   result_t SetSendSystemInfo(bool on) override;
   bool IsSystemInfoOff() override { return !m_sendsSystemInfo; }
   result_t SetSecondFlag(bool on) override;
@@ -47,6 +51,7 @@ class ErrorReportingLogic final
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
 
+  static constexpr std::uint32_t kHost = 0;  // in place of the process of somebody outside
   struct ReportsFile {
     std::u16string name;
     std::optional<windows::Token> user;  // without one it is the service's
@@ -60,6 +65,8 @@ class ErrorReportingLogic final
   // them has not chosen is as the host wants it.
   result_t Choose(std::uint32_t processId, const Choices& choices);
   bool SendsSystemInfo(std::uint32_t processId);
+  // He sends what he has had collected or was shown last, whatever others do meanwhile.
+  result_t CollectReportFilesFor(std::uint32_t processId, std::uint32_t mode);
   result_t ShowReportFilesTo(std::uint32_t processId, ReportFiles& files);
   // The place is that in the list which the program has been shown last.
   result_t SkipReportFileFor(std::uint32_t processId, std::uint32_t index, bool skip);
@@ -77,6 +84,13 @@ class ErrorReportingLogic final
                const Arguments&... arguments) {
     TellAsync(GetListeners(), event, arguments...);
   }
+
+  struct Shown {
+    ReportFiles files;
+    qon::FileTime collectionTime = 0;
+  };
+
+  Shown FindShown(std::uint32_t processId) const;  // in the component's lock
 
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);
@@ -119,7 +133,7 @@ class ErrorReportingLogic final
   std::set<std::u16string> m_skippedFiles;     // whatever is collected, the user has left these out
   qon::FileTime m_collectionTime = 0;          // of these files; 0 while there was none
   std::map<std::uint32_t, Choices> m_choices;  // by process
-  std::map<std::uint32_t, ReportFiles> m_shownFiles;  // the same
+  std::map<std::uint32_t, Shown> m_shown;      // the same
   SendSettings m_sendSettings;
   qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent

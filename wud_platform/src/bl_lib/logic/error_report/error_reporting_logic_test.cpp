@@ -519,6 +519,22 @@ TEST_F(ErrorReportingThreads, EachUserLeavesOutWhatHeSees) {
   for (const ReportFileRecord& file : files) EXPECT_EQ(file.isSelected, file.path != leftOut);
 }
 
+TEST_F(ErrorReportingThreads, EachUserSendsOnlyWhatHeHasSeen) {
+  config = kServers;
+  const std::u16string later = u"QIV.21.3.10.394_03.07_09.05_8.GUI.dmp";
+  qon::objptr_t<IErrorReporting> one, other;
+  logic->GetForCaller(70, IErrorReporting::iid, one.RefVoid());
+  logic->GetForCaller(71, IErrorReporting::iid, other.RefVoid());
+  one->CollectReportFiles(2);
+  Crash(later);
+  other->CollectReportFiles(2);
+  for (const auto& [user, isThere] : {std::pair(one, true), std::pair(other, false)}) {
+    EXPECT_EQ(user->SendReports(2, ""), qon::sOk);
+    listener->WaitForEnd();
+    EXPECT_EQ(IsThere(Trace(later)), isThere);
+  }
+}
+
 TEST_F(ErrorReportingThreads, StartsAndStopsFromEverywhereHangNowhere) {
   config = kServers;
   onUpload = [] { return ""; };
