@@ -114,7 +114,8 @@ result_t BasesState::OnBasesInfoChanged(const BasesInfo&, product::BasesType,
 void BasesState::OnScheduledEvent(std::uint32_t id) {
   if (id != kPeriodicCheck && id != kEndOfGracePeriod) return;
   QON_TRACE(Tracer(), 700) << "Scheduled update state";
-  UpdateBasesStateAsync();
+  // Nobody tells of the end of a repair that was stopped, hangs or could not even begin.
+  UpdateBasesStateAsync(/*isUpdateFinished=*/m_repair == Repair::kAwaited);
 }
 
 void BasesState::OnTaskStateChanged(const tessel::cProfileBase& task) {
@@ -176,7 +177,7 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
     if (info.state & BasesInfo::kCorrupted) {
       corrupted = HandleCorruptedBases(isUpdateFinished);
     } else {
-      m_isRepairStarted = false;
+      m_repair = Repair::kNotBegun;
     }
     if (!PublishBasesState(judgement, age, isReduced, grace, corrupted)) return;
     if (isReduced && info.state & BasesInfo::kDateValid) HandleReducedBases(grace);
@@ -229,11 +230,11 @@ ItemNotificationMode BasesState::HandleCorruptedBases(bool isUpdateFinished) {
   bool wasCorrupted = false;
   m_productStates->IsItemPresent(state_item::kBasesCorrupted, wasCorrupted);
   if (isUpdateFinished) {
-    m_isRepairStarted = true;
+    m_repair = Repair::kEnded;
     return wasCorrupted ? NotifyAlways : NotifyIfNew;
   }
-  if (!m_isRepairStarted) TryRepair();
-  return m_isRepairStarted && !wasCorrupted ? NotifyNone : NotifyIfNew;
+  if (m_repair == Repair::kNotBegun) TryRepair();
+  return m_repair != Repair::kNotBegun && !wasCorrupted ? NotifyNone : NotifyIfNew;
 }
 
 void BasesState::TryRepair() {
@@ -244,7 +245,7 @@ void BasesState::TryRepair() {
   const result_t started =
       qon::TraceFailedResult(Tracer(), kSource, 281, "StartUpdater()",
                              m_updaterControl->StartUpdater(UpdateStartLevel::kUser));
-  m_isRepairStarted = qon::QON_SUCCEEDED(started);
+  if (qon::QON_SUCCEEDED(started)) m_repair = Repair::kAwaited;
 }
 
 void BasesState::HandleReducedBases(bool grace) {

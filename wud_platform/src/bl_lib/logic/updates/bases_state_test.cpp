@@ -21,8 +21,10 @@ using product::BasesInfo;
 using product::BasesType;
 using tessel::ScheduleMode;
 using tessel::ScheduleType;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::Not;
 using Items = std::vector<std::string>;
 
 constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
@@ -212,6 +214,17 @@ TEST_F(BasesStateTest, RepairsCorruptedBases) {
   Judge(0);
   EXPECT_THAT(judge(), ElementsAre("BasesCorrupted"));
   EXPECT_EQ(control->starts, 4);
+}
+
+// The updater was stopped, or has failed before it began.
+TEST_F(BasesStateTest, TellsOnceOfARepairThatEndsWithoutAWord) {
+  core.Signals().OnStartupDelayed();
+  Judge(0, BasesType::kFull, BasesInfo::kCorrupted);
+  EXPECT_THAT(core.Take(), Not(Contains("notifications")));
+  Advance(2 * kHour);
+  EXPECT_THAT(core.Take(), Contains("notifications"));
+  Advance(24 * kHour);
+  EXPECT_THAT(core.Take(), IsEmpty());
 }
 
 TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
