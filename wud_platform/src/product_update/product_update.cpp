@@ -290,21 +290,26 @@ void ProductUpdate::SubscribeToVersionContent() {
       SubscribeEvents(subscribe, unsubscribe, ipm::IContentUpdatesSubscriber::iid));
 }
 
-// The stop takes the content away, which withdraws nothing. Nor does a change of the language, for
-// which the server has to be asked first.
 void ProductUpdate::ReadVersionContent() {
-  if (IsStopping()) return;
+  if (const auto content = GetVersionContent()) PostEvent(*content);
+}
+
+// Nothing when it is not known. The stop takes the content away, which withdraws nothing. Nor does
+// a change of the language, for which the server has to be asked first.
+std::optional<ipm::VerCheck> ProductUpdate::GetVersionContent() const {
+  if (IsStopping()) return std::nullopt;
   const bool wasUpToDate = m_content->IsContentUpToDate() == qon::sOk;
   qon::anyptr_t content;
   const result_t result = m_content->GetContent(ipm::VerCheck::serid, nullptr, content);
   if (result == qon::sFalse) {
     QON_TRACE(Tracer(), 700) << "no content";
-    if (wasUpToDate && m_content->IsContentUpToDate() == qon::sOk) PostEvent(ipm::VerCheck());
+    if (wasUpToDate && m_content->IsContentUpToDate() == qon::sOk) return ipm::VerCheck();
   } else if (result != qon::sOk) {
     QON_TRACE(Tracer(), 700) << "Failed to get content, err: " << std::hex << result;
   } else if (const auto* version = content.As<ipm::VerCheck>()) {
-    PostEvent(*version);
+    return *version;
   }
+  return std::nullopt;
 }
 
 result_t ProductUpdate::OnContentUpdated(const qon::anyptr_t& content, bool) {

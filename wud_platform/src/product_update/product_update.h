@@ -9,6 +9,7 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -167,6 +168,7 @@ class ProductUpdate final
 
   // Content that offers a version.
   void ReadVersionContent();
+  std::optional<ipm::VerCheck> GetVersionContent() const;
   void SubscribeToVersionContent();
   bool IsNewVersionAcceptable(const ipm::VerCheck& content) const;
   void ApplyNewVersionContent(const ipm::VerCheck& content);

@@ -455,6 +455,19 @@ TEST_F(ProductUpdateThreads, InstallsWhereverTheUserAgrees) {
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
 }
 
+TEST_F(ProductUpdateThreads, InstallsNoVersionThatWasWithdrawnSinceTheUserWasAsked) {
+  for (const auto command : {ProductUpdateCommand::kUpdateFromNewVersionScreen,
+                             ProductUpdateCommand::kUpdateFromProblemList}) {
+    StoreState(State::WaitRemindLaterSchedule);
+    StartProduct();
+    EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+    EXPECT_EQ(Publish(std::nullopt), State::ShowNewVersion);
+    EXPECT_EQ(Say(command), State::WaitForNewVersion);
+    EXPECT_FALSE(IsTold("NewVersionAvailable"));
+    StopProduct();
+  }
+}
+
 TEST_F(ProductUpdateThreads, JoinsTheNetworkOnlyByTheUsersLastWord) {
   const auto participation = qon::MakeObject<Participation>();
   core.Register<INyqParticipationEventsSubscription>(participation);
