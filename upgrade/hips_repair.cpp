@@ -39,6 +39,13 @@ result_t Traced(std::uint32_t line, const char* call, result_t result) {
   return qon::TraceFailedResult(ModuleTracer().Get(), kSource, line, call, result);
 }
 
+// Null where there is none.
+qon::objptr_t<product::IApplicationManager> FindApplicationManager() {
+  qon::objptr_t<product::IApplicationManager> manager;
+  Insist([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
+  return manager;
+}
+
 // Groups and what else has no file of its own keep their ids.
 bool IsProgram(const HipsApplication& application) {
   return !(application.id & HipsApplication::kGroup);
@@ -176,7 +183,7 @@ void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parental
 }  // namespace
 
 result_t TakeAppIdsFromProcmon(CHipsSettings& settings) {
-  const auto manager = qon::TryGetInterface<product::IApplicationManager>(ts_qon::GetSL());
+  const auto manager = FindApplicationManager();
   if (!manager) return qon::sFalse;
   std::vector<std::uint32_t> ids;
   const result_t result =
@@ -193,7 +200,7 @@ result_t TakeAppIdsFromProcmon(CHipsSettings& settings) {
 }
 
 bool HasAppIdsOfProcmon(CHipsSettings& settings) {
-  const auto manager = qon::TryGetInterface<product::IApplicationManager>(ts_qon::GetSL());
+  const auto manager = FindApplicationManager();
   std::vector<std::uint32_t> ids;
   return !manager || AskForIds(settings, ids, *manager) != qon::sOk || !HasOtherIds(settings, ids);
 }

@@ -4,9 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/qon/storage.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/tessel/records/hips_settings.h"
+#include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/refusals.h"
 #include "platform/testing/system_info.h"
@@ -20,6 +23,7 @@
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/scan_task_state.h"
+#include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
 namespace {
@@ -163,6 +167,34 @@ TEST_F(BusyHost, ScansThatWerePutOffRunWhenNothingIsInTheirWay) {
     Wait(2);
     EXPECT_TRUE(IsRunning("Scan_Qscan"));
     product.tasks.Finish("Scan_Qscan");
+  });
+}
+
+// With those of the database they would pass for others.
+TEST_F(BusyHost, MakersProgramsHaveTheIdsOfTheApplicationControl) {
+  using Application = tessel::HipsApplication;
+  tessel::CHipsSettings database;
+  database.applications.children = {{.id = Application::kGroup | 2,
+                                     .parentId = Application::kRootId,
+                                     .children = {{.id = 5, .parentId = Application::kGroup | 2}}}};
+  database.applications.children[0].name = u"trusted";
+  database.applications.children[0].children[0].name = u"a.exe";
+  std::u16string folder;
+  product.environment->Expand(u"%Bases%", folder);
+  product.drives.MakeFolder(folder);
+  qon::objptr_t<qon::IStorage> file;
+  qon::GetInterface<qon::IXmlStorageFactory>(product.Locator())
+      ->CreateXmlStorageFromFile(folder + u"\\hipsdb5.xml", false, file.Ref());
+  qon::GetInterface<qon::IStorageSerializer>(product.Locator())->Serialize(file.Get(), database);
+  EXPECT_EQ(file->Flush(), qon::sOk);
+  Try([&] {
+    product.Core().Signals().OnReportDbCreated();
+    Wait(2);
+    tessel::CHipsSettings settings;
+    product.tasks.GetProfileInfo("Hips", settings);
+    std::uint32_t id = 0;
+    product.Get<fake::ApplicationControl>().GetApplicationId(u"a.exe", id);
+    EXPECT_EQ(settings.applications.children.at(0).children.at(0).id, id);
   });
 }
 
