@@ -40,16 +40,18 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
     return true;
   }
   qon::objptr_t<product::IProcessMonitor> monitor;
-  result_t result = qon::GetInterface(Locator(), monitor);
+  result_t result = TryThreeTimes([&] { return qon::GetInterface(Locator(), monitor); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "Failed to get app_ctrl::IProcessMonitor, error "
                              << qon::Hex(result);
     return false;
   }
   qon::objptr_t<product::IProcess> process;
-  result = *processId >> 32
+  result = TryThreeTimes([&] {
+    return *processId >> 32
                ? monitor->GetProcess(*processId, process.Ref())
                : monitor->GetProcessByPid(static_cast<std::uint32_t>(*processId), process.Ref());
+  });
   if (qon::QON_SUCCEEDED(result)) return true;
   QON_TRACE(m_tracer, 300) << "Failed to get IProcess for pid " << *processId << ", error "
                            << qon::Hex(result);

@@ -11,17 +11,20 @@
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/disinfection_events.h"
 #include "platform/testing/refusals.h"
 #include "platform/testing/system_info.h"
 #include "platform/testing/threat_context.h"
 #include "platform/testing/threats.h"
 #include "platform/windows/file.h"
+#include "reporting/model/records/system_watcher.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/host_file_controller.h"
 #include "wud_platform/bl/interfaces/notification_actions.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
+#include "wud_platform/bl/interfaces/report_events.h"
 #include "wud_platform/bl/interfaces/scan_task_state.h"
 #include "wud_platform/bl/signal_hub.h"
 
@@ -167,6 +170,30 @@ TEST_F(BusyHost, ScansThatWerePutOffRunWhenNothingIsInTheirWay) {
     Wait(2);
     EXPECT_TRUE(IsRunning("Scan_Qscan"));
     product.tasks.Finish("Scan_Qscan");
+  });
+}
+
+TEST_F(BusyHost, ReportsNameTheProcessBehindAThreat) {
+  struct Reports final : qon::Object<reporting::IReportEventsSink> {
+    qon::result_t OnReportEvent(const reporting::ReportTaskInfo&, qon::RecordRef event) override {
+      const auto* undone = event.As<reporting::SystemWatcherRollbackProcessedEvent>();
+      if (undone) processes.push_back(undone->processId.value_or(0));
+      return qon::sOk;
+    }
+    std::vector<std::uint64_t> processes;
+  };
+  const auto reports = qon::MakeObject<Reports>();
+  product.GetService<reporting::IReportEventsSubscription>()->Subscribe(reports.Get());
+  product.machine->processes.push_back({.id = 88, .sessionId = 1});
+  product.tasks.StartTask("File_Monitoring");
+  const auto threat = qon::MakeObject<fake::ThreatContext>();
+  threat->processId = 88;
+  threat->properties->Put(product::threat_property_id::kTaskId,
+                          product.tasks.Profile("File_Monitoring").m_nRuntimeId);
+  Try([&] {
+    product.Get<fake::RollbackEvents>().Fire(&product::IRollbackEvents::OnAction, threat.Get(),
+                                             product::RollbackActionInfo{.processId = 88}, 0);
+    EXPECT_THAT(std::exchange(reports->processes, {}), ::testing::ElementsAre(88));
   });
 }
 
