@@ -121,11 +121,13 @@ class PersistentEntry : public qon::Object<Interface> {
   }
 
   // Stores the value. The process may end long before anybody sets it again: what the registry
-  // refuses is written as soon as that is possible.
+  // refuses is written as soon as that is possible. But not what was set by somebody who could not
+  // know the stored value, which may be the better one.
   result_t StoreOrRetry() {
+    const bool wasKnown = !std::exchange(m_isUnread, false);
     const result_t result = Store();
     const bool wasUnwritten = std::exchange(m_isUnwritten, !qon::QON_SUCCEEDED(result));
-    if (m_isUnwritten && !wasUnwritten) {
+    if (m_isUnwritten && !wasUnwritten && wasKnown) {
       m_shared->retryLater([self = qon::objptr_t(this)] { return self->StoreUnwritten(); });
     }
     return result;
@@ -194,7 +196,6 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     if (m_isUnread) Load();
     if (!m_isUnread && !m_isUnwritten && value == m_value) return qon::sFalse;
     m_value = value;
-    m_isUnread = false;
     return StoreOrRetry();
   }
 
@@ -249,7 +250,6 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
     if (!qon::QON_SUCCEEDED(compared)) return compared;
     if (isSame && !m_isUnwritten && !m_isUnread) return qon::sFalse;
     m_value = value.Copy();
-    m_isUnread = false;
     return StoreOrRetry();
   }
 

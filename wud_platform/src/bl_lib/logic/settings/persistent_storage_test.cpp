@@ -220,6 +220,20 @@ TEST_F(PersistentValues, AreWrittenLaterWhenTheRegistryRefusedThem) {
   EXPECT_EQ(next->OpenStruct("A", "Habits", Habits())->Get().As<Habits>()->scans, 7u);
 }
 
+TEST_F(PersistentValues, AreNotWrittenLaterByThoseWhoCouldNotReadThem) {
+  fake::StoppedClock clock;
+  const auto open = [](const qon::objptr_t<IPersistentStorage>& storage) {
+    return OpenPersistentValue<bool>(storage, "", "IsDue", false);
+  };
+  SetPersistentValue(open(Restart()), true);
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  const auto storage = Restart();
+  SetPersistentValue(open(storage), false);
+  machine->registryErrors.clear();
+  clock.Advance(60'000);
+  EXPECT_TRUE(GetPersistentValue<bool>(open(Restart())));
+}
+
 // What cannot be read for a moment is not lost: neither forgotten nor written over with a default.
 TEST_F(PersistentValues, AreReadAgainWhenTheRegistryDidNotAnswer) {
   SetPersistentValue<std::string>(OpenPersistentValue<std::string>(Restart(), "A", "Name", ""),
