@@ -168,6 +168,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   // were made.
   DeliveryQueue<SettingsChange> m_settingsChanges;
   std::atomic<bool> m_areFirstSettingsTold{false};
+  // Held while the host is told whether the service may be stopped, so that the last word stands.
+  std::recursive_mutex m_stopPermissionLock;
 
   std::mutex m_processMonitorLock;
   qon::objptr_t<product::IApplicationControlAssembler> m_assembler;

@@ -189,6 +189,7 @@ void BlImpl::TellSettingsChange(const SettingsChange& change) {
 
 // A later try tells what holds by then.
 result_t BlImpl::TellWhetherStopIsAllowed() {
+  std::scoped_lock telling(m_stopPermissionLock);
   const auto control = qon::GetInterface<qon::IServiceControl>(GetServiceLocator());
   return control->AllowStop(
       ReadProductSetting(Core(), &tessel::cProductSettings::AllowServiceStop) != 0);

@@ -127,6 +127,7 @@ void StartupMode::ControlProgramsOffline(bool isWanted) {
 
 result_t StartupMode::SetHipsOfflineControl() {
   return Guard([&] {
+    std::scoped_lock switching(m_offlineControlLock);
     const bool on = m_isOfflineControlWanted;
     qon::objptr_t<product::IHipsServiceStateController> hips;
     qon::CheckResult(qon::GetInterface(GetServiceLocator(), hips), kSource, 176);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/logic_base.h"
@@ -30,6 +31,8 @@ class StartupMode final : public Logic<> {
 
   const qon::objptr_t<IProductStates> m_productStates;
   std::atomic<bool> m_isStarted{false};
+  // Held while the control is switched, so that the last wish stands.
+  std::recursive_mutex m_offlineControlLock;
   std::atomic<bool> m_isOfflineControlWanted{false};
   RetriedStep m_offlineControl = MakeRetriedStep([this] { return SetHipsOfflineControl(); });
 };
