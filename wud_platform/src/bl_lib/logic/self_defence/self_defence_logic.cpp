@@ -76,7 +76,7 @@ void SelfDefenceLogic::OnStartup(bool) {
 
 void SelfDefenceLogic::StartEventProcessor() {
   if (!IsVarnAvailable()) return;
-  const result_t result = TryThreeTimes([this] {
+  const result_t result = RetryUntilDone([this] {
     const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
     return control ? control->StartEventProcessor() : qon::sOk;
   });
@@ -107,6 +107,14 @@ result_t SelfDefenceLogic::OnParticipationChanged(bool isParticipant) {
 }
 
 void SelfDefenceLogic::Enable() {
+  {
+    std::scoped_lock lock(Lock());
+    m_isWanted = true;
+  }
+  m_enabling.Take();
+}
+
+result_t SelfDefenceLogic::CreateEventProcessor() {
   QON_TRACE(Tracer(), 700) << "Enabling...";
   using Processor = product::ISelfDefenceEventProcessor;
   qon::objptr_t<Processor> processor;
@@ -114,17 +122,20 @@ void SelfDefenceLogic::Enable() {
       qon::CreateObjectByClassId(GetServiceLocator(), Processor::clsid, processor);
   if (!qon::QON_SUCCEEDED(result) || !processor) {
     QON_TRACE(Tracer(), 300) << "Enable() failed: " << qon::Hex(result);
-    return;
+    return qon::eNotReady;
   }
   QON_TRACE(Tracer(), 600) << "Started";
   std::scoped_lock lock(Lock());
-  std::swap(m_eventProcessor, processor);
+  if (m_isWanted) std::swap(m_eventProcessor, processor);
+  return qon::sOk;
 }
 
 void SelfDefenceLogic::Stop() {
+  m_enabling.Cancel();
   qon::objptr_t<product::ISelfDefenceEventProcessor> processor;
   {
     std::scoped_lock lock(Lock());
+    m_isWanted = false;
     std::swap(m_eventProcessor, processor);
   }
   processor = nullptr;

@@ -4,6 +4,7 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/self_defence.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -67,6 +68,7 @@ class SelfDefenceLogicTest : public ::testing::Test {
   }
 
   int processors = 0;
+  fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<Nyq> nyq = qon::MakeObject<Nyq>();
   const qon::objptr_t<Reports> reports = qon::MakeObject<Reports>();
@@ -94,6 +96,18 @@ TEST_F(SelfDefenceLogicTest, HasBlockedAccessesDealtWithWhileTheUserAgrees) {
     EXPECT_EQ(processors, step.processors) << step.what;
   }
   EXPECT_THAT(core.calls->Take(), ElementsAre("StartEventProcessor", "SelfDefence Stop"));
+}
+
+TEST_F(SelfDefenceLogicTest, TriesUntilBlockedAccessesAreDealtWith) {
+  core.Get<fake::SelfDefence>().result = qon::eNotReady;
+  core.RegisterClass(Processor::clsid, [] { return qon::objptr_t<Processor>(); });
+  core.Signals().OnStartup(false);
+  core.Get<fake::SelfDefence>().result = qon::sOk;
+  core.RegisterClass(Processor::clsid, [this] { return qon::MakeObject<Processor>(processors); });
+  core.calls->Take();
+  clock.Advance(600'000);
+  EXPECT_EQ(processors, 1);
+  EXPECT_THAT(core.calls->Take(), ElementsAre("StartEventProcessor"));
 }
 
 TEST_F(SelfDefenceLogicTest, PassesRequestsOnWhileThereIsADriver) {
