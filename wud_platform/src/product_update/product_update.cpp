@@ -69,11 +69,14 @@ ProductUpdate::ProductUpdate(
 
 result_t ProductUpdate::FinalConstruct() {
   const auto state = static_cast<State>(m_record.state.Get());
-  if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
+  if (IsOfferInstalled(state)) {
+    // What was decided for the last version says nothing of the agreements of this one. The offer
+    // goes, too: the next start would forget what is decided now.
+    m_record.shouldShowUpgradeSuccess.Reset();
+    ForgetOffer();
+  } else if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
     m_patches->EnableAp(false);
   }
-  // What was decided for the last version says nothing of the agreements of this one.
-  if (IsOfferInstalled(state)) m_record.shouldShowUpgradeSuccess.Reset();
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
   Connect(Signals().OnStartupDelayed, &ProductUpdate::OnStartupDelayed);
@@ -169,10 +172,15 @@ State ProductUpdate::GetStoredState() {
   const auto state = static_cast<State>(m_record.state.Get());
   const bool isCutOff = state == State::WaitForNewVersion && !m_record.contentId.Get().empty();
   if (state < State::Stopped && !isCutOff && !IsOfferInstalled(state)) return state;
-  m_record.ResetOffer();
-  m_record.state.Reset();
-  m_patches->EnableAp(true);
+  ForgetOffer();
   return State::WaitForNewVersion;
+}
+
+// The state goes first: whatever is left without it counts as cut off.
+void ProductUpdate::ForgetOffer() {
+  m_record.state.Reset();
+  m_record.ResetOffer();
+  m_patches->EnableAp(true);
 }
 
 // Whatever the old version has learned of the end of an installation. The new one's first start may

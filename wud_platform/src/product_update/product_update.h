@@ -163,6 +163,7 @@ class ProductUpdate final
   void Initialize();
   void TakeEarlySchedules();
   State GetStoredState();
+  void ForgetOffer();
   bool IsOfferInstalled(State state) const;
   void DeleteForeignSchedules(State state);
 

@@ -1131,6 +1131,12 @@ TEST_F(ProductUpdateThreads, AnswersWhatTheUserInterfaceAsksAfterAnUpgrade) {
   core.Signals().OnPostInstall(PostInstallReason::kSilentUpdate);
   update->ShouldShowUpgradeSuccess(show);
   EXPECT_TRUE(show);
+
+  // The machine is switched off before anybody has logged on.
+  StopProduct();
+  LoadProduct(StartKind::kAfterReboot);
+  update->ShouldShowUpgradeSuccess(show);
+  EXPECT_TRUE(show);
 }
 
 }  // namespace
