@@ -5,6 +5,8 @@
 #include <future>
 #include <list>
 #include <mutex>
+#include <thread>
+#include <vector>
 
 #include "platform/qon/thread_pool.h"
 #include "platform/testing/tracer.h"
@@ -14,12 +16,16 @@ namespace fake {
 class HostTasks {
  public:
   explicit HostTasks(qon::objptr_t<Tracer> tracer) : m_tracer(std::move(tracer)) {}
+  ~HostTasks();
 
   // Nothing that a task throws leaves its call: it is traced.
   void Run(qon::ITask& task);
 
   void Begin();
   void End();
+  // Of a pool or a timer that is ended: waits until the thread is gone. One that ends itself is
+  // waited for with the tasks, as the module's code must stay in memory until then.
+  void EndThread(std::thread thread);
   void WaitForAll();
   // Within a task.
   void Hang(const std::shared_future<void>& until);
@@ -33,6 +39,7 @@ class HostTasks {
   std::condition_variable m_idle;
   std::size_t m_pending = 0;
   std::list<std::shared_future<void>> m_hanging;
+  std::vector<std::thread> m_ending;  // themselves
 };
 
 qon::objptr_t<qon::IThreadPoolFactory> CreateThreadPoolFactory(std::shared_ptr<HostTasks> tasks);

@@ -76,13 +76,7 @@ class ThreadPool final : public qon::Object<qon::IFrameworkThreadPool> {
       workers.swap(m_workers);
     }
     m_state->changed.notify_all();
-    for (std::thread& worker : workers) {
-      if (worker.get_id() == std::this_thread::get_id()) {
-        worker.detach();
-      } else {
-        worker.join();
-      }
-    }
+    for (std::thread& worker : workers) m_state->tasks->EndThread(std::move(worker));
     return qon::sOk;
   }
 
@@ -114,6 +108,11 @@ class ThreadPoolFactory final : public qon::Object<qon::IThreadPoolFactory> {
 
 }  // namespace
 
+// The last thread may be what holds this.
+HostTasks::~HostTasks() {
+  for (std::thread& thread : m_ending) thread.detach();
+}
+
 void HostTasks::Run(ITask& task) {
   try {
     task.Run();
@@ -135,9 +134,20 @@ void HostTasks::End() {
   if (AreAllOver()) m_idle.notify_all();
 }
 
+void HostTasks::EndThread(std::thread thread) {
+  if (thread.get_id() != std::this_thread::get_id()) return thread.join();
+  std::scoped_lock lock(m_lock);
+  m_ending.push_back(std::move(thread));
+}
+
 void HostTasks::WaitForAll() {
-  std::unique_lock lock(m_lock);
-  m_idle.wait(lock, [this] { return AreAllOver(); });
+  std::vector<std::thread> ending;
+  {
+    std::unique_lock lock(m_lock);
+    m_idle.wait(lock, [this] { return AreAllOver(); });
+    ending.swap(m_ending);
+  }
+  for (std::thread& thread : ending) thread.join();
 }
 
 bool HostTasks::AreAllOver() const {

@@ -26,8 +26,7 @@ class Schedule : public std::enable_shared_from_this<Schedule> {
       forgotten.swap(m_entries);
     }
     m_changed.notify_all();
-    if (!m_thread.joinable()) return;
-    m_thread.get_id() == std::this_thread::get_id() ? m_thread.detach() : m_thread.join();
+    if (m_thread.joinable()) m_tasks->EndThread(std::move(m_thread));
   }
 
   result_t Start(ITask* task, std::uint32_t delay, std::uint32_t period) {

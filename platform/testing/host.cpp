@@ -68,7 +68,10 @@ void Host::Offer(qon::InterfaceId id, qon::ClassId clsid, qon::IObject* service)
 }
 
 // Services hold the locator that holds them.
-Host::~Host() { m_locator->Close(); }
+Host::~Host() {
+  m_locator->Close();
+  m_tasks->WaitForAll();
+}
 
 qon::IServiceLocator* Host::Locator() const { return m_locator.Get(); }
 
