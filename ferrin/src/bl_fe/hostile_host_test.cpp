@@ -101,6 +101,22 @@ TEST(HostileHost, NoTaskManagerThatThrowsOnceKeepsThisOneFromStarting) {
   }
 }
 
+TEST(HostileHost, WhoCannotBeToldToForgetTheProductFindsItThere) {
+  struct StubbornHook final : qon::Object<qon::IServiceSettingsHook> {
+    qon::result_t Register(qon::IServiceSettingsSink*) override { return qon::sOk; }
+    qon::result_t Unregister(qon::IServiceSettingsSink*) override { return qon::eLocked; }
+  };
+  const auto told = LiveApart([](const Tell& tell) {
+    TestProduct product;
+    product.Register<qon::IServiceSettingsHook>(qon::MakeObject<StubbornHook>());
+    const int before = qon::g_objectCount;
+    product.Load();
+    product.Unload();
+    tell(qon::g_objectCount > before ? "there" : "gone");
+  });
+  EXPECT_THAT(told, ::testing::ElementsAre("there"));
+}
+
 TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};

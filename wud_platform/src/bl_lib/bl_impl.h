@@ -93,7 +93,6 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t InitProductLogic();
   result_t CreateHostObjects();
   void ConnectHostServices();
-  result_t RegisterSettingsHook();
   void CheckRestoreAfterRefresh();
   void SetHostProcessName();
   result_t Startup();
@@ -110,7 +109,6 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t PrepareToStop();
   void StopProduct();
   void ReleaseComponents();
-  void UnregisterSettingsHook();
   void ReleaseProcessMonitor();
   void ReleaseServiceInterfaces();
   result_t RegisterMessageReceivers();
@@ -180,7 +178,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   qon::objptr_t<ILegacyEventSink> m_eventSink;
   qon::objptr_t<IEula> m_eula;
   qon::objptr_t<IReportDb> m_reportDb;
-  qon::objptr_t<qon::IServiceSettingsHook> m_settingsHook;  // guarded by the component's lock
+  int m_settingsHook = -1;  // the subscription
   qon::objptr_t<qon::ISecureStorage> m_secureStorage;
   std::unique_ptr<tessel::Object> m_productServices;
   std::unique_ptr<tessel::Object> m_cryptoHelper;

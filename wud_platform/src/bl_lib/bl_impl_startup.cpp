@@ -173,23 +173,17 @@ result_t BlImpl::CreateHostObjects() {
 
 // None of these must exist.
 void BlImpl::ConnectHostServices() {
-  RetryUntilDone([this] { return RegisterSettingsHook(); });
+  const auto hook = std::make_shared<qon::objptr_t<qon::IServiceSettingsHook>>();
+  SubscribeEvents(
+      [this, hook] {
+        const result_t found = qon::GetInterface(GetServiceLocator(), *hook);
+        return qon::QON_SUCCEEDED(found) ? (*hook)->Register(this) : found;
+      },
+      [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid,
+      &m_settingsHook);
   SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
   TryThreeTimes([this] { return qon::GetInterface(GetServiceLocator(), m_secureStorage); });
   if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
-}
-
-// The stop takes it back, if it does not come first.
-result_t BlImpl::RegisterSettingsHook() {
-  qon::objptr_t<qon::IServiceSettingsHook> hook;
-  result_t result = qon::GetInterface(GetServiceLocator(), hook);
-  if (qon::QON_SUCCEEDED(result)) result = hook->Register(this);
-  if (!qon::QON_SUCCEEDED(result)) return result;
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_stopping) m_settingsHook = std::exchange(hook, nullptr);
-  }
-  return hook ? hook->Unregister(this) : result;
 }
 
 void BlImpl::CheckRestoreAfterRefresh() {

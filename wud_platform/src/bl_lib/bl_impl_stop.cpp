@@ -80,16 +80,7 @@ void BlImpl::StopProduct() {
   tell(m_secureStorage.Get(), &IStoppable::Stop);
   tellHost(&qon::IStopObserver::OnComponentsReleased);
   Guard([this] { ReleaseProcessMonitor(); });
-  UnregisterSettingsHook();
-}
-
-void BlImpl::UnregisterSettingsHook() {
-  qon::objptr_t<qon::IServiceSettingsHook> hook;
-  {
-    std::scoped_lock lock(Lock());
-    hook = std::exchange(m_settingsHook, nullptr);
-  }
-  if (hook) TryThreeTimes([&] { return hook->Unregister(this); });
+  UnsubscribeEvents(m_settingsHook);
 }
 
 void BlImpl::ReleaseProcessMonitor() {
