@@ -153,7 +153,7 @@ void ReportsWriter::EndWriting() {
   m_database.EndChecks();
   if (m_thread.joinable()) m_thread.join();
   for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics, m_check}) {
-    Guard([&] { return m_timer->Stop(task.Get()); });
+    TryThreeTimes([&] { return m_timer->Stop(task.Get()); });
   }
 }
 

@@ -149,11 +149,13 @@ void Live(const Fault& fault, const Tell& tell) {
   begin(kStop);
   life.Stop();
   const auto called = end(kStop);
+  tell("objects left " + std::to_string(qon::g_objectCount));  // they keep the module in memory
   if (fault.day == kStop) return;
-  // Those who tell the product events are left as often as they were subscribed to. Timers may
-  // still wait for this or that.
+  // Those who tell the product events are left as often as they were subscribed to. Timers and
+  // threads may still have this or that to do.
   for (const auto& [operation, calls] : called) {
     if (operation.service == qon::ITimer::iid) continue;
+    if (operation.service == qon::IFrameworkThreadPool::iid) continue;
     tell(kAtTheStop + TextOf(operation) + " called " + std::to_string(calls));
   }
 }

@@ -63,7 +63,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
       std::scoped_lock lock(s_lock);
       s_refused.remove(this);
     }
-    if (timer) qon::Guard(ModuleTracer().Get(), [&] { return timer->Stop(this); });
+    if (timer) TryThreeTimes([&] { return timer->Stop(this); });
   }
 
  private:

@@ -124,7 +124,7 @@ qon::result_t LogicFrequencyLimiter::Stop() {
     timer = m_timer;
   }
   if (!timer) return qon::sOk;
-  return qon::Guard(m_tracer.Get(), [&] { return timer->Stop(m_timerCallback.Get()); });
+  return TryThreeTimes([&] { return timer->Stop(m_timerCallback.Get()); });
 }
 
 }  // namespace bl

@@ -29,7 +29,9 @@ result_t SystemWatcherLogic::Publish(ISystemWatcherPermissions* permissions,
   result_t result =
       GetServiceLocator()->QueryInterface(qon::IServiceRegistration::iid, registration.RefVoid());
   if (qon::QON_SUCCEEDED(result)) {
-    result = registration->RegisterService(ISystemWatcherPermissions::publishedAs, permissions);
+    result = TryThreeTimes([&] {
+      return registration->RegisterService(ISystemWatcherPermissions::publishedAs, permissions);
+    });
   }
   return qon::TraceFailedResult(Tracer(), "logic\\system_watcher", line,
                                 "registration->RegisterService(iid, permissions)", result);
