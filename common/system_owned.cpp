@@ -6,15 +6,12 @@
 #include "platform/windows/reparse_point.h"
 
 namespace bl {
-namespace {
 
-bool IsOfSystem(const windows::Sid& sid) {
-  const std::u16string text = windows::ConvertSidToStringSid(sid);
+bool IsOfSystem(const windows::Sid& user) {
+  const std::u16string text = windows::ConvertSidToStringSid(user);
   return text == windows::kLocalSystem || text == windows::kAdministrators ||
          text == windows::kTrustedInstaller;
 }
-
-}  // namespace
 
 bool OpenSystemOwned(const std::u16string& path, windows::File& entry) {
   windows::Sid owner;

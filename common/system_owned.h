@@ -5,8 +5,12 @@
 #include <string>
 
 #include "platform/windows/file.h"
+#include "platform/windows/security.h"
 
 namespace bl {
+
+// The system itself, its installer and administrators.
+bool IsOfSystem(const windows::Sid& user);
 
 // Opens a file or folder that belongs to the system, its installer or administrators. False for
 // anything else, and for links. Nobody can put something else in its place while it is open.

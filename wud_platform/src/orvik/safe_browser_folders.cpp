@@ -8,6 +8,7 @@
 #include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 
@@ -41,8 +42,42 @@ void OpenFolderItself(const std::u16string& path, windows::File& folder) {
   qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY, kSource, 0);
 }
 
-// Replaces what the folder itself allows; what comes from above stays. A user who had made those
-// above could lead elsewhere, or read what others keep there.
+// The folders above that of a user, which nobody can exchange meanwhile. One who had made them
+// could lead elsewhere, or read what others keep there.
+struct FoldersAbove {
+  explicit FoldersAbove(const std::u16string& path) {
+    const std::u16string ofProduct(qon::filesystem::GetParentPath(path));
+    qon::Check(OpenSystemOwned(std::u16string(qon::filesystem::GetParentPath(ofProduct)), all) &&
+                   OpenSystemOwned(ofProduct, product),
+               kSource, 0);
+  }
+  windows::File all, product;
+};
+
+// Whoever has made a folder can open it at any time, whatever it allows.
+bool MayOwn(const windows::Sid& owner, const windows::Sid& user) {
+  return owner == user || IsOfSystem(owner);
+}
+
+// A link, or a folder that another user has made.
+bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
+  windows::FileData entry;
+  windows::Sid owner;
+  const auto user = windows::ConvertStringSidToSid(userSid);
+  if (!user || !windows::GetFileData(path, entry)) return false;
+  return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
+         (windows::GetFileOwner(path, owner) && !MayOwn(owner, *user));
+}
+
+void RemoveForeign(qon::ITracer* tracer, const std::u16string& path,
+                   const std::u16string& userSid) {
+  if (!IsForeign(path, userSid)) return;
+  const FoldersAbove held(path);
+  const result_t removed = qon::filesystem::RemoveAll(path);
+  QON_TRACE(tracer, 300) << path << " is not the user's, removed: " << qon::ResultText{removed};
+}
+
+// Replaces what the folder itself allows; what comes from above stays.
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
                          const std::u16string& userSid) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
@@ -50,12 +85,11 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     const auto user = windows::ConvertStringSidToSid(userSid);
     if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
     constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-    const std::u16string ofProduct(qon::filesystem::GetParentPath(path));
-    windows::File all, product, folder;
-    qon::Check(OpenSystemOwned(std::u16string(qon::filesystem::GetParentPath(ofProduct)), all) &&
-                   OpenSystemOwned(ofProduct, product),
-               kSource, 0);
+    const FoldersAbove held(path);
+    windows::File folder;
     OpenFolderItself(path, folder);
+    windows::Sid owner;
+    qon::Check(windows::GetFileOwner(folder, owner) && MayOwn(owner, *user), kSource, 0);
     if (windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
     const std::uint32_t error = windows::GetLastError();
     QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
@@ -93,8 +127,10 @@ std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
   return qon::filesystem::Join(GetSafeBrowserTraceFolder(locator), userSid);
 }
 
-result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+result_t EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                           const std::u16string& userSid) {
+  qon::Guard(tracer, [&] { RemoveForeign(tracer, folder, userSid); });
+  if (qon::filesystem::CheckExists(folder) == qon::sOk) return qon::sOk;
   QON_TRACE(tracer, 700) << "Try create safe browser profile with proper access rights at "
                          << folder;
   const result_t created =

@@ -151,9 +151,7 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
   Require(qon::OpenProcessTokenById(processId, user));
   const std::u16string sid = windows::ConvertSidToStringSid(user.user);
   const std::u16string folder = orvik::GetUserSafeBrowserTraceFolder(GetServiceLocator(), sid);
-  if (qon::filesystem::CheckExists(folder) != qon::sOk) {
-    orvik::CreateUserFolder(Tracer(), folder, sid);
-  }
+  orvik::EnsureUserFolder(Tracer(), folder, sid);
 }
 
 void SafeBrowserProfilesController::AdjustProfilesOnce() {

@@ -129,6 +129,39 @@ TEST_F(SafeBrowserProfilesControllerTest, OpensTheFoldersOfTheirUsersOnce) {
   EXPECT_FALSE(IsOpenTo(folder, kSid));
 }
 
+// Whoever has made a folder can open it, whatever it allows.
+TEST_F(SafeBrowserProfilesControllerTest, LeavesNoUserAFolderThatAnotherOneHasMade) {
+  const std::u16string folder = std::u16string(kFolder) + u"\\" + kSid;
+  const windows::Sid other = *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1002");
+  machine->processes.push_back({.id = 2, .user = *windows::ConvertStringSidToSid(kSid)});
+  drives.Write(u"C:\\Other\\file", "");
+  drives.MakeFolder(folder);
+  windows::SetFileOwner(folder, other);
+  core.Signals().OnStartupDelayed();
+  EXPECT_FALSE(IsOpenTo(folder, kSid));
+  for (const bool isLink : {false, true}) {
+    if (isLink) {
+      ASSERT_TRUE(windows::RemoveDirectory(folder));
+      drives.Link(folder, u"C:\\Other");
+    }
+    TellOfBrowser(2, true);
+    windows::Sid owner;
+    EXPECT_TRUE(windows::GetFileOwner(folder, owner) && owner != other);
+    EXPECT_TRUE(IsOpenTo(folder, kSid));
+    EXPECT_FALSE(IsOpenTo(u"C:\\Other", kSid));
+  }
+  EXPECT_TRUE(windows::ReadWholeFile(u"C:\\Other\\file"));
+
+  // Nor does it remove what lies elsewhere.
+  ASSERT_TRUE(windows::RemoveDirectory(folder) && windows::RemoveDirectory(kFolder));
+  drives.Link(kFolder, u"C:\\Other");
+  const std::u16string elsewhere = std::u16string(u"C:\\Other\\") + kSid;
+  drives.MakeFolder(elsewhere);
+  windows::SetFileOwner(elsewhere, other);
+  TellOfBrowser(2, true);
+  EXPECT_NE(windows::GetFileAttributes(elsewhere), windows::INVALID_FILE_ATTRIBUTES);
+}
+
 TEST_F(SafeBrowserProfilesControllerTest, HasTheFilesGuardedOnce) {
   const auto customize = [this](const char* task, qon::RecordRef settings) {
     core.Signals().OnCustomizeSettings(task, settings, 0, 3, nullptr);
