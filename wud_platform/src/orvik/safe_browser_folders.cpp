@@ -69,14 +69,6 @@ bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
          (windows::GetFileOwner(path, owner) && !MayOwn(owner, *user));
 }
 
-void RemoveForeign(qon::ITracer* tracer, const std::u16string& path,
-                   const std::u16string& userSid) {
-  if (!IsForeign(path, userSid)) return;
-  const FoldersAbove held(path);
-  const result_t removed = qon::filesystem::RemoveAll(path);
-  QON_TRACE(tracer, 300) << path << " is not the user's, removed: " << qon::ResultText{removed};
-}
-
 // Replaces what the folder itself allows; what comes from above stays.
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
                          const std::u16string& userSid) {
@@ -127,10 +119,18 @@ std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
   return qon::filesystem::Join(GetSafeBrowserTraceFolder(locator), userSid);
 }
 
-result_t EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
+                         const std::u16string& userSid) {
+  if (!IsForeign(folder, userSid)) return;
+  qon::Guard(tracer, [&] {
+    const FoldersAbove held(folder);
+    const result_t removed = qon::filesystem::RemoveAll(folder);
+    QON_TRACE(tracer, 300) << folder << " is not the user's, removed: " << qon::ResultText{removed};
+  });
+}
+
+result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                           const std::u16string& userSid) {
-  qon::Guard(tracer, [&] { RemoveForeign(tracer, folder, userSid); });
-  if (qon::filesystem::CheckExists(folder) == qon::sOk) return qon::sOk;
   QON_TRACE(tracer, 700) << "Try create safe browser profile with proper access rights at "
                          << folder;
   const result_t created =

@@ -16,10 +16,12 @@ std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator);
 std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
                                              const std::u16string& userSid);
 
-// Makes it, with the folders above it and access for the user, unless it is there. What another
-// user has put in its place goes.
-result_t EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+// With the folders above it, and access for the user.
+result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                           const std::u16string& userSid);
+// Another user may have put something in its place, which he could always open.
+void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
+                         const std::u16string& userSid);
 // Gives each user access to the folder that bears his SID. Failures are traced.
 void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder);
 

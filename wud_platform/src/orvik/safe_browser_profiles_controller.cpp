@@ -151,7 +151,10 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
   Require(qon::OpenProcessTokenById(processId, user));
   const std::u16string sid = windows::ConvertSidToStringSid(user.user);
   const std::u16string folder = orvik::GetUserSafeBrowserTraceFolder(GetServiceLocator(), sid);
-  orvik::EnsureUserFolder(Tracer(), folder, sid);
+  orvik::RemoveForeignFolder(Tracer(), folder, sid);
+  if (qon::filesystem::CheckExists(folder) != qon::sOk) {
+    orvik::CreateUserFolder(Tracer(), folder, sid);
+  }
 }
 
 void SafeBrowserProfilesController::AdjustProfilesOnce() {
