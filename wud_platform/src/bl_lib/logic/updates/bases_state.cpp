@@ -180,7 +180,12 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
       m_repair = Repair::kNotBegun;
     }
     if (!PublishBasesState(judgement, age, isReduced, grace, corrupted)) return;
-    if (isReduced && info.state & BasesInfo::kDateValid) HandleReducedBases(grace);
+    if (!isReduced) {
+      std::scoped_lock lock(Lock());
+      m_reducedBasesGrace.reset();
+    } else if (info.state & BasesInfo::kDateValid) {
+      HandleReducedBases(grace);
+    }
     QON_TRACE(Tracer(), 700) << "Finishing update bases state";
   });
 }

@@ -236,6 +236,12 @@ TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
   const auto shown = balloons->Take();
   ASSERT_EQ(shown.size(), 1u);
   EXPECT_EQ(shown[0].notificationId, eNtfBasesReduced);
+
+  // Full ones have come, and are lost again.
+  lastUpdate->isFailed = true;
+  Judge(0);
+  for (int i = 0; i < 2; ++i) Judge(0, BasesType::kReduced);
+  EXPECT_EQ(balloons->Take().size(), 1u);
 }
 
 // Databases that are replaced, and judged by somebody else, while they are looked at.
