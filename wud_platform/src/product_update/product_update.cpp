@@ -406,6 +406,15 @@ bool ProductUpdate::CanStartInstall() const {
          m_conditions.HasFreeSpace();
 }
 
+// The disk may have been too full for the address.
+void ProductUpdate::StartDownload() {
+  if (m_record.distributiveUrl.Get().empty()) {
+    const auto content = GetVersionContent();
+    if (content) m_record.distributiveUrl.Set(content->distributiveUrl);
+  }
+  m_installation.StartDownload();
+}
+
 void ProductUpdate::StartInstall() {
   SendGuiBlockReason(kInstallationBlocks);
   m_patches->EnableAp(false);

@@ -182,6 +182,7 @@ class ProductUpdate final
   void CheckFreeSpace() { m_conditions.CheckFreeSpace(m_record.setupSize.Get()); }
   bool CanStartDownload() const;
   bool CanStartInstall() const;
+  void StartDownload();
   void StartInstall();
   void ProcessLeftoverResults();
   void ResumeInstall(Installation::Starter starter);

@@ -190,7 +190,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   });
   m_mainMachine->AddCompletionTransitions({
       {{WaitRemindLaterSchedule},  When([this] { return m_remindLaterDue && !m_silentBalloonMode; }), {},                   {ShowNewVersion}},
-      {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { m_installation.StartDownload(); }, {DownloadDistrSilent}},
+      {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { StartDownload(); },                {DownloadDistrSilent}},
       {{WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule,
         Stage1Failed, WaitStartDownload, DownloadDistrSilent},
                                    When([this] { return !UpdateNotificationsEnabled(); }),

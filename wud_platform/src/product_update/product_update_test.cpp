@@ -965,6 +965,15 @@ TEST_F(ProductUpdateThreads, TriesADownloadAgainThatCouldNotBegin) {
   EXPECT_EQ(After(180 * kMinute), State::WaitReloadDistrSchedule);
 }
 
+TEST_F(ProductUpdateThreads, FindsTheAddressThatCouldNotBeStored) {
+  server.SetScript("1 result 0\n3 result 0\n");
+  reboots->isScheduled = true;
+  StoreState(State::WaitReloadDistrSchedule);
+  UpdateRecord(core.Locator(), storage).distributiveUrl.Reset();
+  StartProduct();
+  EXPECT_EQ(After(180 * kMinute), State::WaitConflictTasks);
+}
+
 TEST_F(ProductUpdateThreads, GoesOnOnceTheHostTakesTheScheduleOfItsNextStep) {
   core.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 500});
   StartProduct();
