@@ -67,9 +67,12 @@ LogicPipeline::LogicPipeline(qon::IServiceLocator* locator)
       m_queue(std::make_shared<Queue>()),
       m_runNext(MakeTask([queue = m_queue] { queue->RunNext(); })) {
   qon::objptr_t<qon::IThreadPoolFactory> factory;
-  qon::CheckResult(locator->GetService(qon::IThreadPoolFactory::iid, 0, factory.RefVoid()), kSource,
-                   60);
-  qon::CheckResult(factory->Create({.workers = 1}, nullptr, m_pool.Ref()), kSource, 61);
+  const auto find = [&] {
+    return locator->GetService(qon::IThreadPoolFactory::iid, 0, factory.RefVoid());
+  };
+  qon::CheckResult(TryThreeTimes(find), kSource, 60);
+  const auto create = [&] { return factory->Create({.workers = 1}, nullptr, m_pool.Ref()); };
+  qon::CheckResult(TryThreeTimes(create), kSource, 61);
 }
 
 LogicPipeline::~LogicPipeline() { Stop(); }

@@ -36,6 +36,23 @@ TEST(LogicPipelineThreads, RunsTasksInTheirOrder) {
                     HasSubstr("Task name - [late].")));
 }
 
+// Components that cannot be made anew would go without their tasks.
+TEST(LogicPipeline, GetsItsThreadFromABusyHost) {
+  struct Factory final : qon::Object<qon::IThreadPoolFactory> {
+    qon::result_t Create(const qon::ThreadPoolOptions& options, const char* name,
+                         qon::IFrameworkThreadPool** pool) override {
+      return ++calls < 3 ? qon::eLocked : threads->Create(options, name, pool);
+    }
+    qon::objptr_t<qon::IThreadPoolFactory> threads;
+    int calls = 0;
+  };
+  fake::Host host;
+  const auto factory = qon::MakeObject<Factory>();
+  factory->threads = qon::GetInterface<qon::IThreadPoolFactory>(host.Locator());
+  host.Register<qon::IThreadPoolFactory>(factory);
+  EXPECT_EQ(LogicPipeline::Create(host.Locator())->GetPending(), 0);
+}
+
 class Worker final : public Logic<> {
  public:
   Worker(LogicEnvironment& environment, std::atomic<bool>& ended)
