@@ -231,8 +231,10 @@ bool Installation::IsWatching() const {
 
 void Installation::LookForResult(Starter starter) {
   const bool isRunning = IsWatching();
-  if (!isRunning && ProcessResult(starter)) return;
-  if (++m_looks >= (isRunning ? kMostLooksAtAProgram : kMostLooks)) Fail();
+  const bool isLast = ++m_looks >= (isRunning ? kMostLooksAtAProgram : kMostLooks);
+  // A program may have told, and still show that to a user who has gone.
+  if ((!isRunning || isLast) && ProcessResult(starter)) return;
+  if (isLast) Fail();
 }
 
 void Installation::End() {

@@ -594,14 +594,18 @@ TEST_F(ProductUpdateThreads, AwaitsNoEndThatNeverComes) {
   drives.Write(u"C:\\run.exe", "#!/bin/sh\n");
   windows::SuspendedProcess program;
   ASSERT_TRUE(program.Create({u"C:\\run.exe", u"run"}));
-  StoreState(State::WaitInteractInstRes);
-  StartProduct();
-  EXPECT_EQ(update->WatchSetupProcess(program.Id()), qon::sOk);
-  clock.Advance(kDay - 1);
-  EXPECT_FALSE(AskForUpdater());
-  clock.Advance(1);
-  EXPECT_TRUE(Reaches(State::WaitRemindLaterSchedule));
-  EXPECT_TRUE(AskForUpdater());
+  for (const bool hasSucceeded : {false, true}) {
+    StoreState(State::WaitInteractInstRes);
+    StartProduct();
+    EXPECT_EQ(update->WatchSetupProcess(program.Id()), qon::sOk);
+    if (hasSucceeded) WriteResult(u"user", 0, /*wasSilent=*/false, /*isRetriable=*/false);
+    clock.Advance(kDay - 1);
+    EXPECT_FALSE(AskForUpdater());
+    clock.Advance(1);
+    EXPECT_TRUE(Reaches(hasSucceeded ? State::Stage1Finished : State::WaitRemindLaterSchedule));
+    EXPECT_TRUE(AskForUpdater());
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, LetsAnInstallationGoOnWhoseServiceWasKilled) {
