@@ -211,9 +211,16 @@ void Installation::OnEnded(std::uint32_t processId) {
     std::scoped_lock lock(m_lock);
     if (const auto found = m_watched.extract(processId)) starter = found.mapped();
   }
-  if (!starter) return;
+  // One that fails while another runs, as two users may have started it, says nothing of that one.
+  if (!starter || (IsWatching() && !HasSucceeded(*starter))) return;
   if (ProcessResult(*starter)) return End();
   if (!IsWatching()) Fail();
+}
+
+bool Installation::HasSucceeded(Starter starter) const {
+  std::uint32_t category = 0;
+  return FindResult(starter).ReadDwordValue(m_locator, "ErrorCategory", category) >= 0 &&
+         category == 0;
 }
 
 // A service that was killed has not given the program the word that it may wait for.

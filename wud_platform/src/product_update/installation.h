@@ -83,6 +83,7 @@ class Installation {
   void ReleaseSetupForUser();
   void OnEnded(std::uint32_t processId);
   RegistryLocation FindResult(Starter starter) const;
+  bool HasSucceeded(Starter starter) const;
   bool ProcessResult(const RegistryLocation& key);
   void ProcessAndDelete(const RegistryLocation& key);
   void ShowResultBalloon(std::uint32_t category) const;

@@ -711,6 +711,8 @@ TEST_F(ProductUpdateThreads, WatchesManyProgramsWithoutHoldingUpOthers) {
   EXPECT_EQ(RunAsync(core.Core(), [&] { done.release(); }), qon::sOk);
   done.acquire();
   while (programs.size() > 1) endLast();
+  // Another user's has failed, as one runs already.
+  WriteResult(u"user", 4, false, false);
   EXPECT_EQ(update->WatchSetupProcess(5'000'000), qon::sOk);
   EXPECT_FALSE(AskForUpdater()) << "one goes on";
   WriteResult(u"user", 0, false, false);
