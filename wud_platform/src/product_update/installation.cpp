@@ -167,7 +167,10 @@ result_t Installation::GetCommandForUser(std::u16string& path, std::u16string& p
     std::swap(m_setupForUser, setup);
   }
   // What an earlier attempt has told says nothing of this one.
-  if (!IsWatching()) detail::CreateUnprotectedKey(m_locator);
+  if (!IsWatching()) {
+    detail::CreateUnprotectedKey(m_locator);
+    m_looks = 0;
+  }
   const bool knowsEula = m_record.notAcceptedEula.Get().empty();
   const bool knowsNyq = m_record.notAcceptedNyq.Get().empty();
   path = GetSetupPath(m_locator);

@@ -673,7 +673,7 @@ TEST_F(ProductUpdateThreads, TakesNoResultForThatOfAnotherInstallation) {
   server.EndInstallation();
   ASSERT_TRUE(Reaches(State::Stage1Failed));
 
-  // The user tries twice. The second time he does not let the program run.
+  // The user tries three times. The last two times he does not let the program run.
   std::u16string path, parameters;
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
   EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
@@ -682,8 +682,10 @@ TEST_F(ProductUpdateThreads, TakesNoResultForThatOfAnotherInstallation) {
   EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
   TakeStatistics();
   EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
-  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
-  EXPECT_EQ(After(55 * kMinute), State::WaitInteractInstRes);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+    EXPECT_EQ(After(55 * kMinute), State::WaitInteractInstRes);
+  }
   EXPECT_EQ(After(5 * kMinute), State::WaitRemindLaterSchedule);
   EXPECT_THAT(TakeStatistics(), ElementsAre("2 0", "3 0")) << "nothing has failed";
 }
