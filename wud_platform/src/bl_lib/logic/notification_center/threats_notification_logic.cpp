@@ -129,16 +129,14 @@ result_t ThreatsNotificationLogic::LoadBatch(const Ids& ids) {
   std::vector<product::ThreatInfo> threats;
   const result_t fetched = FetchThreats(ids, threats);
   std::scoped_lock lock(Lock());
-  if (qon::QON_SUCCEEDED(fetched)) {
-    for (const product::ThreatInfo& threat : threats) {
-      AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
-    }
-  } else {
-    for (const std::uint64_t id : ids) {
-      if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
-    }
+  for (const product::ThreatInfo& threat : threats) {
+    AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
   }
-  return fetched;
+  for (const std::uint64_t id : ids) {
+    if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
+  }
+  const bool isPartUnknown = qon::QON_SUCCEEDED(fetched) && threats.size() < ids.size();
+  return isPartUnknown ? qon::eNotFound : fetched;
 }
 
 void ThreatsNotificationLogic::AddLoaded(ThreatRecord threat) {
@@ -292,17 +290,24 @@ bool ThreatsNotificationLogic::Reload(const product::ThreatChange& change, Ids& 
   return true;
 }
 
-// A threat may have ended before its discovery was told, and nobody would tell of its end.
+// A threat may have ended before its discovery was told, and nobody would tell of its end. Of one
+// that is still there more will be known later.
 void ThreatsNotificationLogic::DropThoseGone(const Ids& unknown) {
   Ids untreated;
   if (!qon::QON_SUCCEEDED(ListUntreated(untreated))) return m_load.TakeLater();
   std::sort(untreated.begin(), untreated.end());
-  std::scoped_lock lock(Lock());
+  bool areAllGone = true;
+  std::unique_lock lock(Lock());
   for (const std::uint64_t id : unknown) {
-    if (std::binary_search(untreated.begin(), untreated.end(), id)) continue;
+    if (std::binary_search(untreated.begin(), untreated.end(), id)) {
+      areAllGone = false;
+      continue;
+    }
     if (m_newsWhileLoading) (*m_newsWhileLoading)[id] = std::nullopt;
     Drop(id);
   }
+  lock.unlock();
+  if (!areAllGone) m_load.TakeLater();
 }
 
 void ThreatsNotificationLogic::OnProductStateChanged(const ProductStateChange& change) {
