@@ -7,6 +7,8 @@ namespace bl {
 qon::result_t CallerServiceLocator::GetService(qon::InterfaceId id, qon::ClassId clsid,
                                                void** out) {
   *out = nullptr;
+  // The host's own locator would give its services to anybody.
+  if (id == qon::IServiceLocator::iid) return QueryInterface(id, out);
   qon::objptr_t<qon::IObject> service;
   const qon::result_t found = m_locator->GetService(id, clsid, service.RefVoid());
   if (!qon::QON_SUCCEEDED(found) || !service) return found;

@@ -33,6 +33,7 @@ TEST(CallerServiceLocator, GivesServicesThatKnowTheCaller) {
   EXPECT_EQ(qon::GetInterface<qon::IEnvironment>(locator.Get()).Get(),
             qon::GetInterface<qon::IEnvironment>(host.Locator()).Get());
   EXPECT_FALSE(qon::TryGetInterface<ICallerService>(locator.Get()));
+  EXPECT_EQ(qon::GetInterface<qon::IServiceLocator>(locator.Get()).Get(), locator.Get());
   qon::objptr_t<qon::IServiceRegistration> registration;
   EXPECT_EQ(locator->QueryInterface(qon::IServiceRegistration::iid, registration.RefVoid()),
             qon::sOk);
