@@ -47,6 +47,13 @@ std::uint64_t GetDatabaseSize(const std::u16string& path) {
   return total;
 }
 
+std::uint64_t GetUsedSize(SqliteDb& db) {
+  const auto read = [&db](const char* pragma) {
+    return static_cast<std::uint64_t>(db.Prepare(pragma).Step().GetInt64(0));
+  };
+  return (read("PRAGMA page_count;") - read("PRAGMA freelist_count;")) * read("PRAGMA page_size;");
+}
+
 void EmptyLog(SqliteDb& db) {
   try {
     db.Prepare("PRAGMA wal_checkpoint(TRUNCATE);").Step();

@@ -15,6 +15,8 @@ bool IsDamage(const SqliteError& error);
 
 // With its write-ahead log and its index; what is not there counts nothing.
 std::uint64_t GetDatabaseSize(const std::u16string& path);
+// Of the pages in use, wherever they are. Files of very old versions keep all others for ever.
+std::uint64_t GetUsedSize(SqliteDb& db);
 
 // Writes what the log holds into the database. The log is as large as the largest change, and
 // counts as part of the size until then.

@@ -7,6 +7,7 @@
 namespace bl::reporting {
 
 using sqlite_wrappers::EmptyLog;
+using sqlite_wrappers::GetUsedSize;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::Statement;
@@ -37,14 +38,8 @@ class ForeignKeysOff {
   SqliteDb& m_db;
 };
 
-// Counts the pages in use. The file of new rows grows by deleting, too, and a reader keeps it from
-// being emptied.
-std::uint64_t GetUsedSize(SqliteDb& db) {
-  return static_cast<std::uint64_t>(ReadNumber(db, "PRAGMA page_count;") -
-                                    ReadNumber(db, "PRAGMA freelist_count;")) *
-         ReadNumber(db, "PRAGMA page_size;");
-}
-
+// The file of new rows grows by deleting, too, and a reader keeps it from being emptied: only the
+// pages in use count.
 std::int64_t CountRowsOverLimit(SqliteDb& db, std::uint64_t limit, std::uint64_t fileSize) {
   constexpr std::uint64_t kBytesPerRow = 200;
   constexpr std::uint64_t kFewestRows = 512;

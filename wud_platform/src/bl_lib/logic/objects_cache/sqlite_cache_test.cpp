@@ -265,6 +265,20 @@ TEST_F(SqliteCacheTest, KeepsTheNewestOfLargeRecords) {
   }
 }
 
+TEST_F(SqliteCacheTest, KeepsWhatFitsInAFileThatNeverShrinks) {
+  ObjectsCacheSettings settings = FileSettings();
+  settings.sizeLimit = 1;
+  Open(settings)->Set(Bytes("first"), Bytes("value"), 1000);
+  sqlite_wrappers::SqliteDb(kFile, nullptr)
+      .Exec("PRAGMA journal_mode = DELETE; PRAGMA auto_vacuum = NONE; VACUUM;");
+  const auto cache = Open(settings);
+  const std::string value(4'000, 'v');
+  for (int i = 0; i < 400; ++i) cache->Set(Bytes(std::to_string(i)), Bytes(value), 1000);
+  for (int check = 0; check < 20; ++check) clock.Advance(20 * kMinute);
+  EXPECT_GE(Count(*cache), 200);
+  EXPECT_LT(Count(*cache), 400);
+}
+
 // Writes values that tell whether they are whole, and says each number once it is stored.
 [[noreturn]] void WriteUntilKilled(qon::IServiceLocator* locator, const std::u16string& path,
                                    bool journal, int report) {

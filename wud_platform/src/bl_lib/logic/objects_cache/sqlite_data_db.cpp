@@ -292,14 +292,10 @@ std::optional<std::uint32_t> SqliteDataDb::CountSurplus(std::uint64_t records) {
                                  std::numeric_limits<std::uint32_t>::max());
 }
 
-// The log holds copies of what is in the file: counted with it, records would seem larger than they
-// are, and far too many would go.
 std::uint64_t SqliteDataDb::CountTooLarge(std::uint64_t records) {
   if (!m_limits.megabytes || records == 0) return 0;
   const std::uint64_t limit = std::uint64_t{*m_limits.megabytes} << 20;
-  if (sqlite_wrappers::GetDatabaseSize(m_path) <= limit) return 0;
-  sqlite_wrappers::EmptyLog(*m_db);
-  const std::uint64_t size = sqlite_wrappers::GetDatabaseSize(m_path);
+  const std::uint64_t size = sqlite_wrappers::GetUsedSize(*m_db);
   if (size <= limit) return 0;
   const std::uint64_t average = std::max<std::uint64_t>(size / records, 1);
   // The newest stays, however large it is.
