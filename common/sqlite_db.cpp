@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <limits>
 
@@ -97,6 +98,7 @@ void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
 // writing, it says "read-only" instead, as for a missing right; but nothing will change that.
 void SqliteDb::Throw(int code, const char* message) const {
   if ((code & 0xFF) == SQLITE_READONLY && HasLaterFormat()) code = SQLITE_NOTADB;
+  if ((code & 0xFF) == SQLITE_CORRUPT && HasFailedToRead()) code = SQLITE_IOERR_READ;
   throw SqliteError(message ? message : GetErrorMessage(), code);
 }
 
@@ -108,6 +110,20 @@ bool SqliteDb::HasLaterFormat() const {
   std::uint8_t version = 0;
   return file && file->pMethods &&
          file->pMethods->xRead(file, &version, 1, kWriteVersion) == SQLITE_OK && version > 2;
+}
+
+// SQLite takes what a disk can't read for damaged content.
+bool SqliteDb::HasFailedToRead() const {
+  for (const int kind : {SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}) {
+    sqlite3_file* file = nullptr;
+    sqlite3_file_control(m_handle, "main", kind, &file);
+    int error = 0;
+    if (file && file->pMethods) {
+      file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
+    }
+    if (error == EIO || error == ENXIO) return true;
+  }
+  return false;
 }
 
 bool SqliteDb::IsInTransaction() const {
@@ -136,10 +152,26 @@ void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
   sqlite3_busy_timeout(m_handle, static_cast<int>(milliseconds));
 }
 
-void SqliteDb::IgnoreTriggersAndViews() {
+void SqliteDb::IgnoreTriggersViewsAndChecks() {
   for (const int kind : {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_VIEW}) {
     sqlite3_db_config(m_handle, kind, 0, nullptr);
   }
+  Exec("PRAGMA ignore_check_constraints = ON;");
+}
+
+void SqliteDb::RefuseComputedValues() {
+  const std::int64_t schema = Prepare("PRAGMA schema_version;").Step().GetInt64(0);
+  if (schema == m_trustedSchema) return;
+  const bool hasAny = Prepare(
+                          "select 1 from sqlite_master t, pragma_table_xinfo(t.name) c "
+                          "where t.type='table' and (t.rootpage=0 or c.hidden) union all "
+                          "select 1 from sqlite_master t, pragma_index_list(t.name) i, "
+                          "pragma_index_xinfo(i.name) c "
+                          "where t.type='table' and (i.partial or c.cid=-2);")
+                          .Step()
+                          .HasRow();
+  if (hasAny) throw SqliteError("the schema computes values", SQLITE_CORRUPT);
+  m_trustedSchema = schema;
 }
 
 void SqliteDb::CopyTo(const std::u16string& path) {

@@ -88,7 +88,10 @@ class SqliteDb {
 
   // For a file that others may change: what they have put into it could do anything in the name of
   // a harmless statement, and never end.
-  void IgnoreTriggersAndViews();
+  void IgnoreTriggersViewsAndChecks();
+  // The same can be done by values that are computed for each row. No statement can do without
+  // them, so that they count as damage. In a transaction that holds until its end.
+  void RefuseComputedValues();
 
   // Writes all that is committed into a new file.
   void CopyTo(const std::u16string& path);
@@ -106,12 +109,14 @@ class SqliteDb {
   void Keep(CompiledStatements& statement, bool holdsCopies);
   void Trace(sqlite3_stmt* statement, std::string_view text) const;
   bool HasLaterFormat() const;
+  bool HasFailedToRead() const;
   [[noreturn]] void Throw(int code, const char* message = nullptr) const;
 
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::uint32_t m_traceLevel;
   std::function<bool()> m_isOver;
+  std::int64_t m_trustedSchema = -1;  // its version
   // Wait for their next use. The last ones that were used stand first, so that comparing texts
   // finds them sooner than a hash would.
   CompiledStatements m_idle;

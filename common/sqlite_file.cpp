@@ -1,10 +1,11 @@
 #include "common/sqlite_file.h"
-#include "qon/datetime.h"
 
 #include <sqlite3.h>
 
 #include <algorithm>
 
+#include "platform/windows/clock.h"
+#include "qon/datetime.h"
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
@@ -23,10 +24,8 @@ qon::result_t DeleteDatabase(const std::u16string& path) {
 
 bool IsDamage(const SqliteError& error) {
   switch (error.Code()) {
-    case SQLITE_IOERR_READ:
     case SQLITE_IOERR_SHORT_READ:
     case SQLITE_IOERR_DATA:
-    case SQLITE_IOERR_CORRUPTFS:
       return true;
   }
   switch (error.PrimaryCode()) {
@@ -36,6 +35,20 @@ bool IsDamage(const SqliteError& error) {
       return true;
   }
   return false;
+}
+
+bool DamageJudge::IsDamage(const SqliteError& error) {
+  switch (error.Code()) {
+    case SQLITE_IOERR:  // while it is opened
+    case SQLITE_IOERR_READ:
+    case SQLITE_IOERR_CORRUPTFS:
+      break;
+    default:
+      return sqlite_wrappers::IsDamage(error);
+  }
+  const std::uint64_t now = windows::GetTickCount64();
+  if (!m_unreadableSince) m_unreadableSince = now;
+  return now - *m_unreadableSince >= 10 * qon::in_milliseconds::kMinute;
 }
 
 std::uint64_t GetDatabaseSize(const std::u16string& path) {

@@ -10,8 +10,20 @@
 namespace bl::sqlite_wrappers {
 
 // Whether the content is at fault, and not a lock, a full disk, a missing right or the like, which
-// pass and cost nobody their data. Of the I/O errors only failed reads mean damage.
+// pass and cost nobody their data.
 bool IsDamage(const SqliteError& error);
+
+// Also takes a file for damaged that can't be read for good. The disk or another program may keep
+// it from being read for a while.
+class DamageJudge {
+ public:
+  // A failed read counts when all has failed for ten minutes.
+  bool IsDamage(const SqliteError& error);
+  void OnSuccess() { m_unreadableSince.reset(); }
+
+ private:
+  std::optional<std::uint64_t> m_unreadableSince;  // tick
+};
 
 // With its write-ahead log and its index; what is not there counts nothing.
 std::uint64_t GetDatabaseSize(const std::u16string& path);

@@ -13,7 +13,6 @@
 namespace bl::reporting {
 
 using sqlite_wrappers::EmptyLog;
-using sqlite_wrappers::IsDamage;
 using sqlite_wrappers::OpenMode;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
@@ -42,7 +41,7 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
       m_mustEnd(std::move(mustEnd)) {}
 
 bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
-  return !IsDamage(error) &&
+  return !sqlite_wrappers::IsDamage(error) &&
          HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_PROTOCOL, SQLITE_NOMEM, SQLITE_FULL,
                  SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY, SQLITE_INTERRUPT);
 }
@@ -117,8 +116,9 @@ bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
   qon::filesystem::DeleteFile(copy);
   try {
     SqliteDb shared(m_path, m_tracer, 700, OpenMode::kOnlyRead);
-    shared.IgnoreTriggersAndViews();
+    shared.IgnoreTriggersViewsAndChecks();
     shared.WaitForLocks(m_lockTimeout);
+    shared.RefuseComputedValues();
     shared.InterruptWhen(m_mustEnd);
     shared.Prepare("select 1 from Version, TaskEvent;").Step();
     shared.CopyTo(copy);
@@ -171,8 +171,9 @@ std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t 
                                    ? HoldReportsFolder(m_path)
                                    : SecureReportsFolder(m_path, m_tracer.Get());
   auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, mode);
-  db->IgnoreTriggersAndViews();
+  db->IgnoreTriggersViewsAndChecks();
   db->WaitForLocks(lockTimeout);
+  db->RefuseComputedValues();
   ApplyConnectionPragmas(*db, mode);
   return db;
 }
@@ -231,11 +232,17 @@ std::optional<bool> ReportsDatabase::CheckContent() {
     }
     const std::u16string found = db->Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
     QON_TRACE(m_tracer, 500) << "Checked reports: " << found;
+    if (found.find(u"unable to get the page") != found.npos) {
+      throw SqliteError("a page can't be read", SQLITE_IOERR_READ);
+    }
+    std::scoped_lock lock(m_checkLock);
+    m_damageForChecks.OnSuccess();
     // Other findings are rows that lack a value: an upgraded file has them.
     return found.starts_with(u"*** in database");
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, 300) << "Cannot check reports: " << error;
-    return IsDamage(error) ? std::optional(true) : std::nullopt;
+    std::scoped_lock lock(m_checkLock);
+    return m_damageForChecks.IsDamage(error) ? std::optional(true) : std::nullopt;
   } catch (...) {
     qon::ManageException(m_tracer.Get(), "Cannot check reports: ");
     return std::nullopt;
@@ -294,8 +301,13 @@ void ReportsDatabase::FreeDroppedPages() {
 
 bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn) {
   if (!m_db) return true;
-  const auto isSameFile = [&, db = m_db.get()] { return mayGoOn() && m_db.get() == db; };
+  const auto isSameFile = [&, db = m_db.get()] {
+    if (!mayGoOn() || m_db.get() != db) return false;
+    db->RefuseComputedValues();
+    return true;
+  };
   try {
+    m_db->RefuseComputedValues();
     m_oldReports.Remove(*m_db, limits, GetSize(), m_ages, isSameFile);
   } catch (const SqliteError& error) {
     if (HasCode(error, SQLITE_BUSY, SQLITE_LOCKED)) return false;

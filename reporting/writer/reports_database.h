@@ -27,6 +27,8 @@ class ReportsDatabase {
 
   // The next MakeReady replaces the file. Any thread may find that out.
   void SetDamaged() { m_isDamaged = true; }
+  // Whether an error of the writing thread tells of damage.
+  bool IsDamage(const sqlite_wrappers::SqliteError& error) { return m_damage.IsDamage(error); }
   // Whether the file can be used later on as it is: a lock, a full disk, a missing right, no memory
   // or no free handle.
   static bool IsCauseOutside(const sqlite_wrappers::SqliteError& error);
@@ -37,7 +39,10 @@ class ReportsDatabase {
   }
 
   // Stands in the transaction of each batch: age limits go by what the file knows of the time.
-  void KeepAges() { m_ages.Keep(*m_db); }
+  void KeepAges() {
+    m_ages.Keep(*m_db);
+    m_damage.OnSuccess();
+  }
   // Removes old reports in pieces. Between them `mayGoOn` may use the database. Stands outside of
   // transactions. Never fails a caller; false when others keep the file locked.
   bool ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn);
@@ -85,6 +90,7 @@ class ReportsDatabase {
   const MustEnd m_mustEnd;
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
+  sqlite_wrappers::DamageJudge m_damage;
   std::uint32_t m_lockTimeout = 100;   // readers lock it for a moment as they come and go
   std::uint32_t m_failureLevel = 300;  // of the traces; lower once it has been said
   bool m_hasBeenReady = false;
@@ -95,6 +101,7 @@ class ReportsDatabase {
   std::mutex m_checkLock;                            // guards the members below
   std::weak_ptr<sqlite_wrappers::SqliteDb> m_check;  // lives as long as the check runs
   bool m_areChecksOver = false;
+  sqlite_wrappers::DamageJudge m_damageForChecks;
 };
 
 }  // namespace bl::reporting

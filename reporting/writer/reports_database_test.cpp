@@ -210,10 +210,14 @@ TEST_F(ReportsDatabaseTest, AFileOfALaterFormatIsReplaced) {
 }
 
 // Whoever is logged on may change the file. A trigger could also keep the writer busy for ever.
-TEST_F(ReportsDatabaseTest, NoTriggerHidesAReport) {
+TEST_F(ReportsDatabaseTest, NoTriggerOrCheckHidesAReport) {
   database.MakeReady();
   database.Connection()->Exec(
       "create trigger Hide after insert on TaskEvent begin delete from TaskEvent; end");
+  fake::QueryDatabase(
+      kPath,
+      "pragma writable_schema=on; update sqlite_master set "
+      "sql=substr(sql, 1, length(sql) - 1) || ', check (0))' where name='TaskEvent'");
   Add(4);
   EXPECT_EQ(Events(), 4);
   database.Connection()->Exec(

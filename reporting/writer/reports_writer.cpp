@@ -348,7 +348,7 @@ ReportsWriter::Outcome ReportsWriter::WriteOrRepair(const Batch& batch) {
     Write(batch);
     return Outcome::kWritten;
   } catch (const SqliteError& error) {
-    if (!sqlite_wrappers::IsDamage(error)) throw;
+    if (!m_database.IsDamage(error)) throw;
     QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
     m_database.SetDamaged();
   }
@@ -388,6 +388,8 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
+  db.Exec("delete from Version where 0;");  // locks the file, and so its schema
+  db.RefuseComputedValues();
   std::size_t begin = 0;
   for (const std::size_t end : batch.eventEnds) {
     write([&] {

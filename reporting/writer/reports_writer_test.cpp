@@ -19,6 +19,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/unreadable_disk.h"
 #include "platform/windows/path.h"
 #include "qon/filesystem.h"
 #include "reporting/model/records/antispam.h"
@@ -307,6 +308,22 @@ TEST_F(ReportsWriterThreadsTest, WritesNothingIntoAFileThatIsGone) {
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
 }
 
+// Whoever is logged on may change the file. What is computed for each row could keep the writer
+// busy for ever, and the stop of the product with it.
+TEST_F(ReportsWriterThreadsTest, ComputesNothingThatOthersHavePutIntoTheFile) {
+  Start();
+  for (const char* change :
+       {"create index Theirs on NetworkAttackEvent(abs(localPort))",
+        "create index Theirs on NetworkAttackEvent(localPort) where abs(localPort) > 0",
+        "alter table NetworkAttackEvent add column theirs as (abs(localPort))"}) {
+    AwaitResult(change, "");
+    Publish(Attack(u"new"));
+    Flush();
+    EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new") << change;
+    EXPECT_EQ(Read("select name from sqlite_master where sql like '%abs(%'"), "") << change;
+  }
+}
+
 // Another program may keep the file for long, and an upgrade takes minutes.
 TEST_F(ReportsWriterThreadsTest, NobodyWaitsForAFileThatCannotBeOpened) {
   drives.MakeFolder(u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database");
@@ -342,6 +359,36 @@ TEST_F(ReportsWriterThreadsTest, LivesOnWithAFullDisk) {
   Flush();
   EXPECT_EQ(Read("select count(*) from NetworkAttackEvent"), "1002");
   EXPECT_EQ(Read("select networkAttackBlocked from ProtectionStatistics"), "5");
+}
+
+TEST_F(ReportsWriterThreadsTest, OnlyADiskThatFailsForLongCostsTheReports) {
+  Start();
+  Publish(Attack(u"first"));
+  Flush();
+  // Nobody keeps in memory what others may have changed.
+  const auto change = [] { Read("update Version set productVersion=productVersion||'x'"); };
+  const auto await = [&](const char* text) {
+    while (core.tracer->Text().find(text) == std::string::npos) {
+      clock.Advance(1'000);
+      std::this_thread::yield();
+    }
+  };
+  change();
+  {
+    const fake::UnreadableDisk disk;
+    Publish(Attack(u"second"));
+    await("Cannot write to reports");
+  }
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "first second");
+  change();
+  {
+    const fake::UnreadableDisk disk;
+    Publish(Attack(u"third"));
+    await("Database file removed");
+  }
+  Flush();
+  EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "third");
 }
 
 // That is why the user clears his reports.

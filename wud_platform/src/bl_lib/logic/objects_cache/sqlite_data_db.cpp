@@ -18,7 +18,6 @@
 namespace bl {
 
 using qon::result_t;
-using sqlite_wrappers::IsDamage;
 using sqlite_wrappers::SqliteError;
 
 namespace {
@@ -56,7 +55,7 @@ result_t SqliteDataDb::Initialize() {
     QON_TRACE(m_tracer, 300) << "Cannot create db for objects cache, turning off objects cache:"
                              << error.what();
     m_db.reset();
-    if (IsDamage(error)) RemoveDatabaseFiles();
+    if (m_damage.IsDamage(error)) RemoveDatabaseFiles();
     if (error.PrimaryCode() == SQLITE_IOERR) {
       QON_TRACE(m_tracer, 300) << " Sqlite IO Error: " << error.Code();
     }
@@ -105,7 +104,7 @@ void SqliteDataDb::OpenExisting() {
   try {
     OpenConnection();
   } catch (const SqliteError& error) {
-    if (!IsDamage(error)) throw;
+    if (!m_damage.IsDamage(error)) throw;
     QON_TRACE(m_tracer, 300) << "Cannot open db for objects cache, trying to repair:"
                              << error.what();
     qon::Check(Repair(), kSource, 117);
@@ -193,7 +192,7 @@ result_t SqliteDataDb::RunTransaction(const Action& action, RunOptions options) 
       QON_TRACE(m_tracer, 300) << "Disk or database is full";
       return qon::eUnspecified;
     }
-    if (!IsDamage(error)) throw;
+    if (!m_damage.IsDamage(error)) throw;
     QON_TRACE(m_tracer, 500) << "Trying to repair cache after error: " << error.Code();
     if (!Repair() || !options.retry) return qon::eUnspecified;
   } catch (...) {
@@ -207,6 +206,7 @@ result_t SqliteDataDb::RunTransaction(const Action& action, RunOptions options) 
 result_t SqliteDataDb::RunOnce(const Action& action, const RunOptions& options) {
   if (options.inTransaction) m_db->Exec("begin transaction;");
   const result_t result = action(*m_db);
+  m_damage.OnSuccess();
   if (options.inTransaction) {
     if (qon::QON_SUCCEEDED(result)) {
       m_db->Exec("commit transaction;");
@@ -255,7 +255,7 @@ result_t SqliteDataDb::FitInLimits() {
     try {
       Trim(records);
     } catch (const SqliteError& error) {
-      if (!IsDamage(error)) throw;
+      if (!m_damage.IsDamage(error)) throw;
       QON_TRACE(m_tracer, 300) << "Cannot vacuum db for objects cache, trying to repair: "
                                << error.what();
       qon::Check(Repair(), kSource, 233);

@@ -88,6 +88,7 @@ class SqliteDataDb {
   std::recursive_mutex m_lock;  // guards the connection, and is held while it works
   std::unique_ptr<SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
+  sqlite_wrappers::DamageJudge m_damage;
 
   DelayedCall m_limitsCheck;
 };
