@@ -151,6 +151,10 @@ TEST_F(Content, ArrivesWithoutAnItemThatIsDamaged) {
   EXPECT_EQ(Shown(), "UnreadNews 2") << product.tracer->Text();  // "a" may replace the old one
   Update({OfferNews("a"), b, OfferNews("c")});
   EXPECT_EQ(Shown(), "UnreadNews 3");
+  auto& web = product.Get<fake::Web>();
+  web.TakeRequests();
+  Update({{"d", "http://away.example/d.zip"}, {"e", "http://away.example/e.zip"}});
+  EXPECT_EQ(web.TakeRequests().size(), 1u);
   Stop();
 }
 

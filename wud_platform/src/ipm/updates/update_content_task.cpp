@@ -179,7 +179,8 @@ result_t UpdateContentTask::DownloadContent() {
 }
 
 // An update package that fails is left out, and the items behind it move up. Any other item that
-// fails ends the update, unless it has ended the last one.
+// fails ends the update, and is left out of the next. But each item of a server that cannot be
+// reached would take its time, and others wait for the end.
 result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
   std::size_t at = 0;
   for (const auto& downloader : m_downloaders) {
@@ -187,7 +188,8 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
     qon::CheckResult(Observer()->CheckNotStopped(), kSource, 114);
     NewItem& item = m_new[at];
     const result_t result = downloader->DownloadAndPrepareResource(item, keepOnFailure);
-    if (!QON_SUCCEEDED(result) && (item.isHttps || m_leavesOutFailedItems)) {
+    const bool isServerThere = result != qon::eNotFound && result != qon::eTimeout;
+    if (!QON_SUCCEEDED(result) && (item.isHttps || (m_leavesOutFailedItems && isServerThere))) {
       if (!item.isHttps) {
         m_leftOut = result;
         KeepObsoleteItems();
@@ -196,7 +198,7 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
       continue;
     }
     if (!QON_SUCCEEDED(result)) {
-      if (!IsCancelled()) Observer()->OnItemFailed();
+      if (!IsCancelled() && isServerThere) Observer()->OnItemFailed();
       if (!keepOnFailure) {
         std::scoped_lock lock(m_lock);
         StopChildOperations();
