@@ -166,8 +166,8 @@ result_t Installation::GetCommandForUser(std::u16string& path, std::u16string& p
     std::scoped_lock lock(m_lock);
     std::swap(m_setupForUser, setup);
   }
-  // What an earlier attempt has told says nothing of this one.
-  if (!IsWatching()) {
+  // What an earlier attempt has told says nothing of this one, unless it has succeeded.
+  if (!IsWatching() && !HasSucceeded(Starter::kUser)) {
     detail::CreateUnprotectedKey(m_locator);
     m_looks = 0;
   }

@@ -688,6 +688,12 @@ TEST_F(ProductUpdateThreads, TakesNoResultForThatOfAnotherInstallation) {
   }
   EXPECT_EQ(After(5 * kMinute), State::WaitRemindLaterSchedule);
   EXPECT_THAT(TakeStatistics(), ElementsAre("2 0", "3 0")) << "nothing has failed";
+
+  // Nobody watches the one that succeeds, and another user does not know of it.
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
+  WriteResult(u"user", 0, false, false);
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  EXPECT_EQ(After(5 * kMinute), State::Stage1Finished);
 }
 
 TEST_F(ProductUpdateThreads, WatchesManyProgramsWithoutHoldingUpOthers) {
