@@ -301,11 +301,13 @@ qon::objptr_t<ILogicFrequencyLimiter> LogicBase::CreateLimiter(std::function<voi
   return limiter;
 }
 
-// The component, as long as it is connected and the product does not stop.
+// The component, as long as it is connected and the product does not stop. Somebody may keep it for
+// longer.
 RetriedStep::Owner LogicBase::WhileWanted() {
   return [this, tracked = GetTrackingPtr()]() -> std::shared_ptr<void> {
     const auto alive = tracked.lock();
-    const auto state = alive ? GetStateProvider() : nullptr;
+    if (!alive || m_environment->HasCoreEnded()) return nullptr;
+    const auto state = GetStateProvider();
     return state && state->IsStopping() ? nullptr : alive;
   };
 }

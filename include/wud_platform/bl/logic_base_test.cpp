@@ -97,6 +97,7 @@ class Bare final : public Logic<> {
   using LogicBase::FireAsync;
   using LogicBase::GetTrackingPtr;
   using LogicBase::IsSubscribed;
+  using LogicBase::RetryUntilDone;
   using LogicBase::SubscribeEvents;
   using LogicBase::Tracer;
   using LogicBase::UnsubscribeEvents;
@@ -415,6 +416,17 @@ TEST(LogicBase, LosesNoWorkForWhichItGetsNoThread) {
   pool->isBusy = false;
   clock.Advance(3'600'000);
   EXPECT_EQ(runs, 1);
+}
+
+TEST(LogicBase, TriesNothingAgainForWhoKeepsItLongerThanTheProduct) {
+  fake::StoppedClock clock;
+  TestEnvironment host;
+  const auto logic = MakeLogic<Bare>(host.Environment());
+  int tries = 0;
+  logic->RetryUntilDone([&] { return ++tries, qon::eLocked; });
+  host.Environment().ForgetCore();
+  clock.Advance(10'000);
+  EXPECT_EQ(tries, 1);
 }
 
 TEST(LogicThreads, MayLeaveWhileEventsArrive) {

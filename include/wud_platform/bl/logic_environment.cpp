@@ -29,6 +29,7 @@ std::shared_ptr<BlCore> LogicEnvironment::Core() const {
 }
 
 void LogicEnvironment::ForgetCore() {
+  m_hasCoreEnded = true;
   std::scoped_lock lock(m_lock);
   m_core = nullptr;
 }

@@ -42,6 +42,7 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   // waits for whoever holds what this answers, so hold it for the length of a call.
   std::shared_ptr<BlCore> Core() const;
   void ForgetCore();
+  bool HasCoreEnded() const { return m_hasCoreEnded; }
   void WaitForUsersOfCore() const;
 
   // Expands "%ProductRoot%" and its like; throws when the host has no such service.
@@ -61,6 +62,7 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   const std::shared_ptr<IMessageDispatcher> m_dispatcher;
   // Shared with those who hold the core, who may outlive this.
   const std::shared_ptr<std::atomic<bool>> m_isCoreUsed = std::make_shared<std::atomic<bool>>(true);
+  std::atomic<bool> m_hasCoreEnded{false};
   mutable std::shared_mutex m_lock;  // guards the next, which everybody reads
   std::shared_ptr<BlCore> m_core;
 };
