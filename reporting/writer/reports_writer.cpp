@@ -256,15 +256,17 @@ void ReportsWriter::Wake() {
 }
 
 void ReportsWriter::WriteAsEventsCome() {
-  m_isHeldUp = !m_database.MakeReady();
-  if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
-  if (m_database.WasInterrupted()) CheckFile();
+  Guard([this] {
+    m_isHeldUp = !m_database.MakeReady();
+    if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
+    if (m_database.WasInterrupted()) CheckFile();
+  });
   while (!m_isStopped) {
     if (!m_isHeldUp) qon::WaitForObject(m_queueEvent);
     m_forceEvent.Wait(kLongestDelay);
-    if (!m_isStopped) Work();
+    if (!m_isStopped) Guard([this] { Work(); });
   }
-  WriteLast();
+  Guard([this] { WriteLast(); });
 }
 
 void ReportsWriter::Work() {

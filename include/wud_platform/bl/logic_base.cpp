@@ -341,22 +341,21 @@ void LogicBase::KeepStep(std::shared_ptr<RetriedStep> step) {
   if (!m_disconnected) m_steps.push_back(std::move(step));
 }
 
+// Without a need for memory: the product may be stopping because there is none.
 void LogicBase::DisconnectAll(MayStay mayStay) {
   std::vector<Connection> connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> messages;
   std::vector<EventSubscription> events;
-  std::vector<std::shared_ptr<RetriedStep>> steps;
   std::vector<Action> cleanup;
   {
     std::scoped_lock lock(m_lock);
     m_disconnected = true;
-    cleanup = m_cleanup;
-    steps = m_steps;
+    for (const auto& step : m_steps) step->Cancel();
+    cleanup.swap(m_cleanup);
     connections.swap(m_connections);
     messages.swap(m_messages);
     events.swap(m_events);
   }
-  for (const auto& step : steps) step->Cancel();
   for (const Connection& connection : connections) connection.disconnect();
   for (const auto& message : messages) {
     if (message) message->UnsubscribeAll();
@@ -367,6 +366,8 @@ void LogicBase::DisconnectAll(MayStay mayStay) {
   for (const Action& action : cleanup) {
     if (action.target<EndTasks>()) Run(action);
   }
+  std::scoped_lock lock(m_lock);
+  cleanup.swap(m_cleanup);
 }
 
 void LogicBase::RunCleanupActions() {

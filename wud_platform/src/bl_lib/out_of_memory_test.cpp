@@ -5,6 +5,7 @@
 #include <new>
 
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace {
@@ -58,6 +59,27 @@ TEST(OutOfMemory, AComponentThatCannotBeMadeLeavesNothing) {
     g_untilFailure = -1;
     EXPECT_EQ(qon::g_objectCount, before) << successes;
   }
+}
+
+TEST(OutOfMemory, AComponentEndsAllTheSame) {
+  class Busy final : public Logic<> {
+   public:
+    explicit Busy(LogicEnvironment& environment) : Logic(environment, "Busy") {
+      CreatePipeline();
+      RetryUntilDone([] { return qon::eLocked; });
+      SubscribeEvents([] { return qon::sOk; }, [] { return qon::sOk; }, 0x53);
+    }
+  };
+  TestEnvironment host;
+  const int before = qon::g_objectCount;
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    auto component = MakeLogic<Busy>(host.Environment());
+    g_untilFailure = successes;
+    component = nullptr;
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+  }
+  EXPECT_EQ(qon::g_objectCount, before);
 }
 
 TEST(OutOfMemory, AMessageThatCannotBeHandedOnDoesNotReachTheHostAsAnException) {
