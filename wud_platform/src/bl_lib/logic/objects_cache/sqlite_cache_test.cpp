@@ -10,6 +10,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/host.h"
+#include "platform/testing/unreadable_disk.h"
 #include "platform/windows/file.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -193,6 +194,17 @@ TEST_F(SqliteCacheTest, LosesNothingToAFullDisk) {
     EXPECT_EQ(Get(*cache, "a"), "1");
     EXPECT_EQ(cache->Set(Bytes("b"), Bytes("2"), 1000), qon::sOk);
   }
+}
+
+TEST_F(SqliteCacheTest, LosesNothingToADiskThatFailsForAWhile) {
+  const auto cache = Open();
+  EXPECT_EQ(cache->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  Fill(*cache, 0, 20'000);  // more than SQLite keeps in memory
+  {
+    const fake::UnreadableDisk disk;
+    EXPECT_EQ(Get(*cache, "a"), "-");
+  }
+  EXPECT_EQ(Get(*cache, "a"), "1");
 }
 
 TEST_F(SqliteCacheTest, ComesBackWhenThereIsRoomForANewFile) {
