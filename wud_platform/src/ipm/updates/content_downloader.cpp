@@ -161,8 +161,10 @@ result_t ContentDownloader::OnCheckCertificate(const std::u16string& url, const 
     qon::objptr_t<product::ICertificateCheck> check;
     qon::CheckResult(qon::GetInterface(m_serviceLocator.Get(), check), kSource, 245);
     product::CertificateVerdict verdict;
-    qon::CheckResult(check->Check(this, verdict), kSource, 246);
-    trusted = verdict.verdict == 0;
+    const result_t checked = check->Check(this, verdict);
+    qon::CheckResult(checked, kSource, 246);
+    // Any other success comes without a verdict.
+    trusted = checked == qon::sOk && verdict.verdict == 0;
     QON_TRACE(m_tracer, 700) << kTag << "Certificate check result for url " << url << ": "
                              << (trusted ? "trusted" : "not trusted");
   });

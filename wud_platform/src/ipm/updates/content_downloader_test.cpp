@@ -80,6 +80,13 @@ TEST_F(ContentDownloaderThreads, AsksForTheTrustOfEachServerByItsPort) {
   EXPECT_THAT(check.TakeServers(), ElementsAre("a:443", "b:8443"));
   host.Remove<product::ICertificateCheck>();
   EXPECT_EQ(Download("https://a/1"), qon::eAccessDenied);
+  struct Undecided final : qon::Object<product::ICertificateCheck> {
+    qon::result_t Check(product::ICertificateInfoSource*, product::CertificateVerdict&) override {
+      return qon::sFalse;
+    }
+  };
+  host.Register<product::ICertificateCheck>(qon::MakeObject<Undecided>());
+  EXPECT_EQ(Download("https://a/1"), qon::eAccessDenied);
 }
 
 TEST_F(ContentDownloaderThreads, EndsWhenItIsStopped) {
