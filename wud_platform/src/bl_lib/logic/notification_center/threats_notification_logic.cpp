@@ -29,7 +29,7 @@ ThreatsNotificationLogic::ThreatsNotificationLogic(
       m_publisher(publisher),
       m_productStates(productStates),
       m_notifications(GetServiceLocator(), Tracer(),
-                      [this](const Ids& ids, auto& threats) { return FetchThreats(ids, threats); }),
+                      [this](const Ids& ids, auto& threats) { return FetchAll(ids, threats); }),
       m_load(MakeRetriedStep([this] { return LoadThreats(); })),
       m_details(MakeRetriedStep([this] { return AskForDetails(); })) {
   QON_TRACE(Tracer(), 700) << "Start notification frequency limiter with duration: "
@@ -127,7 +127,7 @@ result_t ThreatsNotificationLogic::ReadThreats() {
 
 result_t ThreatsNotificationLogic::LoadBatch(const Ids& ids) {
   std::vector<product::ThreatInfo> threats;
-  const result_t fetched = FetchThreats(ids, threats);
+  const result_t fetched = FetchAll(ids, threats);
   std::scoped_lock lock(Lock());
   for (const product::ThreatInfo& threat : threats) {
     AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
@@ -135,8 +135,7 @@ result_t ThreatsNotificationLogic::LoadBatch(const Ids& ids) {
   for (const std::uint64_t id : ids) {
     if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
   }
-  const bool isPartUnknown = qon::QON_SUCCEEDED(fetched) && threats.size() < ids.size();
-  return isPartUnknown ? qon::eNotFound : fetched;
+  return fetched;
 }
 
 void ThreatsNotificationLogic::AddLoaded(ThreatRecord threat) {
@@ -191,6 +190,14 @@ result_t ThreatsNotificationLogic::FetchThreats(const Ids& ids,
   if (!qon::QON_SUCCEEDED(result)) threats.clear();
   return qon::TraceFailedResult(
       Tracer(), kSource, 0, "m_threatsInfoProvider->GetThreatsByIDs(threatIDs, threats)", result);
+}
+
+// "Not found" when something is told of some threats only.
+result_t ThreatsNotificationLogic::FetchAll(const Ids& ids,
+                                            std::vector<product::ThreatInfo>& threats) {
+  const result_t fetched = FetchThreats(ids, threats);
+  const bool isPart = qon::QON_SUCCEEDED(fetched) && threats.size() < ids.size();
+  return isPart ? qon::eNotFound : fetched;
 }
 
 result_t ThreatsNotificationLogic::OnThreatsChanged(
@@ -383,7 +390,7 @@ result_t ThreatsNotificationLogic::AskForDetails() {
   lock.unlock();
   for (const ThreatsSnapshot::Group& group : snapshot.groups) {
     std::vector<product::ThreatInfo> threats;
-    const result_t fetched = FetchThreats(group.ids, threats);
+    const result_t fetched = FetchAll(group.ids, threats);
     if (!qon::QON_SUCCEEDED(fetched)) return fetched;
   }
   NotifyLimiter();

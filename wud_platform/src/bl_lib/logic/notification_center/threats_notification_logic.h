@@ -76,6 +76,7 @@ class ThreatsNotificationLogic final
             ThreatState state);
   result_t ListUntreated(Ids& ids);
   result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
+  result_t FetchAll(const Ids& ids, std::vector<product::ThreatInfo>& threats);
 
   // Publishes soon, and not more than once a second.
   result_t NotifyLimiter();

@@ -201,6 +201,13 @@ TEST_F(ThreatsNotification, ShowsAThreatThatIsListedThoughNothingIsToldOfIt) {
   Change({{.threatId = 1, .status = 1}, {.threatId = 2}});
   EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
   EXPECT_THAT(learn(), ElementsAre("ThreatsRiskwareUntreated 2 2"));
+
+  host.Set(Malware(2));
+  Change({{.threatId = 1}});
+  provider->unknown = 1;
+  Change({{.threatId = 2, .isProcessed = true}});
+  EXPECT_EQ(List().size(), 1u);
+  EXPECT_EQ(learn().size(), 2u);
 }
 
 TEST_F(ThreatsNotification, NeverTellsThatAllIsWellBeforeItHasSeenTheList) {
