@@ -41,7 +41,8 @@ const LogicConstructor kConstructor =
 ResourceSavingTaskManager::ResourceSavingTaskManager(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "RSTM"),
-      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")) {
+      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")),
+      m_judgeAgain(MakeRetriedStep([this] { return JudgeRuns(); })) {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
   Connect(Signals().OnScheduledTaskStartDone, &ResourceSavingTaskManager::OnScheduledTaskStartDone);
@@ -436,6 +437,7 @@ void ResourceSavingTaskManager::Stop(const Task& task) {
   if (const auto left = m_runs.find(task); left != m_runs.end()) {
     left->second.isStoppedHere = isStopped;
   }
+  if (!isStopped) NoteRefusal();
 }
 
 // The start serves whoever asked for the task meanwhile, too.
@@ -451,7 +453,21 @@ void ResourceSavingTaskManager::StartAgain(const Task& task) {
     m_pendingStarts.erase(task);
   } else {
     m_runs[task] = {.isScheduled = isScheduled, .isStoppedHere = true};
+    NoteRefusal();
   }
+}
+
+// No other task may change its state for hours.
+void ResourceSavingTaskManager::NoteRefusal() {
+  m_wasRefused = true;
+  if (!m_judgeAgain.IsAwaited()) m_judgeAgain.TakeLater();
+}
+
+result_t ResourceSavingTaskManager::JudgeRuns() {
+  std::scoped_lock lock(m_decisions);
+  m_wasRefused = false;
+  for (const Task& task : RunsToJudge()) ApplyModesTo(task, TaskLaunch::kBoth);
+  return m_wasRefused ? qon::eNotReady : qon::sOk;
 }
 
 void ResourceSavingTaskManager::TryPendingStart(const Task& task) {

@@ -90,6 +90,8 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   void ApplyModesTo(const Task& task, TaskLaunch launch);
   void Stop(const Task& task);
   void StartAgain(const Task& task);
+  void NoteRefusal();
+  result_t JudgeRuns();
   void TryPendingStart(const Task& task);
   bool MayRunBySchedule(const std::string& name, tessel::cTaskSchedule schedule);
   result_t RunPendingStart(const Task& task);
@@ -111,9 +113,12 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   Names m_scheduledRuns;
   Names m_scheduledRestarts;  // scheduled runs that are being started here
   bool m_isStarted = false;   // until then the runs that were put off before are still kept
+  bool m_wasRefused = false;  // to stop a task, or to start it again
 
   Signal<bool(const std::string&, const std::string&), AnyTrue> m_forceRun;
   Signal<void(const std::string&, const std::string&)> m_onSuppressed;
+
+  RetriedStep m_judgeAgain;  // ends first
 };
 
 }  // namespace bl::resource_saving_modes

@@ -257,6 +257,24 @@ TEST_F(ResourceSavingTaskManagerTest, AStoppedTaskThatIsAskedForAgainStartsOnce)
   EXPECT_THAT(Take(), ElementsAre("Start Scan_Objects"));
 }
 
+TEST_F(ResourceSavingTaskManagerTest, AsksABusyHostAgainForWhatATaskHasToDo) {
+  fake::StoppedClock clock;
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
+  RunBySchedule("Scan_My_Computer");
+  const auto beBusyWhile = [&](const char* call, const auto& action) {
+    core.tasks.SetResult(call, qon::eNotReady);
+    action();
+    clock.Advance(1000);
+    core.tasks.SetResult(call, qon::sOk);
+    clock.Advance(2000);
+    core.WaitForTasks();
+  };
+  beBusyWhile("Stop Scan_My_Computer", [this] { manager->EnableMode(kPower); });
+  EXPECT_FALSE(IsRunning("Scan_My_Computer"));
+  beBusyWhile("Start Scan_My_Computer", [this] { manager->DisableMode(kPower); });
+  EXPECT_TRUE(IsRunning("Scan_My_Computer"));
+}
+
 TEST_F(ResourceSavingTaskManagerTest, TriesAgainWhatFailed) {
   manager->SetSuppressState("ods", 1);
   manager->SetManualTaskTypes(kBusy, {"ods"}, qon::eCancelled);
