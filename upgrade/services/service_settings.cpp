@@ -81,7 +81,8 @@ result_t GetQonSettingsFromProfile(tessel::cProfileTree& product,
   for (const cQonServiceSettings& entry : holder->entries) {
     qon::anyptr_t record;
     // One that is damaged costs nobody else his settings.
-    if (!qon::QON_SUCCEEDED(reader.Read(entry, record)) || !record) continue;
+    const result_t read = Insist([&] { return reader.Read(entry, record); });
+    if (!qon::QON_SUCCEEDED(read) || !record) continue;
     TraceFormatted(nullptr, 700, "UPGR\tNeed upgrade %S via the old mechanism of upgrading",
                    entry.name.c_str());
     services.push_back({entry.name, std::move(record)});

@@ -78,6 +78,26 @@ TEST_F(ServiceSettingsTest, ADamagedEntryCostsNoOther) {
   EXPECT_EQ(Read(), "plugins.virtual_keyboard_facade | ");
 }
 
+struct BusySerializer final : qon::Object<qon::IStorageSerializer> {
+  explicit BusySerializer(qon::objptr_t<qon::IStorageSerializer> real) : m_real(std::move(real)) {}
+  result_t DeserializeAny(qon::IStorage* storage, qon::anyptr_t& record, std::string*) override {
+    return ++m_calls % 3 == 0 ? m_real->DeserializeAny(storage, record) : qon::eLocked;
+  }
+
+ private:
+  const qon::objptr_t<qon::IStorageSerializer> m_real;
+  int m_calls = 0;
+};
+
+TEST_F(ServiceSettingsTest, ABusyMomentCostsNoSettings) {
+  core.Register<qon::IStorageSerializer>(
+      qon::MakeObject<BusySerializer>(qon::GetInterface<qon::IStorageSerializer>(core.Locator())));
+  const std::u16string settings = Xml(tessel::cMask{5, u"text"});
+  Set(0, {{u"plugins.virtual_keyboard_facade", settings}});
+  Set(1, {{u"QPX-agent", settings}});
+  EXPECT_EQ(Read(), "plugins.virtual_keyboard_facade | QPX-agent ");
+}
+
 TEST_F(ServiceSettingsTest, ProfilesWithoutTheirSettingsEndTheUpgrade) {
   const auto fails = [this] {
     try {
