@@ -107,29 +107,35 @@ result_t ThreatsState::UpdateItems() {
   std::unique_lock lock(Lock());
   if (!m_runningScans.empty()) {
     lock.unlock();
-    return UpdateItems(NotifyNone, nullptr);
+    return UpdateItems(NotifyNone, {});
   }
   const bool tellsScanResult = std::exchange(m_isScanResultDue, false);
-  const product::ThreatStatistics before = m_beforeScans;
+  const auto before = m_beforeScans;
   lock.unlock();
-  if (!tellsScanResult) return UpdateItems(NotifyIfNew, nullptr);
-  const result_t result = Guard([&] { return UpdateItems(NotifyAlways, &before); });
+  if (!tellsScanResult) return UpdateItems(NotifyIfNew, {});
+  const result_t result = Guard([&] { return UpdateItems(NotifyAlways, before); });
   lock.lock();
   if (!qon::QON_SUCCEEDED(result)) m_isScanResultDue = true;
   return result;
 }
 
 result_t ThreatsState::UpdateItems(ItemNotificationMode mode,
-                                   const product::ThreatStatistics* before) {
+                                   const std::optional<product::ThreatStatistics>& before) {
   for (bool isShown = false; !isShown;) {
     const std::uint64_t turn = ++m_lastTurn;
     product::ThreatStatistics statistics;
     const result_t result = ReadStatistics(statistics);
     if (!qon::QON_SUCCEEDED(result)) return result;
+    if (mode == NotifyNone) NoteDuringScans(statistics);
     const bool isAsBefore = before && statistics == *before;
     isShown = SetItems(statistics, isAsBefore ? NotifyIfNew : mode, turn);
   }
   return qon::sOk;
+}
+
+void ThreatsState::NoteDuringScans(const product::ThreatStatistics& statistics) {
+  std::scoped_lock lock(Lock());
+  if (m_beforeScans && statistics.untreated < m_beforeScans->untreated) m_beforeScans.reset();
 }
 
 bool ThreatsState::SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <set>
 
 #include "platform/product/threats.h"
@@ -31,7 +32,9 @@ class ThreatsState final : public Logic<product::IThreatsEvents> {
   void Update();
   result_t UpdateItems();
   // The user hears of old threats again only if there are others than before.
-  result_t UpdateItems(ItemNotificationMode mode, const product::ThreatStatistics* before);
+  result_t UpdateItems(ItemNotificationMode mode,
+                       const std::optional<product::ThreatStatistics>& before);
+  void NoteDuringScans(const product::ThreatStatistics& statistics);
   // False when later statistics are shown already.
   bool SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,
                 std::uint64_t turn);
@@ -41,7 +44,8 @@ class ThreatsState final : public Logic<product::IThreatsEvents> {
 
   // Guarded by the component's lock.
   std::set<std::uint32_t> m_runningScans;  // by the ids of their tasks
-  product::ThreatStatistics m_beforeScans;
+  // Nothing once threats have gone since: as many as before are others then.
+  std::optional<product::ThreatStatistics> m_beforeScans;
   bool m_isScanResultDue = false;  // the user is still to be told what scans have left
 
   // Several threads report threats: what one has read may be out of date when it comes to show it.

@@ -88,6 +88,12 @@ TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
   core.Get<fake::Threats>().SetStatistics(two);
   ReportScan(tessel::kTaskCompleted);
   EXPECT_EQ(core.Take(), told);
+  // As many as before, but one of them is new.
+  ReportScan(tessel::kTaskStarting);
+  Report(one);
+  Report(two);
+  ReportScan(tessel::kTaskCompleted);
+  EXPECT_EQ(core.Take(), told);
 }
 
 TEST_F(ThreatsStateTest, TellsOfThreatsWhileAScanIsPaused) {
