@@ -85,6 +85,17 @@ TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
   }
 }
 
+// A component that a task still holds may hold the threads, too.
+TEST_F(LifeCycle, EndsItsThreadsWhoeverKeepsThemAndHoweverItIsStopped) {
+  for (const bool isPrepared : {true, false}) {
+    ASSERT_EQ(product.Load(), qon::sOk);
+    const auto threads = product.Core().GetService<IThreadPool>();
+    if (isPrepared) product.SendPrepareToStop();
+    product.Unload();
+    EXPECT_EQ(RunAsync(threads.Get(), [] {}), qon::eInvalidState) << isPrepared;
+  }
+}
+
 TEST_F(LifeCycle, KnowsTheFirstStartAndOneAfterARestartOfTheMachine) {
   const struct {
     std::uint64_t secondsSinceLastStart;

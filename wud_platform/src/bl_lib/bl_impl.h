@@ -30,6 +30,7 @@
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
 
@@ -177,6 +178,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   qon::objptr_t<IResourceSavingTaskManager> m_resourceSaving;
   qon::objptr_t<ILegacyEventSink> m_eventSink;
   qon::objptr_t<IEula> m_eula;
+  qon::objptr_t<IThreadPool> m_threadPool;  // a core that ends finds no component any more
   qon::objptr_t<IReportDb> m_reportDb;
   int m_settingsHook = -1;  // the subscription
   qon::objptr_t<qon::ISecureStorage> m_secureStorage;

@@ -3,7 +3,6 @@
 #include "platform/tessel/messages.h"
 #include "stop_watchdog.h"
 #include "wud_platform/bl/logic_factory.h"
-#include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
 namespace {
@@ -72,8 +71,7 @@ void BlImpl::StopProduct() {
   Guard([this] { m_settingsTakeover.Stop(); });
   tell(m_secureStorage.Get(), &qon::ISecureStorageSession::OnProductStop);
   // Taken before the components go, stopped after them: they may still have work under way.
-  qon::objptr_t<IThreadPool> threadPool;
-  Guard([&] { threadPool = Core()->QueryService<IThreadPool>(); });
+  const auto threadPool = std::exchange(m_threadPool, nullptr);
   Signals().OnStop();
   Guard([this] { ReleaseComponents(); });
   tell(threadPool.Get(), &IStoppable::Stop);
