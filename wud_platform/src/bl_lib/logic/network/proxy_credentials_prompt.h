@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <compare>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -11,6 +12,7 @@
 
 #include "platform/qon/proxy.h"
 #include "platform/qon/tracer.h"
+#include "platform/windows/text_case.h"
 #include "proxy_dispatcher_queue.h"
 #include "wud_platform/bl/interfaces/ask_action_service.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
@@ -28,11 +30,15 @@ result_t CryptPassword(qon::IServiceLocator* locator, qon::ITracer* tracer, Cryp
 // For traces, which hold no names and no passwords.
 const char* DescribeSecret(const std::u16string& text);
 
-// To whom credentials belong.
+// To whom credentials belong. The network may spell its name in other letters than the user.
 struct ProxyServer {
   std::u16string address;
   std::uint16_t port = 0;
-  friend auto operator<=>(const ProxyServer&, const ProxyServer&) = default;
+  friend std::strong_ordering operator<=>(const ProxyServer& a, const ProxyServer& b) {
+    const auto names = windows::ToUpper(a.address) <=> windows::ToUpper(b.address);
+    return names != 0 ? names : a.port <=> b.port;
+  }
+  friend bool operator==(const ProxyServer& a, const ProxyServer& b) { return (a <=> b) == 0; }
 };
 
 class ProxyCredentialsPrompt {

@@ -148,6 +148,7 @@ TEST_F(ProxyCredentialsThreads, TheSettingsOfOneProxyAnswerNoOther) {
   provider->SetProxySettings(&settings);
   EXPECT_EQ(Request(), (Outcome{qon::sOk, u"stored"}));
   EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"stored"}));
+  EXPECT_EQ(Request(u"", {u"PROXY", 3128}), (Outcome{qon::sOk, u"stored"}));
   EXPECT_EQ(Request(u"", {u"foreign", 3128}), (Outcome{qon::eCancelled}));
   EXPECT_EQ(user->questions, 1);
 }

@@ -25,7 +25,7 @@ qon::ProxyMode GetMode(const ProxySettings& settings) {
 }
 
 bool IsSameProxy(const ProxySettings& a, const ProxySettings& b) {
-  return GetMode(a) == GetMode(b) && a.host == b.host && a.port == b.port;
+  return GetMode(a) == GetMode(b) && windows::EqualNoCase(a.host, b.host) && a.port == b.port;
 }
 
 bool HasSameCredentials(const ProxySettings& a, const ProxySettings& b) {
