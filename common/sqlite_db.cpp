@@ -148,6 +148,18 @@ bool SqliteDb::IsFileGone() const {
   return isGone != 0;
 }
 
+// SQLite doesn't tell. The log of this connection may only have the size of the one that is there.
+bool SqliteDb::IsLogGone() const {
+  sqlite3_file* log = nullptr;
+  sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_JOURNAL_POINTER, &log);
+  sqlite3_int64 size = 0;
+  if (!log || !log->pMethods || log->pMethods->xFileSize(log, &size) != SQLITE_OK) return false;
+  std::error_code error;
+  const char* const path = sqlite3_filename_wal(sqlite3_db_filename(m_handle, "main"));
+  const auto found = std::filesystem::file_size(path, error);
+  return error || found != static_cast<std::uintmax_t>(size);
+}
+
 void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
   sqlite3_busy_timeout(m_handle, static_cast<int>(milliseconds));
 }

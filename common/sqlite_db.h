@@ -82,6 +82,8 @@ class SqliteDb {
 
   // Whether somebody has deleted the file or put another one in its place.
   bool IsFileGone() const;
+  // The same of the write-ahead log. Others read the file without what it holds.
+  bool IsLogGone() const;
 
   // Instead of failing at once.
   void WaitForLocks(std::uint32_t milliseconds);

@@ -47,7 +47,9 @@ bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
 }
 
 bool ReportsDatabase::MakeReady() {
-  if (m_db && !m_isDamaged && !m_db->IsFileGone()) return true;
+  const bool isLogGone = m_db && m_db->IsLogGone();
+  if (isLogGone) m_isDamaged = false;  // so it seems to all who read it without
+  if (m_db && !m_isDamaged && !isLogGone && !m_db->IsFileGone()) return true;
   try {
     m_isDamaged ? Replace() : OpenOrCreate();
     m_hasBeenReady = true;
@@ -82,10 +84,11 @@ void ReportsDatabase::OpenOrCreate() {
 // It may be put back later on, and has to be whole then. What its log still holds would be taken
 // for a part of the file that stands in its place by now.
 void ReportsDatabase::LeaveFileThatIsGone() {
-  if (!m_db || !m_db->IsFileGone()) return;
+  if (!m_db) return;
+  const bool isFileGone = m_db->IsFileGone();
   EmptyLog(*m_db);
   Close();
-  DeleteLog();
+  if (isFileGone) DeleteLog();
 }
 
 void ReportsDatabase::DeleteLog() const {

@@ -308,6 +308,21 @@ TEST_F(ReportsWriterThreadsTest, WritesNothingIntoAFileThatIsGone) {
   EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new");
 }
 
+// Programs that clean up take it for a leftover. Nobody could read any report then.
+TEST_F(ReportsWriterThreadsTest, ALogThatSomebodyDeletesCostsNoReports) {
+  Start();
+  Publish(Attack(u"old"));
+  Flush();
+  std::string reports = "old";
+  for (const bool isReadMeanwhile : {false, true}) {
+    qon::filesystem::DeleteFile(kPath + std::u16string(u"-wal"));
+    if (isReadMeanwhile) Read("select * from TaskEvent");
+    Publish(Attack(u"new"));
+    Flush();
+    EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), reports += " new");
+  }
+}
+
 // Whoever is logged on may change the file. What is computed for each row could keep the writer
 // busy for ever, and the stop of the product with it.
 TEST_F(ReportsWriterThreadsTest, ComputesNothingThatOthersHavePutIntoTheFile) {
