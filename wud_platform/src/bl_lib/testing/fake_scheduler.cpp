@@ -64,7 +64,9 @@ qon::result_t FakeScheduler::EnableScheduler(bool enable) {
   return qon::sOk;
 }
 
-std::uint32_t FakeScheduler::GetCheckInterval() { return m_alarms.Interval(); }
+std::uint32_t FakeScheduler::GetCheckInterval() {
+  return steeringResult == qon::sOk ? m_alarms.Interval() : 0;
+}
 
 qon::result_t FakeScheduler::SetCheckInterval(std::uint32_t milliseconds) {
   m_calls->Add("SetCheckInterval", milliseconds);

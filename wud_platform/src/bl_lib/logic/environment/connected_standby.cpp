@@ -11,6 +11,7 @@ namespace {
 constexpr const char* kMode = resource_saving_mode::kConnectedStandby;
 constexpr result_t kInStandby = qon::Code(0xA1910008);
 constexpr std::uint32_t kSlowCheckInterval = 60'000;
+constexpr std::uint32_t kUnknownInterval = 0;  // the scheduler has refused to tell
 
 }  // namespace
 
@@ -52,6 +53,7 @@ void ConnectedStandby::Begin() {
   m_antiMalwareHold.Enter();
   const auto scheduler = Environment().GetScheduler();
   const std::uint32_t interval = scheduler->GetCheckInterval();
+  if (interval == kUnknownInterval) return;  // nobody could restore it
   if (interval != kSlowCheckInterval) m_checkInterval = interval;
   scheduler->SetCheckInterval(kSlowCheckInterval);
 }
@@ -70,7 +72,9 @@ void ConnectedStandby::End() {
 result_t ConnectedStandby::RestoreCheckInterval() const {
   if (m_isInStandby) return qon::sFalse;
   const auto scheduler = Environment().GetScheduler();
-  if (scheduler->GetCheckInterval() != kSlowCheckInterval) return qon::sFalse;
+  const std::uint32_t interval = scheduler->GetCheckInterval();
+  if (interval == kUnknownInterval) return qon::eNotReady;
+  if (interval != kSlowCheckInterval) return qon::sFalse;
   return scheduler->SetCheckInterval(m_checkInterval);
 }
 
