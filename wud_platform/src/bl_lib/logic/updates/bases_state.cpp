@@ -114,8 +114,7 @@ result_t BasesState::OnBasesInfoChanged(const BasesInfo&, product::BasesType,
 void BasesState::OnScheduledEvent(std::uint32_t id) {
   if (id != kPeriodicCheck && id != kEndOfGracePeriod) return;
   QON_TRACE(Tracer(), 700) << "Scheduled update state";
-  // Nobody tells of the end of a repair that was stopped, hangs or could not even begin.
-  UpdateBasesStateAsync(/*isUpdateFinished=*/m_repair == Repair::kAwaited);
+  UpdateBasesStateAsync();
 }
 
 void BasesState::OnTaskStateChanged(const tessel::cProfileBase& task) {
@@ -177,15 +176,10 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
     if (info.state & BasesInfo::kCorrupted) {
       corrupted = HandleCorruptedBases(isUpdateFinished);
     } else {
-      m_repair = Repair::kNotBegun;
+      m_isRepairStarted = false;
     }
     if (!PublishBasesState(judgement, age, isReduced, grace, corrupted)) return;
-    if (!isReduced) {
-      std::scoped_lock lock(Lock());
-      m_reducedBasesGrace.reset();
-    } else if (info.state & BasesInfo::kDateValid) {
-      HandleReducedBases(grace);
-    }
+    if (isReduced && info.state & BasesInfo::kDateValid) HandleReducedBases(grace);
     QON_TRACE(Tracer(), 700) << "Finishing update bases state";
   });
 }
@@ -235,11 +229,11 @@ ItemNotificationMode BasesState::HandleCorruptedBases(bool isUpdateFinished) {
   bool wasCorrupted = false;
   m_productStates->IsItemPresent(state_item::kBasesCorrupted, wasCorrupted);
   if (isUpdateFinished) {
-    m_repair = Repair::kEnded;
+    m_isRepairStarted = true;
     return wasCorrupted ? NotifyAlways : NotifyIfNew;
   }
-  if (m_repair == Repair::kNotBegun) TryRepair();
-  return m_repair != Repair::kNotBegun && !wasCorrupted ? NotifyNone : NotifyIfNew;
+  if (!m_isRepairStarted) TryRepair();
+  return m_isRepairStarted && !wasCorrupted ? NotifyNone : NotifyIfNew;
 }
 
 void BasesState::TryRepair() {
@@ -250,7 +244,7 @@ void BasesState::TryRepair() {
   const result_t started =
       qon::TraceFailedResult(Tracer(), kSource, 281, "StartUpdater()",
                              m_updaterControl->StartUpdater(UpdateStartLevel::kUser));
-  if (qon::QON_SUCCEEDED(started)) m_repair = Repair::kAwaited;
+  m_isRepairStarted = qon::QON_SUCCEEDED(started);
 }
 
 void BasesState::HandleReducedBases(bool grace) {

@@ -46,8 +46,6 @@ class BasesState final
     bool isOld = false;
     bool isVeryOld = false;
   };
-  // Of databases that are corrupted now.
-  enum class Repair { kNotBegun, kAwaited, kEnded };
 
   void OnStartupDelayed();
   void OnStop() { m_isStopping = true; }
@@ -93,7 +91,7 @@ class BasesState final
   std::atomic<bool> m_isStopping{false};
 
   std::atomic<std::uint32_t> m_judgements{0};
-  std::atomic<Repair> m_repair{Repair::kNotBegun};
+  std::atomic<bool> m_isRepairStarted{false};  // of databases that are corrupted now
 
   // The component's lock guards these.
   std::uint32_t m_latestSpoken = 0;

@@ -21,10 +21,8 @@ using product::BasesInfo;
 using product::BasesType;
 using tessel::ScheduleMode;
 using tessel::ScheduleType;
-using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
-using ::testing::Not;
 using Items = std::vector<std::string>;
 
 constexpr std::uint64_t kNow = fake::StoppedClock::kDefaultTime;
@@ -216,17 +214,6 @@ TEST_F(BasesStateTest, RepairsCorruptedBases) {
   EXPECT_EQ(control->starts, 4);
 }
 
-// The updater was stopped, or has failed before it began.
-TEST_F(BasesStateTest, TellsOnceOfARepairThatEndsWithoutAWord) {
-  core.Signals().OnStartupDelayed();
-  Judge(0, BasesType::kFull, BasesInfo::kCorrupted);
-  EXPECT_THAT(core.Take(), Not(Contains("notifications")));
-  Advance(2 * kHour);
-  EXPECT_THAT(core.Take(), Contains("notifications"));
-  Advance(24 * kHour);
-  EXPECT_THAT(core.Take(), IsEmpty());
-}
-
 TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
   SetSchedule({.mode = ScheduleMode::kAutomatic});
   Judge(0, BasesType::kReduced);
@@ -236,12 +223,6 @@ TEST_F(BasesStateTest, TellsOnceOfReducedBases) {
   const auto shown = balloons->Take();
   ASSERT_EQ(shown.size(), 1u);
   EXPECT_EQ(shown[0].notificationId, eNtfBasesReduced);
-
-  // Full ones have come, and are lost again.
-  lastUpdate->isFailed = true;
-  Judge(0);
-  for (int i = 0; i < 2; ++i) Judge(0, BasesType::kReduced);
-  EXPECT_EQ(balloons->Take().size(), 1u);
 }
 
 // Databases that are replaced, and judged by somebody else, while they are looked at.
