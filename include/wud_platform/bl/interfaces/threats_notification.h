@@ -55,8 +55,8 @@ struct IThreatsNotificationActions : qon::IObject {
   }
   virtual qon::result_t DiscardThreat(std::uint64_t threatId) { return qon::eNotImplemented; }
   virtual qon::result_t DiscardThreats(std::uint32_t groupId) { return qon::eNotImplemented; }
-  // The same for a user who was shown so many threats in the group. "Invalid state" when one has
-  // come since: none of them is discarded.
+  // The same for a user who has seen so many threats in the group. "Invalid state" when there are
+  // more by now: none of them is discarded.
   virtual qon::result_t DiscardSeenThreats(std::uint32_t groupId, std::uint32_t seenCount) {
     return qon::eNotImplemented;
   }

@@ -33,10 +33,7 @@ const ThreatRecord* ThreatList::Find(std::uint64_t id) const {
   return found == m_byId.end() ? nullptr : &*found->second;
 }
 
-void ThreatList::Set(ThreatRecord threat) {
-  const ThreatRecord* known = Find(threat.id);
-  const bool isNew = !known || known->groupId != threat.groupId;
-  threat.arrival = isNew ? ++m_lastArrival : known->arrival;
+void ThreatList::Set(const ThreatRecord& threat) {
   Remove(threat.id);
   m_groups[threat.groupId].Count(threat, 1);
   m_byId[threat.id] = m_sorted.insert(threat).first;

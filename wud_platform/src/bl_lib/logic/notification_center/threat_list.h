@@ -19,7 +19,6 @@ struct ThreatRecord {
   std::uint32_t groupId = 0;
   std::uint32_t severity = 0;
   bool isProcessing = false;
-  std::uint64_t arrival = 0;  // in its group; later ones have larger numbers
 };
 
 class ThreatGroup {
@@ -47,12 +46,11 @@ class ThreatList {
 
   // Null for a threat that is not there.
   const ThreatRecord* Find(std::uint64_t id) const;
-  // Replaces the threat's former record, and numbers its arrival.
-  void Set(ThreatRecord threat);
+  // Replaces the threat's former record.
+  void Set(const ThreatRecord& threat);
   bool Remove(std::uint64_t id);
 
   const Sorted& All() const { return m_sorted; }
-  std::uint64_t LastArrival() const { return m_lastArrival; }
   // Those with threats, by their ids.
   const std::map<std::uint32_t, ThreatGroup>& Groups() const { return m_groups; }
   // An empty one for an id that no threat has.
@@ -63,7 +61,6 @@ class ThreatList {
   Sorted m_sorted;
   std::unordered_map<std::uint64_t, Sorted::iterator> m_byId;
   std::map<std::uint32_t, ThreatGroup> m_groups;
-  std::uint64_t m_lastArrival = 0;
 };
 
 }  // namespace bl::notification_center

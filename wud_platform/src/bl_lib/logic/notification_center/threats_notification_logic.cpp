@@ -29,7 +29,7 @@ ThreatsNotificationLogic::ThreatsNotificationLogic(
       m_publisher(publisher),
       m_productStates(productStates),
       m_notifications(GetServiceLocator(), Tracer(),
-                      [this](const Ids& ids, auto& threats) { return FetchAll(ids, threats); }),
+                      [this](const Ids& ids, auto& threats) { return FetchThreats(ids, threats); }),
       m_load(MakeRetriedStep([this] { return LoadThreats(); })),
       m_details(MakeRetriedStep([this] { return AskForDetails(); })) {
   QON_TRACE(Tracer(), 700) << "Start notification frequency limiter with duration: "
@@ -127,13 +127,16 @@ result_t ThreatsNotificationLogic::ReadThreats() {
 
 result_t ThreatsNotificationLogic::LoadBatch(const Ids& ids) {
   std::vector<product::ThreatInfo> threats;
-  const result_t fetched = FetchAll(ids, threats);
+  const result_t fetched = FetchThreats(ids, threats);
   std::scoped_lock lock(Lock());
-  for (const product::ThreatInfo& threat : threats) {
-    AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
-  }
-  for (const std::uint64_t id : ids) {
-    if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
+  if (qon::QON_SUCCEEDED(fetched)) {
+    for (const product::ThreatInfo& threat : threats) {
+      AddLoaded({threat.id, m_currentGroupId, SeverityOf(threat), threat.isProcessing});
+    }
+  } else {
+    for (const std::uint64_t id : ids) {
+      if (!m_threats.Find(id)) AddLoaded({id, m_currentGroupId, kUnknownSeverity});
+    }
   }
   return fetched;
 }
@@ -190,14 +193,6 @@ result_t ThreatsNotificationLogic::FetchThreats(const Ids& ids,
   if (!qon::QON_SUCCEEDED(result)) threats.clear();
   return qon::TraceFailedResult(
       Tracer(), kSource, 0, "m_threatsInfoProvider->GetThreatsByIDs(threatIDs, threats)", result);
-}
-
-// "Not found" when something is told of some threats only.
-result_t ThreatsNotificationLogic::FetchAll(const Ids& ids,
-                                            std::vector<product::ThreatInfo>& threats) {
-  const result_t fetched = FetchThreats(ids, threats);
-  const bool isPart = qon::QON_SUCCEEDED(fetched) && threats.size() < ids.size();
-  return isPart ? qon::eNotFound : fetched;
 }
 
 result_t ThreatsNotificationLogic::OnThreatsChanged(
@@ -297,24 +292,17 @@ bool ThreatsNotificationLogic::Reload(const product::ThreatChange& change, Ids& 
   return true;
 }
 
-// A threat may have ended before its discovery was told, and nobody would tell of its end. Of one
-// that is still there more will be known later.
+// A threat may have ended before its discovery was told, and nobody would tell of its end.
 void ThreatsNotificationLogic::DropThoseGone(const Ids& unknown) {
   Ids untreated;
   if (!qon::QON_SUCCEEDED(ListUntreated(untreated))) return m_load.TakeLater();
   std::sort(untreated.begin(), untreated.end());
-  bool areAllGone = true;
-  std::unique_lock lock(Lock());
+  std::scoped_lock lock(Lock());
   for (const std::uint64_t id : unknown) {
-    if (std::binary_search(untreated.begin(), untreated.end(), id)) {
-      areAllGone = false;
-      continue;
-    }
+    if (std::binary_search(untreated.begin(), untreated.end(), id)) continue;
     if (m_newsWhileLoading) (*m_newsWhileLoading)[id] = std::nullopt;
     Drop(id);
   }
-  lock.unlock();
-  if (!areAllGone) m_load.TakeLater();
 }
 
 void ThreatsNotificationLogic::OnProductStateChanged(const ProductStateChange& change) {
@@ -367,11 +355,6 @@ void ThreatsNotificationLogic::PublishThreatNotifications() {
   std::scoped_lock lock(Lock());
   UpdateGroupStates();
   TraceThreats();
-  const auto& groups = m_threats.Groups();
-  std::erase_if(m_shownGroups, [&](const auto& s) { return !groups.contains(s.first.first); });
-  for (const auto& [id, threats] : groups) {
-    m_shownGroups.try_emplace({id, threats.Count()}, m_threats.LastArrival());
-  }
   PostTask([this, snapshot = TakeSnapshot()] {
     const result_t result = Guard([&] {
       std::vector<ThreatNotification> notifications;
@@ -390,7 +373,7 @@ result_t ThreatsNotificationLogic::AskForDetails() {
   lock.unlock();
   for (const ThreatsSnapshot::Group& group : snapshot.groups) {
     std::vector<product::ThreatInfo> threats;
-    const result_t fetched = FetchAll(group.ids, threats);
+    const result_t fetched = FetchThreats(group.ids, threats);
     if (!qon::QON_SUCCEEDED(fetched)) return fetched;
   }
   NotifyLimiter();
@@ -446,25 +429,13 @@ result_t ThreatsNotificationLogic::DiscardThreat(std::uint64_t threatId) {
 }
 
 result_t ThreatsNotificationLogic::DiscardThreats(std::uint32_t groupId) {
-  QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
-  return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats));
+  return DiscardSeenThreats(groupId, kAnyCount);
 }
 
 result_t ThreatsNotificationLogic::DiscardSeenThreats(std::uint32_t groupId,
                                                       std::uint32_t seenCount) {
   QON_TRACE(Tracer(), 700) << "Action: discard threats - 0x" << std::hex << groupId;
   return ActOnGroup(groupId, std::mem_fn(&product::IThreatsOperations::DiscardThreats), seenCount);
-}
-
-// The group may have had as many threats more than once: he has seen those of the first time, and
-// the present ones when he tries again.
-bool ThreatsNotificationLogic::HasUnseenThreats(std::uint32_t groupId, const Ids& ids,
-                                                std::uint32_t seenCount) {
-  if (ids.size() > seenCount) return true;
-  const auto shown = m_shownGroups.find({groupId, seenCount});
-  if (shown == m_shownGroups.end()) return false;
-  const std::uint64_t last = std::exchange(shown->second, m_threats.LastArrival());
-  return std::ranges::any_of(ids, [&](auto id) { return m_threats.Find(id)->arrival > last; });
 }
 
 result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action action,
@@ -480,7 +451,7 @@ result_t ThreatsNotificationLogic::ActOnThreat(std::uint64_t threatId, Action ac
 }
 
 result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action action,
-                                              std::uint32_t seenCount) {
+                                              std::uint32_t maxCount) {
   return Guard([&] {
     std::unique_lock lock(Lock());
     for (const ThreatRecord& threat : m_threats.All()) {
@@ -493,7 +464,7 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
     if (ids.empty()) return qon::eNotFound;
     const auto state = m_groupStates.try_emplace(groupId, ThreatState::kUntreated).first;
     if (state->second == ThreatState::kProcessing) return qon::eAlreadyDone;
-    if (HasUnseenThreats(groupId, ids, seenCount)) return qon::eInvalidState;
+    if (ids.size() > maxCount) return qon::eInvalidState;
     ++m_currentGroupId;
     lock.unlock();
     return PostAction(std::move(ids), std::move(action), "threats_action_id(threatIDs)");

@@ -76,7 +76,6 @@ class ThreatsNotificationLogic final
             ThreatState state);
   result_t ListUntreated(Ids& ids);
   result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
-  result_t FetchAll(const Ids& ids, std::vector<product::ThreatInfo>& threats);
 
   // Publishes soon, and not more than once a second.
   result_t NotifyLimiter();
@@ -87,8 +86,7 @@ class ThreatsNotificationLogic final
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
-  result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t seenCount = kAnyCount);
-  bool HasUnseenThreats(std::uint32_t groupId, const Ids& ids, std::uint32_t seenCount);
+  result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
   void TraceThreats() const;
 
@@ -106,8 +104,6 @@ class ThreatsNotificationLogic final
   std::optional<News> m_newsWhileLoading;
   bool m_isLoaded = false;  // once; without that nobody can say that there are no threats
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
-  // The last arrival when a group was first shown with a number of threats.
-  std::map<std::pair<std::uint32_t, std::size_t>, std::uint64_t> m_shownGroups;
   std::uint32_t m_currentGroupId = 0;
   std::optional<bool> m_needReboot;  // nothing is published until it is known
   bool m_isAdvancedDisinfectionStarted = false;

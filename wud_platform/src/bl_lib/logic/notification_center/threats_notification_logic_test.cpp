@@ -43,16 +43,14 @@ struct UnreliableProvider final : qon::Object<product::IThreatsInfoProvider> {
   result_t GetThreatsByIDs(const std::vector<std::uint64_t>& ids, Threats& found) override {
     ++calls;
     const result_t result = fails ? qon::eNotReady : threats.GetThreatsByIDs(ids, found);
-    std::erase_if(found, [&](const product::ThreatInfo& threat) { return threat.id == unknown; });
     if (onAnswer) std::exchange(onAnswer, nullptr)();
     return result;
   }
   fake::Threats& threats;
   std::atomic<int> calls{0};
-  std::atomic<bool> fails{false};         // to tell of threats by their ids
-  std::atomic<bool> listFails{false};     // to tell which there are
-  std::atomic<std::uint64_t> unknown{0};  // it tells nothing of this one, and of all others
-  std::function<void()> onAnswer;         // once, before the caller has it
+  std::atomic<bool> fails{false};      // to tell of threats by their ids
+  std::atomic<bool> listFails{false};  // to tell which there are
+  std::function<void()> onAnswer;      // once, before the caller has it
 };
 
 class ThreatsNotification : public ::testing::Test {
@@ -184,32 +182,6 @@ TEST_F(ThreatsNotification, ShowsThemByTheirNumberWhileNothingElseIsKnown) {
   EXPECT_THAT(List(), ElementsAre("ThreatsRiskwareUntreated 2 1"));
 }
 
-TEST_F(ThreatsNotification, ShowsAThreatThatIsListedThoughNothingIsToldOfIt) {
-  const auto learn = [this] {
-    provider->unknown = 0;
-    clock.Advance(10'000);
-    core.WaitForTasks();
-    return List();
-  };
-  provider->unknown = 1;
-  Start(Malware(1));
-  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
-  EXPECT_THAT(learn(), ElementsAre("ThreatsMalwareUntreated 3 1"));
-
-  provider->unknown = 2;
-  host.Set({{.id = 2, .category = 3}});
-  Change({{.threatId = 1, .status = 1}, {.threatId = 2}});
-  EXPECT_THAT(List(), ElementsAre("ThreatGroup 3 0:1"));
-  EXPECT_THAT(learn(), ElementsAre("ThreatsRiskwareUntreated 2 2"));
-
-  host.Set(Malware(2));
-  Change({{.threatId = 1}});
-  provider->unknown = 1;
-  Change({{.threatId = 2, .isProcessed = true}});
-  EXPECT_EQ(List().size(), 1u);
-  EXPECT_EQ(learn().size(), 2u);
-}
-
 TEST_F(ThreatsNotification, NeverTellsThatAllIsWellBeforeItHasSeenTheList) {
   provider->listFails = true;
   Start(Malware(1));
@@ -308,17 +280,12 @@ TEST_F(ThreatsNotification, ActsOnAGroupAsTheUserSawIt) {
   EXPECT_THAT(List(), ElementsAre("ThreatsMalwareUntreated 3 4"));
 }
 
-TEST_F(ThreatsNotification, DiscardsNoGroupInWhichThereAreThreatsThatTheUserHasNotSeen) {
+TEST_F(ThreatsNotification, DiscardsNoGroupThatHasGrownSinceTheUserSawIt) {
   Start(Malware(3));
   EXPECT_EQ(logic->DiscardSeenThreats(0, 2), qon::eInvalidState);
-  host.Set(Malware(4));
-  Change({{.threatId = 1, .status = 1}, {.threatId = 4}});
-  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::eInvalidState);
+  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
   core.WaitForTasks();
-  EXPECT_THAT(core.calls->Take(), ElementsAre());
-  EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);  // by now he has
-  core.WaitForTasks();
-  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 4,3,2"));
+  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 3,2,1"));
 }
 
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
