@@ -69,13 +69,14 @@ ProductUpdate::ProductUpdate(
 
 result_t ProductUpdate::FinalConstruct() {
   const auto state = static_cast<State>(m_record.state.Get());
+  if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
+    m_patches->EnableAp(false);
+  }
   if (IsOfferInstalled(state)) {
     // What was decided for the last version says nothing of the agreements of this one. The offer
     // goes, too: the next start would forget what is decided now.
     m_record.shouldShowUpgradeSuccess.Reset();
     ForgetOffer();
-  } else if (state == State::WaitSilentInstRes || state == State::Stage1Finished) {
-    m_patches->EnableAp(false);
   }
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);

@@ -56,10 +56,6 @@ void ProductUpdate::BuildMainMachine(State state) {
 
   const auto isAcceptable = [this](const VerCheck& e) { return IsNewVersionAcceptable(e); };
   const auto isEmpty = [](const VerCheck& e) { return e.version.empty(); };
-  const auto isWithdrawn = [this] {
-    const auto content = GetVersionContent();
-    return content && content->version.empty();
-  };
   const auto isSet = [](const auto& e) { return e.flag; };
   const auto fires = [](ScheduleId id) {
     return On<Event::NtfSchedule>([id](const Event::NtfSchedule& e) { return e.id == id; });
@@ -126,14 +122,9 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{DownloadDistrSilent},      On<DownloadFinished>(succeeded),    {},                                                  {WaitConflictTasks}},
       {{DownloadDistrSilent},      On<DownloadFinished>(),             loadAgain,                                           {WaitReloadDistrSchedule}},
 
-      // The question may be open for weeks.
-      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(isWithdrawn), [this] { RemoveOffer("empty content"); },    {WaitForNewVersion}},
-      {{ShowNewVersion},           On<Event::ProblemListUpdBtn>(isWithdrawn), [this] { RemoveOffer("empty content"); },     {WaitForNewVersion}},
-      // It may still be open after a restart, or after another user has put it off.
-      {{ShowNewVersion,
-        WaitRemindLaterSchedule},  On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
+      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
       {{ShowNewVersion},           On<Event::RemindMeLater>(),         [this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
-      {{ShowNewVersion, WaitRemindLaterSchedule,
+      {{WaitRemindLaterSchedule,
         Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
 
       // A user interface that comes only now hears where things stand.

@@ -439,35 +439,6 @@ TEST_F(ProductUpdateThreads, TellsAUserInterfaceThatComesLaterWhereThingsStand) 
   EXPECT_THAT(seenBy(static_cast<IProductUpdateEvents*>(nullptr)), ElementsAre("Gui 1"));
 }
 
-// A question that is open may have been put off meanwhile, and the list of problems has the offer,
-// too.
-TEST_F(ProductUpdateThreads, InstallsWhereverTheUserAgrees) {
-  reboots->isScheduled = true;
-  StoreState(State::ShowNewVersion);
-  StartProduct();
-  EXPECT_EQ(GetState(), State::WaitRemindLaterSchedule);
-  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromNewVersionScreen), State::WaitConflictTasks);
-  StopProduct();
-
-  StoreState(State::WaitRemindLaterSchedule);
-  StartProduct();
-  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
-  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromProblemList), State::WaitInteractInstRes);
-}
-
-TEST_F(ProductUpdateThreads, InstallsNoVersionThatWasWithdrawnSinceTheUserWasAsked) {
-  for (const auto command : {ProductUpdateCommand::kUpdateFromNewVersionScreen,
-                             ProductUpdateCommand::kUpdateFromProblemList}) {
-    StoreState(State::WaitRemindLaterSchedule);
-    StartProduct();
-    EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
-    EXPECT_EQ(Publish(std::nullopt), State::ShowNewVersion);
-    EXPECT_EQ(Say(command), State::WaitForNewVersion);
-    EXPECT_FALSE(IsTold("NewVersionAvailable"));
-    StopProduct();
-  }
-}
-
 TEST_F(ProductUpdateThreads, JoinsTheNetworkOnlyByTheUsersLastWord) {
   const auto participation = qon::MakeObject<Participation>();
   core.Register<INyqParticipationEventsSubscription>(participation);
