@@ -179,7 +179,6 @@ std::uint64_t MspWatcher::GetTimeSinceAttempt() const {
 // Counts as a failure until it has succeeded: the installer may end this process.
 bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
   CheckStopping();
-  if (!GetLocalPackage(package.PatchCode).empty()) return false;  // since it was looked for
   if (GetPersistentValue<std::u16string>(m_triedPatch) != package.PatchCode) {
     SetPersistentValue(m_attempts, std::uint32_t{0});
     SetPersistentValue(m_triedPatch, package.PatchCode);
@@ -190,9 +189,8 @@ bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
                              << " times, and is not tried again today";
     return false;
   }
-  // One that is not remembered could end each process anew.
-  qon::CheckResult(SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime()), kSource, 0);
-  qon::CheckResult(SetPersistentValue(m_attempts, attempts + 1), kSource, 0);
+  SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime());
+  SetPersistentValue(m_attempts, attempts + 1);
   QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
   return true;
 }

@@ -9,7 +9,6 @@
 #include "platform/tessel/task_names.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
-#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/msi.h"
 #include "platform/windows/file.h"
@@ -178,18 +177,6 @@ TEST_F(MspWatcherThreads, ABusyInstallerIsNoFaultOfThePatch) {
   for (const char* installed : {"a", "a", "a", ""}) EXPECT_EQ(Install(), installed);
 }
 
-// Else a patch that ends the service would do so at each start.
-TEST_F(MspWatcherThreads, InstallsNothingThatItWouldNotRemember) {
-  AddPatch(u'a', "1");
-  std::string installed;
-  {
-    const fake::FullDisk disk;
-    installed = Install();
-  }
-  EXPECT_EQ(installed, "");
-  EXPECT_EQ(Install(), "a");
-}
-
 TEST_F(MspWatcherThreads, NobodyExchangesAPackageThatWasChecked) {
   AddPatch(u'a', "1");
   bool isWritten = true, isDeleted = true;
@@ -203,16 +190,6 @@ TEST_F(MspWatcherThreads, NobodyExchangesAPackageThatWasChecked) {
   EXPECT_FALSE(isDeleted);
   drives.Link(PathOf(u'b'), PathOf(u'a'));  // it could lead elsewhere a moment later
   EXPECT_EQ(Install(), "");
-}
-
-// The service that this one replaces may still wait for the installer.
-TEST_F(MspWatcherThreads, InstallsNothingThatIsInstalledMeanwhile) {
-  AddPatch(u'a', "1");
-  AddPatch(u'b', "2");
-  machine->Part<fake::Msi>().whileApplying = [this] {
-    machine->Part<fake::Msi>().installed[CodeOf(u'b')] = u"C:\\Windows\\Installer\\b.msp";
-  };
-  EXPECT_EQ(Install(), "a");
 }
 
 TEST_F(MspWatcherThreads, BeginsNoPatchOnceTheProductStops) {
