@@ -52,9 +52,12 @@ void ConnectedStandby::Begin() {
   m_nyqHold.Enter();
   m_antiMalwareHold.Enter();
   const auto scheduler = Environment().GetScheduler();
-  const std::uint32_t interval = scheduler->GetCheckInterval();
-  if (interval == kUnknownInterval) return;  // nobody could restore it
-  if (interval != kSlowCheckInterval) m_checkInterval = interval;
+  std::uint32_t interval = kUnknownInterval;
+  TryThreeTimes([&] {
+    interval = scheduler->GetCheckInterval();
+    return interval == kUnknownInterval ? qon::eNotReady : qon::sOk;
+  });
+  if (interval != kUnknownInterval && interval != kSlowCheckInterval) m_checkInterval = interval;
   scheduler->SetCheckInterval(kSlowCheckInterval);
 }
 

@@ -36,12 +36,13 @@ std::vector<Task> TasksOf(const std::map<Task, Value>& map) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ResourceSavingTaskManager, IPersistentStorage>(0x6E2315E1);
+    Constructs<ResourceSavingTaskManager, Optional<IPersistentStorage>>(0x6E2315E1);
 
 ResourceSavingTaskManager::ResourceSavingTaskManager(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "RSTM"),
-      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")),
+      m_putOffRuns(storage ? OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")
+                           : nullptr),
       m_judgeAgain(MakeRetriedStep([this] { return JudgeRuns(); })) {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
@@ -238,7 +239,7 @@ void ResourceSavingTaskManager::OnStartupDelayed() {
 
 void ResourceSavingTaskManager::RecallPutOffRuns() {
   tessel::ITaskManager* const tasks = Environment().GetTM();
-  if (!tasks) return;
+  if (!tasks || !m_putOffRuns) return;
   std::istringstream names(qon::ToUtf8(GetPersistentValue<std::u16string>(m_putOffRuns)));
   for (std::string name; std::getline(names, name);) {
     tessel::cProfileBase profile;
@@ -251,7 +252,7 @@ void ResourceSavingTaskManager::RecallPutOffRuns() {
 }
 
 void ResourceSavingTaskManager::KeepPutOffRuns() {
-  if (!m_isStarted) return;
+  if (!m_isStarted || !m_putOffRuns) return;
   std::string names;
   for (const auto& [task, schedule] : m_pendingStarts) {
     if (schedule) names += task.name + '\n';

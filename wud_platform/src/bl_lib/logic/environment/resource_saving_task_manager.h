@@ -18,8 +18,9 @@ namespace bl::resource_saving_modes {
 
 class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager> {
  public:
-  ResourceSavingTaskManager(LogicEnvironment& environment,
-                            const qon::objptr_t<IPersistentStorage>& storage);
+  // Without a storage nothing is made up for after a restart.
+  explicit ResourceSavingTaskManager(LogicEnvironment& environment,
+                                     const qon::objptr_t<IPersistentStorage>& storage = nullptr);
 
   result_t SetSuppressState(const std::string& taskType, std::uint32_t state) override;
   Connection SubscribeForceRun(ForceRun decider) override;
