@@ -15,8 +15,6 @@ struct FakeValue final : qon::Object<IPersistentValue> {
     return result;
   }
   const qon::variant_t& Get() override { return value; }
-  void Refresh() override {}
-  bool IsKnown() override { return true; }
 
   qon::variant_t value = u"";
   qon::result_t result = qon::sOk;
