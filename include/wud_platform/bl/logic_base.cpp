@@ -313,20 +313,19 @@ RetriedStep::Owner LogicBase::WhileWanted() {
 }
 
 RetriedStep LogicBase::MakeRetriedStep(RetriedStep::Step step) {
-  return RetriedStep(GetServiceLocator(), std::move(step), WhileWanted());
+  const auto traced = [this, step = std::move(step)] { return Guard(step); };
+  return RetriedStep(GetServiceLocator(), traced, WhileWanted());
 }
 
 result_t LogicBase::RetryUntilDone(RetriedStep::Step step) {
-  const auto retried =
-      std::make_shared<RetriedStep>(GetServiceLocator(), std::move(step), WhileWanted());
+  const std::shared_ptr<RetriedStep> retried(new RetriedStep(MakeRetriedStep(std::move(step))));
   const result_t result = retried->Take();
   if (!qon::QON_SUCCEEDED(result)) KeepStep(retried);
   return result;
 }
 
 void LogicBase::RetryLater(RetriedStep::Step step) {
-  const auto retried =
-      std::make_shared<RetriedStep>(GetServiceLocator(), std::move(step), WhileWanted());
+  const std::shared_ptr<RetriedStep> retried(new RetriedStep(MakeRetriedStep(std::move(step))));
   retried->TakeLater();
   KeepStep(retried);
 }

@@ -12,6 +12,7 @@ namespace bl {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 class HypervisorControllerTest : public ::testing::Test {
@@ -108,6 +109,7 @@ TEST_F(HypervisorControllerTest, DoesWithoutWhatTheMachineLacks) {
     EXPECT_THAT(core.calls->Take(), IsEmpty());
     EXPECT_EQ(CountSinks(), 0u);
   }
+  EXPECT_THAT(core.tracer->Text(), HasSubstr("300 bl\t[HypervisorController]\t"));
 }
 
 }  // namespace
