@@ -241,7 +241,6 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts
     newNames.emplace(texts.FindPresentName(shortcut, names, isThere),
                      NewName{texts.GetNewName(shortcut), shortcut.valueName});
   }
-  result_t result = qon::sOk;
   for (const std::u16string& file : files) {
     const auto found = newNames.find(StemOf(file));
     if (found == newNames.end()) continue;
@@ -249,14 +248,10 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts
     const std::u16string oldPath = folder + u'\\' + file;
     const std::u16string newPath = folder + u'\\' + name + u".lnk";
     QON_TRACE(Tracer(), 700) << "Renaming '" << oldPath << "' to '" << newPath << "'";
-    const result_t renamed = Guard([&] {
-      CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
-      qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
-      UpdateShortcutTarget(newPath, localization);
-    });
-    if (!qon::QON_SUCCEEDED(renamed)) result = renamed;
+    CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
+    qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
+    UpdateShortcutTarget(newPath, localization);
   }
-  qon::CheckResult(result, kSource, 0);
 }
 
 void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut,

@@ -116,11 +116,11 @@ TEST_F(LocalizationShortcutTest, ComesBackToAnEntryThatSomebodyHoldsOpen) {
   ASSERT_TRUE(
       held.Open(Programs(u"Old\\Help.lnk"), windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
   core.Signals().OnLocalizationChanged("en-us", "pt-br");
-  EXPECT_EQ(Target(u"New\\Web.lnk"), u"C:\\P\\zt_pt-br.url");
   EXPECT_TRUE(IsStored(u"HelpShortcutName", u"Help"));
   held.Close();
   clock.Advance(1000);
   EXPECT_EQ(Target(u"New\\Ajuda.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
+  EXPECT_EQ(Target(u"New\\Web.lnk"), u"C:\\P\\zt_pt-br.url");
 }
 
 TEST_F(LocalizationShortcutTest, StopsWhereSomethingIsMissing) {
