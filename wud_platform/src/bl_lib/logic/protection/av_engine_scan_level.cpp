@@ -35,7 +35,8 @@ result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wa
     m_level = level;
     const result_t result = Guard([&] { return SwitchScanLevel(wait); });
     qon::QON_SUCCEEDED(result) ? m_lateSwitch.Cancel() : m_lateSwitch.TakeLater();
-    return result;
+    QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
+    return qon::sOk;
   });
 }
 
@@ -53,14 +54,11 @@ result_t AVEngineScanLevel::SwitchLateEngine() {
 }
 
 result_t AVEngineScanLevel::SwitchScanLevel(bool wait) {
-  const std::uint32_t level = m_level;
-  const result_t result = TellEngine(level, wait);
+  const result_t result = TellEngine(m_level, wait);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to switch scan level, err = " << qon::Hex(result);
-    return result;
   }
-  QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
-  return qon::sOk;
+  return result;
 }
 
 result_t AVEngineScanLevel::TellEngine(std::uint32_t level, bool wait) const {

@@ -64,7 +64,7 @@ TEST_F(AVEngineScanLevelTest, SwitchesALateEngineWhenItStarts) {
   qon::objptr_t<IScanLevelControl> engine;
   ASSERT_EQ(qon::GetInterface(core.Locator(), engine, IScanLevelControl::clsid), qon::sOk);
   core.Register(IScanLevelControl::iid, nullptr, IScanLevelControl::clsid);
-  EXPECT_LT(logic->SetScanLevel(2, false, false), 0);
+  EXPECT_EQ(logic->SetScanLevel(2, false, false), qon::sOk);
   EXPECT_EQ(LevelOf(*logic), 2u);
 
   core.Register(engine, IScanLevelControl::clsid);
@@ -77,7 +77,7 @@ TEST_F(AVEngineScanLevelTest, SwitchesALateEngineWhenItStarts) {
   EXPECT_THAT(core.calls->Take(), IsEmpty());
 
   core.Register(IScanLevelControl::iid, nullptr, IScanLevelControl::clsid);
-  EXPECT_LT(logic->SetScanLevel(1, false, false), 0);
+  EXPECT_EQ(logic->SetScanLevel(1, false, false), qon::sOk);
   core.Register(engine, IScanLevelControl::clsid);
   clock.Advance(600'000);
   EXPECT_THAT(core.calls->Take(), ElementsAre("SetScanLevel 1")) << "it was busy, not late";
