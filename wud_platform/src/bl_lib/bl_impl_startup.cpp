@@ -156,7 +156,7 @@ result_t BlImpl::InitProductLogic() {
     m_resourceSaving = Core()->GetService<IResourceSavingTaskManager>();
     m_eventSink = Core()->GetService<ILegacyEventSink>();
     m_eula = Core()->GetService<IEula>();
-    m_threadPool = Core()->GetService<IThreadPool>();
+    m_threadPool = Core()->QueryService<IThreadPool>();
     if (const auto factory = Core()->GetLogicFactory()) factory->CreateStartupLogics();
     return qon::sOk;
   } catch (...) {
