@@ -6,6 +6,7 @@
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -78,9 +79,11 @@ void AsyncHttpRequest::Start(const std::u16string& url, qon::IStream* body,
     Cancel(false);
     throw;
   }
-  // An upload that has ended already has its last call of the timer before it.
+  // An upload that has ended already has its last call of the timer before it. One of which no
+  // progress can be told goes on all the same.
   std::scoped_lock lock(m_lock);
-  if (m_state == State::kRunning) m_timer->RunPeriodic(this, kTickInterval);
+  if (m_state != State::kRunning) return;
+  TryThreeTimes([this] { return m_timer->RunPeriodic(this, kTickInterval); });
 }
 
 void AsyncHttpRequest::Send(const std::u16string& url, qon::IStream* body) {
@@ -145,7 +148,8 @@ void AsyncHttpRequest::Complete(qon::IHttpRequest* request, result_t result) {
     m_state = State::kCompleted;
   }
   Guarded([this] { return m_timer->Stop(this); });
-  m_timer->RunOnce(this, 1);
+  // In a thread of the client, which catches nothing. Nobody else tells of the end.
+  TryThreeTimes([this] { return m_timer->RunOnce(this, 1); });
 }
 
 result_t AsyncHttpRequest::OnNetworkStateChanged(std::uint32_t state) {
@@ -158,7 +162,7 @@ result_t AsyncHttpRequest::OnNetworkStateChanged(std::uint32_t state) {
     m_state = State::kInternetLost;
     request = m_request;
   }
-  request->Cancel();
+  Guarded([&] { return request->Cancel(); });
   return qon::sOk;
 }
 
