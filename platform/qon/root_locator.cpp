@@ -100,6 +100,8 @@ std::vector<std::pair<qon::InterfaceId, qon::ClassId>> RootLocator::OwnServiceId
 }
 
 bool RootLocator::HasOwnService(qon::InterfaceId id, qon::ClassId clsid) {
+  qon::objptr_t<qon::IObject> itself;
+  if (id != 0 && clsid == 0 && QON_SUCCEEDED(QueryInterface(id, itself.RefVoid()))) return true;
   std::shared_lock lock(m_lock);
   return Find(m_registered.ownServices, id, clsid) != nullptr;
 }

@@ -117,6 +117,20 @@ TEST(HostileHost, WhoCannotBeToldToForgetTheProductFindsItThere) {
   EXPECT_THAT(told, ::testing::ElementsAre("there"));
 }
 
+TEST(HostileHost, NoRegistrarThatThrowsKeepsThisOneFromEnding) {
+  const auto told = LiveApart([](const Tell&) {
+    fake::Refusals refusals;
+    TestProduct product;
+    refusals.StandBefore(product);
+    product.Load();
+    refusals.FailAlways({qon::IServiceLocatorRegistrar::iid, qon::IServiceRegistry::iid,
+                         qon::ISettingsHookRegistrar::iid, qon::IUnusedServiceCollector::iid},
+                        fake::Refusals::Failure::kException);
+    product.Unload();
+  });
+  EXPECT_THAT(told, ::testing::IsEmpty());
+}
+
 TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};

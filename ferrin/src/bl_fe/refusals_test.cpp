@@ -219,9 +219,11 @@ TEST_P(Refusing, OnceIsForgottenTheNextDay) {
 
 // Without these no component can do its work.
 bool IsFoundation(qon::InterfaceId service) {
-  constexpr qon::InterfaceId kFoundation[] = {Refusals::kTaskManager, qon::ITimer::iid,
-                                              qon::IServiceRegistration::iid,
-                                              qon::IRegistryStorageFactory::iid};
+  constexpr qon::InterfaceId kFoundation[] = {
+      Refusals::kTaskManager,           qon::ITimer::iid,
+      qon::IServiceRegistration::iid,   qon::IServiceLocatorRegistrar::iid,
+      qon::IServiceRegistry::iid,       qon::ISettingsHookRegistrar::iid,
+      qon::IRegistryStorageFactory::iid};
   return std::ranges::count(kFoundation, service) != 0;
 }
 

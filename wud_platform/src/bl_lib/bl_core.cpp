@@ -157,7 +157,7 @@ qon::result_t BlCore::Close() {
   // Another thread may still be at it.
   std::scoped_lock lock(m_lifeCycleLock);
   if (m_settingsHookRegistrar && m_settingsHook) {
-    m_settingsHookRegistrar->Unregister(m_settingsHook.Get());
+    TryThreeTimes([this] { return m_settingsHookRegistrar->Unregister(m_settingsHook.Get()); });
   }
   m_settingsHookRegistrar = nullptr;
   m_settingsHook = nullptr;
@@ -199,8 +199,10 @@ void BlCore::ShutdownServiceLocator() {
   qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
   const qon::result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 460, "qon::GetInterface(ts_qon::GetSL(), registrator.Ref())",
-      FindHostService(registrar));
-  if (qon::QON_SUCCEEDED(found)) registrar->Unregister(m_serviceLocator.Get());
+      TryThreeTimes([&] { return FindHostService(registrar); }));
+  if (qon::QON_SUCCEEDED(found)) {
+    TryThreeTimes([&] { return registrar->Unregister(m_serviceLocator.Get()); });
+  }
   // Also without the registrar: the host still asks a locator that it could not be told to forget.
   const qon::result_t stopped = m_serviceLocator->Stop();
   if (!qon::QON_SUCCEEDED(stopped)) {
@@ -214,7 +216,7 @@ void BlCore::FreeUnusedServices() {
   qon::objptr_t<qon::IUnusedServiceCollector> collector;
   const qon::result_t result = FindHostService(collector);
   if (qon::QON_SUCCEEDED(result)) {
-    collector->FreeUnusedServices();
+    qon::Guard(Tracer(), [&] { return collector->FreeUnusedServices(); });
   } else {
     QON_TRACE(m_tracer, 500) << "Cannot get IUnusedServiceCollector, err = " << qon::Hex(result);
   }

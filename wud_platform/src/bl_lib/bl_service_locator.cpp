@@ -5,6 +5,7 @@
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -77,9 +78,10 @@ qon::result_t BlServiceLocator::Stop() {
     std::scoped_lock lock(m_lock);
     if (!std::exchange(m_core, nullptr)) return qon::sOk;
   }
-  if (const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get())) {
-    registry->Withdraw(kGuiService);
-  }
+  TryThreeTimes([this] {
+    const auto registry = qon::TryGetInterface<qon::IServiceRegistry>(m_root.Get());
+    return registry ? registry->Withdraw(kGuiService) : qon::eNotReady;
+  });
   return qon::sOk;
 }
 
