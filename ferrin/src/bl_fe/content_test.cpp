@@ -143,21 +143,6 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   Stop();
 }
 
-TEST_F(Content, ArrivesWithoutAnItemThatIsDamaged) {
-  Start();
-  Update({OfferNews("old")});
-  const ContentReference damaged = site.Offer("a", {{"meta.xml", "<broken"}}), b = OfferNews("b");
-  Update({damaged, b});
-  EXPECT_EQ(Shown(), "UnreadNews 2") << product.tracer->Text();  // "a" may replace the old one
-  Update({OfferNews("a"), b, OfferNews("c")});
-  EXPECT_EQ(Shown(), "UnreadNews 3");
-  auto& web = product.Get<fake::Web>();
-  web.TakeRequests();
-  Update({{"d", "http://away.example/d.zip"}, {"e", "http://away.example/e.zip"}});
-  EXPECT_EQ(web.TakeRequests().size(), 1u);
-  Stop();
-}
-
 TEST_F(Content, IsAskedForWithTheUsersConsentOnly) {
   constexpr std::uint64_t kDay = 24 * 3600'000;
   Start(/*acceptsAgreement=*/false);
@@ -207,17 +192,13 @@ TEST_F(Content, WithdrawsANewVersionOnlyWhenTheServerSaysSo) {
     Stop();
   };
   start();
-  const auto item = site.Offer("version", {{"meta.xml", site.Describe(settings)}});
-  Update({item});
+  Update({site.Offer("version", {{"meta.xml", site.Describe(settings)}})});
   EXPECT_EQ(offered(), u"version");
   product.Get<fake::ContentServer>().Answer({}, qon::eNotReady);
   ChangeLanguage("en", "de");
   clock.Advance(24 * 3600'000);
   stop();
   start();
-  EXPECT_EQ(offered(), u"version");
-  site.Put(item.url, "damaged");
-  Update({item});
   EXPECT_EQ(offered(), u"version");
   Update({});
   EXPECT_EQ(offered(), u"");

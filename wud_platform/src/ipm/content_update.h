@@ -20,7 +20,6 @@ struct ContentUpdateSettings {
   qon::objptr_t<IUpdateContentTaskObserver> observer;
   qon::objptr_t<IIpmParametersConfigurator> parameters;
   qon::objptr_t<IPersistentStorage> storage;
-  bool leavesOutFailedItems = false;
 };
 
 struct IContentUpdate : qon::IObject {

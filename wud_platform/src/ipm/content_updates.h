@@ -62,8 +62,6 @@ struct IUpdateContentTaskObserver : qon::IEvents {
   virtual qon::result_t OnContentChanged(const std::string& contentId) {
     return qon::eNotImplemented;
   }
-  // Ends the update, unless it leaves such items out.
-  virtual qon::result_t OnItemFailed() { return qon::eNotImplemented; }
 };
 
 // 0 while nothing is due, 1 while a request runs or is due.

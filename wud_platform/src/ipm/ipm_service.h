@@ -60,7 +60,6 @@ class IPMService final
   result_t OnServerResponse(const Response& response) override;
   result_t OnUpdateFinished(result_t result) override;
   result_t OnContentChanged(const std::string& contentId) override;
-  result_t OnItemFailed() override;
 
  private:
   void OnStop();
@@ -102,7 +101,6 @@ class IPMService final
   std::mutex m_newsCheckLock;  // held while a check is planned: the earliest must be the last
   qon::FileTime m_nextNewsCheck = 0;
 
-  std::atomic<bool> m_hasItemFailed{false};  // in the last update
   std::mutex m_updateLock;  // guards these; nobody is called under it but the persistent value
   const qon::objptr_t<IPersistentValue> m_isUpToDate;
   const qon::objptr_t<IPersistentValue> m_updatedLocale;  // for which the last update has succeeded

@@ -86,8 +86,7 @@ result_t IPMService::RunUpdate() {
                                       .locator = GetServiceLocator(),
                                       .observer = this,
                                       .parameters = m_parameters,
-                                      .storage = m_storage,
-                                      .leavesOutFailedItems = m_hasItemFailed.exchange(false)});
+                                      .storage = m_storage});
     {
       std::scoped_lock lock(m_updateLock);
       m_update = update;
@@ -124,14 +123,6 @@ result_t IPMService::OnServerResponse(const Response& response) {
 result_t IPMService::OnContentChanged(const std::string& contentId) {
   m_singleTracker.MarkStale(contentId);
   m_arrayTracker.MarkStale(contentId);
-  return qon::sOk;
-}
-
-// Most failures pass. So everything is tried again at once, and what fails then holds up no other.
-result_t IPMService::OnItemFailed() {
-  m_hasItemFailed = true;
-  std::scoped_lock lock(m_updateLock);
-  m_isRestartRequested = true;
   return qon::sOk;
 }
 

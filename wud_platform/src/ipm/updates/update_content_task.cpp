@@ -41,7 +41,6 @@ UpdateContentTask::UpdateContentTask(ContentUpdateSettings settings)
       m_serviceLocator(std::move(settings.locator)),
       m_tracer(qon::TryGetInterface<qon::ITracer>(m_serviceLocator.Get())),
       m_parameters(std::move(settings.parameters)),
-      m_leavesOutFailedItems(settings.leavesOutFailedItems),
       m_observer(std::move(settings.observer)),
       m_known(ForceResourceUniqueness(m_tracer.Get(), std::move(settings.known))),
       m_packages(settings.storage) {}
@@ -121,8 +120,6 @@ void UpdateContentTask::RunPhases() {
   qon::CheckResult(PrepareForUpdate(), kSource, 113);
   qon::CheckResult(DownloadContent(), kSource, 114);
   qon::CheckResult(PerformUpdate(), kSource, 115);
-  // The content is not what the server wants, though the others are in place.
-  qon::CheckResult(m_leftOut, kSource, 114);
 }
 
 void UpdateContentTask::ReportOutcome(result_t result) {
@@ -150,8 +147,7 @@ void UpdateContentTask::DownloadContentStatistics() {
 
 void UpdateContentTask::DeleteObsoleteItems() {
   QON_TRACE(m_tracer, 700) << kTag << "Delete " << m_obsolete.size() << " obsolete resources";
-  for (const ContentReference& reference : m_obsolete) {
-    const std::u16string folder = ContentFolders::ResourceIn(m_folders.Custom(), reference.id);
+  for (const std::u16string& folder : m_obsolete) {
     const result_t result = qon::filesystem::RemoveAll(folder);
     if (!QON_SUCCEEDED(result)) {
       QON_TRACE(m_tracer, 300) << kTag << "Can not delete directory " << folder
@@ -179,8 +175,7 @@ result_t UpdateContentTask::DownloadContent() {
 }
 
 // An update package that fails is left out, and the items behind it move up. Any other item that
-// fails ends the update, and is left out of the next. But each item of a server that cannot be
-// reached would take its time, and others wait for the end.
+// fails ends the update.
 result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
   std::size_t at = 0;
   for (const auto& downloader : m_downloaders) {
@@ -188,17 +183,11 @@ result_t UpdateContentTask::DownloadItems(bool keepOnFailure) {
     qon::CheckResult(Observer()->CheckNotStopped(), kSource, 114);
     NewItem& item = m_new[at];
     const result_t result = downloader->DownloadAndPrepareResource(item, keepOnFailure);
-    const bool isServerThere = result != qon::eNotFound && result != qon::eTimeout;
-    if (!QON_SUCCEEDED(result) && (item.isHttps || (m_leavesOutFailedItems && isServerThere))) {
-      if (!item.isHttps) {
-        m_leftOut = result;
-        KeepObsoleteItems();
-      }
+    if (!QON_SUCCEEDED(result) && item.isHttps) {
       Drop(at);
       continue;
     }
     if (!QON_SUCCEEDED(result)) {
-      if (!IsCancelled() && isServerThere) Observer()->OnItemFailed();
       if (!keepOnFailure) {
         std::scoped_lock lock(m_lock);
         StopChildOperations();
@@ -218,12 +207,6 @@ void UpdateContentTask::Drop(std::size_t item) {
     return reference.id == m_new[item].reference.id;
   });
   m_new.erase(m_new.begin() + static_cast<std::ptrdiff_t>(item));
-}
-
-// What is missing may have come in their place.
-void UpdateContentTask::KeepObsoleteItems() {
-  std::move(m_obsolete.begin(), m_obsolete.end(), std::back_inserter(m_serverResponse.content));
-  m_obsolete.clear();
 }
 
 }  // namespace bl::ipm

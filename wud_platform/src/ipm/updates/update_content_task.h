@@ -62,7 +62,6 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   bool KeepsTemporaryFiles();
   qon::result_t DownloadItems(bool keepOnFailure);
   void Drop(std::size_t item);
-  void KeepObsoleteItems();
 
   void EnsureIndex();
   qon::result_t MoveNewResources();
@@ -76,7 +75,6 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   const qon::objptr_t<qon::IServiceLocator> m_serviceLocator;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const qon::objptr_t<IIpmParametersConfigurator> m_parameters;
-  const bool m_leavesOutFailedItems;
   std::atomic<std::uint32_t> m_cancels{0};
 
   std::mutex m_lock;  // guards these
@@ -89,9 +87,8 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
   // Of the run alone.
   const std::vector<ContentReference> m_known;
   Response m_serverResponse;
-  std::vector<ContentReference> m_obsolete;
+  std::vector<std::u16string> m_obsolete;
   std::vector<NewItem> m_new;
-  qon::result_t m_leftOut = qon::sOk;  // why an item was, if any
   PendingPackages m_packages;
 };
 

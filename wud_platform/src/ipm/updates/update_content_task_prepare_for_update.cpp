@@ -145,9 +145,9 @@ result_t UpdateContentTask::PrepareForUpdate() {
 void UpdateContentTask::FindChanges() {
   const std::u16string root = m_folders.Custom();
   const auto wanted = ForceResourceUniqueness(m_tracer.Get(), m_serverResponse.content);
-  std::vector<ContentReference> added;
+  std::vector<ContentReference> obsolete, added;
   std::set_difference(m_known.begin(), m_known.end(), wanted.begin(), wanted.end(),
-                      std::back_inserter(m_obsolete), &IsIdLess);
+                      std::back_inserter(obsolete), &IsIdLess);
   std::set_difference(wanted.begin(), wanted.end(), m_known.begin(), m_known.end(),
                       std::back_inserter(added), &IsIdLess);
   std::set<std::u16string, windows::LessNoCase> taken;
@@ -156,11 +156,12 @@ void UpdateContentTask::FindChanges() {
     m_new.push_back({reference, {}, folder, IsHttps(reference.url)});
     taken.insert(folder);
   }
-  DropUnsafeIds(m_tracer.Get(), m_obsolete);
-  // An id that changes its case only keeps its folder.
-  std::erase_if(m_obsolete, [&](const ContentReference& reference) {
-    return taken.contains(ContentFolders::ResourceIn(root, reference.id));
-  });
+  DropUnsafeIds(m_tracer.Get(), obsolete);
+  for (const ContentReference& reference : obsolete) {
+    const std::u16string folder = ContentFolders::ResourceIn(root, reference.id);
+    // An id that changes its case only keeps its folder.
+    if (!taken.contains(folder)) m_obsolete.push_back(folder);
+  }
   QON_TRACE(m_tracer, 700) << kTag << m_new.size() << " new resources, " << m_obsolete.size()
                            << " obsolete resources";
 }
