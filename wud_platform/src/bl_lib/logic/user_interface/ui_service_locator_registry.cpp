@@ -205,6 +205,8 @@ std::vector<UIServiceLocatorRegistry::Answer> UIServiceLocatorRegistry::Ask(
       DropInBackground(userInterface.locator);
       answer = {qon::eNotFound};
     }
+    // It may claim to have what it does not hand over.
+    if (qon::QON_SUCCEEDED(answer.result) && !answer.object) answer.result = qon::eNotFound;
     answers.push_back(std::move(answer));
     ++question;
   }

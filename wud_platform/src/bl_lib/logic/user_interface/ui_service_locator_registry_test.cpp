@@ -149,6 +149,8 @@ TEST_F(UIServiceLocatorRegistryTest, PassesOverUserInterfacesThatLackTheServiceO
   const auto first = Register(1);
   Register(2, qon::eNotFound);
   const auto third = Register(3);
+  Register(4, qon::sFalse);  // says yes and hands nothing over
+  SetActiveSessions({1, 2, 3, 4});
   Interfaces interfaces;
   EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::sOk);
   EXPECT_THAT(interfaces, ElementsAre(qon::objptr_t<qon::IObject>(first.Get()),
@@ -160,8 +162,11 @@ TEST_F(UIServiceLocatorRegistryTest, PassesOverUserInterfacesThatLackTheServiceO
   core.WaitForTasks();
   EXPECT_TRUE(IsRegistered(2));
 
-  SetActiveSessions({2});
-  EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::eNotFound);
+  for (const std::uint32_t session : {2, 4}) {
+    SetActiveSessions({session});
+    EXPECT_EQ(registry->GetActiveSessionsInterfaces(kQuestion, 0, interfaces), qon::eNotFound);
+    EXPECT_EQ(AskSession(session), qon::eNotFound);
+  }
 }
 
 TEST_F(UIServiceLocatorRegistryTest, ForgetsSessionsWhoseProcessIsGone) {
