@@ -222,5 +222,18 @@ TEST_F(Content, HoldsNoStopWhileItsServerSaysNothing) {
   Stop();
 }
 
+TEST_F(Content, IsAskedForAgainThoughItsServerSaysNothing) {
+  Start();
+  auto& server = product.Get<fake::ContentServer>();
+  server.TakeRequests();
+  server.Hold();
+  for (int requests = 0; requests < 3; ++requests) {
+    clock.Advance(3 * 3600'000);
+    while (server.TakeRequests().empty()) std::this_thread::yield();
+  }
+  server.GoOn();
+  Stop();
+}
+
 }  // namespace
 }  // namespace bl::ipm

@@ -28,6 +28,8 @@ struct IContentUpdate : qon::IObject {
   virtual qon::result_t Start(IThreadPool* pool) { return qon::eNotImplemented; }
   // Lets a run end early and in silence.
   virtual qon::result_t Stop() { return qon::eNotImplemented; }
+  // Fails the run if the server has not answered yet.
+  virtual qon::result_t GiveUpOnServer() { return qon::eNotImplemented; }
 };
 
 qon::objptr_t<IContentUpdate> CreateContentUpdate(ContentUpdateSettings settings);

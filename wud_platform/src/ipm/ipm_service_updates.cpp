@@ -31,8 +31,18 @@ result_t IPMService::Poke(PokeReason reason) {
         return qon::sFalse;
       }
     }
-    return StartUpdate();
+    const result_t result = StartUpdate();
+    // A request that has no answer when the next one is due would be the last.
+    if (result == qon::eAlreadyDone && reason == PokeReason::kScheduled) GiveUpOnServer();
+    return result;
   });
+}
+
+void IPMService::GiveUpOnServer() {
+  std::unique_lock lock(m_updateLock);
+  const qon::objptr_t<IContentUpdate> update = m_update;
+  lock.unlock();
+  if (update) update->GiveUpOnServer();
 }
 
 // Requests tell of the machine. Who has not accepted the agreement yet has agreed to nothing.

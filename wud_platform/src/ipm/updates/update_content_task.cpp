@@ -76,6 +76,12 @@ result_t UpdateContentTask::Stop() {
   return qon::sOk;
 }
 
+result_t UpdateContentTask::GiveUpOnServer() {
+  std::scoped_lock lock(m_lock);
+  if (m_client) m_client->Cancel();
+  return qon::sOk;
+}
+
 void UpdateContentTask::StopChildOperations() {
   if (m_client) m_client->Cancel();
   for (const auto& downloader : m_downloaders) downloader->Cancel();

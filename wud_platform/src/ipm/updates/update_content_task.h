@@ -31,6 +31,7 @@ class UpdateContentTask final : public qon::Object<IContentUpdate, qon::ITask> {
 
   qon::result_t Start(IThreadPool* pool) override;
   qon::result_t Stop() override;
+  qon::result_t GiveUpOnServer() override;
   qon::result_t Run() override;
 
  private:
