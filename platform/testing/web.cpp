@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <stdexcept>
 #include <thread>
 
 #include "platform/qon/http_request.h"
@@ -46,6 +47,11 @@ class Web::Network {
     const auto found = m_pages.find(request.url);
     m_requests.push_back(std::move(request));
     return found == m_pages.end() ? std::nullopt : std::optional(found->second);
+  }
+  bool ThrowsAtCancel(const std::u16string& url) {
+    std::scoped_lock lock(m_lock);
+    const auto found = m_pages.find(url);
+    return found != m_pages.end() && found->second.throwsAtCancel;
   }
   std::vector<WebRequest> TakeRequests() {
     std::scoped_lock lock(m_lock);
@@ -128,6 +134,7 @@ class Web::Request final : public qon::HttpRequestBase {
 
   result_t Cancel() override {
     m_network->Cancel(m_isCancelled);
+    if (m_network->ThrowsAtCancel(m_order.request.url)) throw std::runtime_error("Cancel fails");
     return qon::sOk;
   }
 

@@ -23,6 +23,8 @@ struct WebPage {
   qon::ICertificateCallback::Chain certificates = {{0x30, 0}};
   // The answer stops halfway through the body.
   bool isHeld = false;
+  // Who cancels the request gets an exception.
+  bool throwsAtCancel = false;
 };
 
 struct WebRequest {

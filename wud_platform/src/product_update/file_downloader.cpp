@@ -243,7 +243,8 @@ void FileDownloader::Stop() {
     request = m_request;
   }
   if (request) {
-    const result_t result = request->Cancel();
+    // In a destructor, too, where nothing may be thrown.
+    const result_t result = qon::Guard(m_tracer.Get(), [&] { return request->Cancel(); });
     QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::Stop request cancel res: "
                              << std::hex << result;
   }

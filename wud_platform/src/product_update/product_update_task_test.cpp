@@ -431,6 +431,14 @@ TEST_F(ProductUpdateTaskThreads, ForgetsACancelledDownload) {
   EXPECT_EQ(task.StartSetup(false, false, processId), qon::sFalse);
 }
 
+TEST_F(ProductUpdateTaskThreads, EndsADownloadWhoseClientThrows) {
+  host.Get<fake::Web>().Put(SetupServer::kUrl,
+                            {.body = server.Program(), .isHeld = true, .throwsAtCancel = true});
+  StartDownload(false);
+  while (host.Get<fake::Web>().TakeRequests().empty()) std::this_thread::yield();
+  task.Stop();
+}
+
 TEST_F(ProductUpdateTaskThreads, LetsTheInstallationReplaceDrivers) {
   Download("");
   host.calls->Take();

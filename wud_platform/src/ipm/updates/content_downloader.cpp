@@ -146,7 +146,8 @@ result_t ContentDownloader::Stop() {
     request = m_request;
     std::swap(client, m_client);
   }
-  return request ? request->Cancel() : qon::sOk;
+  // Downloads end in destructors, too, where nothing may be thrown.
+  return request ? qon::Guard(m_tracer.Get(), [&] { return request->Cancel(); }) : qon::sOk;
 }
 
 result_t ContentDownloader::OnCheckCertificate(const std::u16string& url, const Chain& chain,

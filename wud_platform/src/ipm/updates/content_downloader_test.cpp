@@ -91,12 +91,12 @@ TEST_F(ContentDownloaderThreads, AsksForTheTrustOfEachServerByItsPort) {
 
 TEST_F(ContentDownloaderThreads, EndsWhenItIsStopped) {
   auto& web = host.Get<fake::Web>();
-  web.Put(u"http://a/1", {.body = "archive", .isHeld = true});
+  web.Put(u"http://a/1", {.body = "archive", .isHeld = true, .throwsAtCancel = true});
   const auto downloader = qon::MakeObject<ContentDownloader>(host.Locator());
   std::thread download(
       [&] { EXPECT_EQ(downloader->Download("http://a/1", kPath), qon::eCancelled); });
   while (web.TakeRequests().empty()) std::this_thread::yield();
-  downloader->Stop();
+  EXPECT_LT(downloader->Stop(), 0);
   download.join();
   EXPECT_EQ(downloader->Download("http://a/1", kPath), qon::eInvalidState);
 }
