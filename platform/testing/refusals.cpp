@@ -110,8 +110,8 @@ bool AlwaysSucceeds(Refusals::Operation operation) {
   }
   static const std::uint32_t kService = SlotOf(&tessel::Object::GetBlService);
   static const std::uint32_t kInit = SlotOf(&tessel::Object::Init);
-  static const std::uint32_t kSubmit = SlotOf(&qon::IFrameworkThreadPool::Submit);
-  if (operation.service == qon::IFrameworkThreadPool::iid) return operation.slot != kSubmit;
+  static const std::uint32_t kCount = SlotOf(&qon::IFrameworkThreadPool::GetPending);
+  if (operation.service == qon::IFrameworkThreadPool::iid && operation.slot == kCount) return true;
   if (!IsOfOlderFramework(operation.service)) return operation.slot <= 2;
   return operation.slot < kInit || operation.slot == kService;
 }

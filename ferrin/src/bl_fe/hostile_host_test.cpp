@@ -86,6 +86,23 @@ TEST(HostileHost, NoWorkIsLostForWhichAThreadIsRefusedOnce) {
   }
 }
 
+TEST(HostileHost, NoThreadPoolThatThrowsOnceKeepsThisOneFromEnding) {
+  constexpr fake::Refusals::Operation kStop{qon::IFrameworkThreadPool::iid, 4};
+  const auto end = [&](int call) {
+    return LiveApart([&](const Tell& tell) {
+      fake::Refusals refusals;
+      TestProduct product;
+      refusals.StandBefore(product);
+      product.Load();
+      refusals.FailOnce(kStop, call, fake::Refusals::Failure::kException);
+      product.Unload();
+      if (call == 0) tell(std::to_string(refusals.TakeCalls()[kStop]));
+    });
+  };
+  const int calls = std::stoi(end(0).at(0));
+  for (int call = 1; call <= calls; ++call) EXPECT_THAT(end(call), ::testing::IsEmpty()) << call;
+}
+
 TEST(HostileHost, NoTaskManagerThatThrowsOnceKeepsThisOneFromStarting) {
   const auto load = [](fake::Refusals::Operation operation, int call) {
     fake::Refusals refusals;

@@ -220,10 +220,10 @@ TEST_P(Refusing, OnceIsForgottenTheNextDay) {
 // Without these no component can do its work.
 bool IsFoundation(qon::InterfaceId service) {
   constexpr qon::InterfaceId kFoundation[] = {
-      Refusals::kTaskManager,           qon::ITimer::iid,
-      qon::IServiceRegistration::iid,   qon::IServiceLocatorRegistrar::iid,
-      qon::IServiceRegistry::iid,       qon::ISettingsHookRegistrar::iid,
-      qon::IRegistryStorageFactory::iid};
+      Refusals::kTaskManager,         qon::ITimer::iid,
+      qon::IServiceRegistration::iid, qon::IServiceLocatorRegistrar::iid,
+      qon::IServiceRegistry::iid,     qon::ISettingsHookRegistrar::iid,
+      qon::IFrameworkThreadPool::iid, qon::IRegistryStorageFactory::iid};
   return std::ranges::count(kFoundation, service) != 0;
 }
 

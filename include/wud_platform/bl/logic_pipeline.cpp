@@ -92,7 +92,7 @@ qon::result_t LogicPipeline::Enqueue(ILogicPipelineTask* task) {
 }
 
 qon::result_t LogicPipeline::Stop() {
-  const qon::result_t result = m_pool->Stop();
+  const qon::result_t result = TryThreeTimes([this] { return m_pool->Stop(); });
   // The pool does not wait for a task of its own that stops it. What is queued behind that task
   // comes now: its caller may be about to end the component that the tasks work on.
   while (!m_queue->IsEmpty()) m_runNext->Run();

@@ -179,7 +179,7 @@ void OutsideCalls::Workers::Stop(std::chrono::milliseconds longest) {
   lock.unlock();
   // The host waits for every worker of a pool that it stops. One that hangs ends the pool itself,
   // as its last owner.
-  if (isIdle) m_pool->Stop();
+  if (isIdle) TryThreeTimes([this] { return m_pool->Stop(); });
 }
 
 std::shared_ptr<OutsideCalls::Workers> OutsideCalls::CurrentWorkers() {

@@ -46,7 +46,7 @@ result_t ThreadPool::Stop() {
   }
   // Outside the lock: the tasks that it waits for may submit others.
   if (!pool) return qon::sOk;
-  pool->Stop();
+  TryThreeTimes([&] { return pool->Stop(); });
   // Last: the module's own work may still have something to tell.
   m_outsideWorkers->Stop(kLongestOutsideCallAtStop);
   return qon::sOk;
