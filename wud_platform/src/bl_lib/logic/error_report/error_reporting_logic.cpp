@@ -352,10 +352,11 @@ result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint3
     // One that was stopped may still be on its way out.
     if (m_thread.joinable()) m_thread.join();
     SendSettings settings = PrepareSending(processId, sendType, tracesUrl);
-    // Another user may have sent some of them.
-    std::erase_if(settings.files, [](const ReportFileRecord& file) {
-      return qon::filesystem::CheckExists(file.path) == qon::sFalse;
-    });
+    if (IsShownToSeveral()) {  // another user may have sent some of them
+      std::erase_if(settings.files, [](const ReportFileRecord& file) {
+        return qon::filesystem::CheckExists(file.path) == qon::sFalse;
+      });
+    }
     StartSender(settings);
     return qon::sOk;
   });

@@ -91,6 +91,10 @@ class ErrorReportingLogic final
   };
 
   Shown FindShown(std::uint32_t processId) const;  // in the component's lock
+  bool IsShownToSeveral() {
+    std::scoped_lock lock(Lock());
+    return m_shown.size() > 1;
+  }
 
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);

@@ -519,6 +519,14 @@ TEST_F(ErrorReportingThreads, EachUserLeavesOutWhatHeSees) {
   for (const ReportFileRecord& file : files) EXPECT_EQ(file.isSelected, file.path != leftOut);
 }
 
+TEST_F(ErrorReportingThreads, ACrashWhoseDumpIsGoneDoesNotCountAsSent) {
+  config = kServers;
+  logic->CollectReportFiles(2);
+  ASSERT_TRUE(windows::DeleteFile(Trace(kDump)));
+  EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 3u);
+}
+
 TEST_F(ErrorReportingThreads, EachUserSendsOnlyWhatHeHasSeen) {
   config = kServers;
   const std::u16string later = u"QIV.21.3.10.394_03.07_09.05_8.GUI.dmp";
