@@ -148,6 +148,27 @@ TEST(HostileHost, NoRegistrarThatThrowsKeepsThisOneFromEnding) {
   EXPECT_THAT(told, ::testing::IsEmpty());
 }
 
+TEST(HostileHost, NoLocatorThatThrowsKeepsThisOneFromEnding) {
+  struct Locator final : qon::Object<qon::IServiceLocator> {
+    explicit Locator(qon::IServiceLocator* hosts) : host(hosts) {}
+    qon::result_t GetService(qon::InterfaceId id, qon::ClassId clsid, void** out) override {
+      if (isBroken) throw std::runtime_error("The locator fails");
+      return host->GetService(id, clsid, out);
+    }
+    qon::IServiceLocator* const host;
+    std::atomic<bool> isBroken{false};
+  };
+  const auto told = LiveApart([](const Tell&) {
+    TestProduct product;
+    const auto locator = qon::MakeObject<Locator>(product.Locator());
+    product.tessel.SetLocator(locator.Get());
+    product.Load();
+    locator->isBroken = true;
+    product.Unload();
+  });
+  EXPECT_THAT(told, ::testing::IsEmpty());
+}
+
 TEST(HostileHost, NoDamagedNameInTheEnvironmentIsNeededToStart) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"Localization", u"\u0440\u0443"}, {u"Report", u""}, {u"ProductVersion", u""}};

@@ -32,7 +32,9 @@ qon::objptr_t<qon::ITracer> CoreTracer() {
 template <class I>
 qon::result_t FindHostService(qon::objptr_t<I>& service) {
   qon::IServiceLocator* host = ts_qon::GetSL();
-  return host ? host->GetService(I::iid, 0, service.RefVoid()) : qon::eNotInitialized;
+  if (!host) return qon::eNotInitialized;
+  return qon::Guard(ModuleTracer().Get(),
+                    [&] { return host->GetService(I::iid, 0, service.RefVoid()); });
 }
 
 }  // namespace
