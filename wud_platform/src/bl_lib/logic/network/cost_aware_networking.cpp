@@ -96,8 +96,9 @@ void CostAwareNetworking::OnStop() {
   if (!m_pipeline) return;
   const auto ended = std::make_shared<qon::Event>();
   ended->Create(false);
-  m_pipeline->Enqueue(LogicPipelineTask::Create([ended] { ended->Set(); }, u"Stop").Get());
-  const result_t waited = qon::WaitForHandle(*ended, kStopTimeout);
+  const auto end = LogicPipelineTask::Create([ended] { ended->Set(); }, u"Stop");
+  result_t waited = m_pipeline->Enqueue(end.Get());
+  if (qon::QON_SUCCEEDED(waited)) waited = qon::WaitForHandle(*ended, kStopTimeout);
   if (waited != qon::sOk) {
     QON_TRACE(Tracer(), 600) << "Waiting of network information thread failed, rc = "
                              << qon::Hex(waited);

@@ -148,6 +148,22 @@ TEST_F(CostAwareNetworkingTest, ThreadsThatHangDoNotHoldUpTheStop) {
   core.WaitForTasks();
 }
 
+TEST_F(CostAwareNetworkingTest, TheStopWaitsForNoThreadThatTheHostRefuses) {
+  struct BusyPool final : qon::Object<qon::IFrameworkThreadPool> {
+    qon::result_t Submit(qon::ITask*, std::uint32_t) override { return qon::eOutOfMemory; }
+    qon::result_t Stop() override { return qon::sOk; }
+  };
+  struct BusyHost final : qon::Object<qon::IThreadPoolFactory> {
+    qon::result_t Create(const qon::ThreadPoolOptions&, const char*,
+                         qon::IFrameworkThreadPool** pool) override {
+      return *pool = qon::MakeObject<BusyPool>().Detach(), qon::sOk;
+    }
+  };
+  core.Register<qon::IThreadPoolFactory>(qon::MakeObject<BusyHost>());
+  networking = MakeNetworking();
+  core.Signals().OnStop();  // the clock stands still
+}
+
 TEST_F(CostAwareNetworkingTest, AsksBeforeItUpdatesOldDatabases) {
   const std::uint64_t now = fake::StoppedClock::kDefaultTime;
   Start(NetworkCostType::kFixed);
