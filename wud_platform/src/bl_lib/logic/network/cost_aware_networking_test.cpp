@@ -161,6 +161,7 @@ TEST_F(CostAwareNetworkingTest, TheStopWaitsForNoThreadThatTheHostRefuses) {
   };
   core.Register<qon::IThreadPoolFactory>(qon::MakeObject<BusyHost>());
   networking = MakeNetworking();
+  core.Signals().OnStartupDelayed();
   core.Signals().OnStop();  // the clock stands still
 }
 
