@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <future>
+#include <latch>
 
 #include "platform/qon/curl_client.h"
 #include "platform/tessel/messages.h"
@@ -258,6 +259,7 @@ class ErrorReportingThreads : public ErrorReporting {
     Write(Trace(u"earlier.zip"), Now());
   }
   ~ErrorReportingThreads() {
+    core.Signals().OnStop();  // waits for a sending that has just told its end
     logic = nullptr;
     core.Remove<qon::IHttpClientFactory>();
   }
@@ -629,14 +631,17 @@ TEST_F(ErrorReportingThreads, TheLastReferenceMayGoDuringASending) {
   core.Register<qon::IHttpClientFactory>(clients);
   std::promise<void> isHeldOnlyHere;
   std::shared_future<void> released = isHeldOnlyHere.get_future().share();
-  listener->onStage = [this, released](std::uint32_t stage) {
+  std::latch isGone(1);
+  listener->onStage = [this, released, &isGone](std::uint32_t stage) {
     if (stage != 3) return;
     released.wait();
     logic = nullptr;
+    isGone.count_down();
   };
   logic->CollectReportFiles(2);
   EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
   isHeldOnlyHere.set_value();
+  isGone.wait();
   clients->end->wait(false);
 }
 
