@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
-#include "platform/qon/storage.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
@@ -206,14 +205,7 @@ TEST_F(BusyHost, MakersProgramsHaveTheIdsOfTheApplicationControl) {
                                      .children = {{.id = 5, .parentId = Application::kGroup | 2}}}};
   database.applications.children[0].name = u"trusted";
   database.applications.children[0].children[0].name = u"a.exe";
-  std::u16string folder;
-  product.environment->Expand(u"%Bases%", folder);
-  product.drives.MakeFolder(folder);
-  qon::objptr_t<qon::IStorage> file;
-  qon::GetInterface<qon::IXmlStorageFactory>(product.Locator())
-      ->CreateXmlStorageFromFile(folder + u"\\hipsdb5.xml", false, file.Ref());
-  qon::GetInterface<qon::IStorageSerializer>(product.Locator())->Serialize(file.Get(), database);
-  EXPECT_EQ(file->Flush(), qon::sOk);
+  product.WriteMakersRules(database);
   Try([&] {
     product.Core().Signals().OnReportDbCreated();
     Wait(2);

@@ -362,16 +362,7 @@ TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
     settings.applications.children = {trusted};
     return settings;
   };
-  std::u16string bases;
-  product.environment->Expand(u"%Bases%", bases);
-  product.drives.MakeFolder(bases);
-  qon::objptr_t<qon::IStorage> database;
-  qon::GetInterface<qon::IXmlStorageFactory>(product.Locator())
-      ->CreateXmlStorageFromFile(bases + u"\\hipsdb5.xml", false, database.Ref());
-  const tessel::CHipsSettings makers = describe({u"maker.exe", u"both.exe"});
-  qon::GetInterface<qon::IStorageSerializer>(product.Locator())->Serialize(database.Get(), makers);
-  ASSERT_EQ(database->Flush(), qon::sOk);
-
+  product.WriteMakersRules(describe({u"maker.exe", u"both.exe"}));
   Install();
   tessel::RegistryKey old = upgrade::MakeOldSettings(16);
   WriteRecord(describe({u"user.exe", u"both.exe"}),

@@ -1,5 +1,6 @@
 #include "test_product.h"
 
+#include "platform/qon/storage.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/testing/bases.h"
@@ -111,6 +112,17 @@ void TestProduct::FinishUpdate(tessel::TaskState state) {
   tasks.Finish("Updater", state);
   Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 1u);
   WaitForTasks();
+}
+
+void TestProduct::WriteMakersRules(const tessel::CHipsSettings& rules) {
+  std::u16string bases;
+  environment->Expand(u"%Bases%", bases);
+  drives.MakeFolder(bases);
+  qon::objptr_t<qon::IStorage> file;
+  qon::GetInterface<qon::IXmlStorageFactory>(Locator())->CreateXmlStorageFromFile(
+      bases + u"\\hipsdb5.xml", false, file.Ref());
+  qon::GetInterface<qon::IStorageSerializer>(Locator())->Serialize(file.Get(), rules);
+  qon::CheckResult(file->Flush(), "test_product", 0);
 }
 
 }  // namespace bl

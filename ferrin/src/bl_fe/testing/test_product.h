@@ -12,6 +12,7 @@
 #include <memory>
 
 #include "platform/qon/service_hooks.h"
+#include "platform/tessel/records/hips_settings.h"
 #include "platform/testing/product_host.h"
 #include "platform/testing/tessel.h"
 #include "wud_platform/bl/bl_core.h"
@@ -49,6 +50,8 @@ class TestProduct : public fake::ProductHost {
   // The engine tells of its databases at each start and after each update.
   void LoadBases(std::uint64_t time);
   void FinishUpdate(tessel::TaskState state);
+  // The maker's rules for programs, which come with the databases.
+  void WriteMakersRules(const tessel::CHipsSettings& rules);
 
   struct {
     tessel::PluginEntry entry = &TesselPluginEntry;

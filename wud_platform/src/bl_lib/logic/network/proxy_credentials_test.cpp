@@ -69,6 +69,15 @@ class ProxyCredentialsThreads : public ::testing::Test, protected ProxyTestHost 
   static Outcome Wait(const qon::objptr_t<Callback>& callback) {
     return callback->ended.get_future().get();
   }
+  // They name the server and hold a password for it.
+  static ProxySettings NameServer() {
+    return {.useIEProxySettings = false,
+            .host = kServer.address,
+            .port = kServer.port,
+            .userName = u"user",
+            .password = EncryptedPassword(u"stored"),
+            .useAuthentication = true};
+  }
   // The user looks at the question until he is told to answer, or it is taken back.
   void HoldQuestion() {
     user->answer = [this](qon::anyptr_t& given) {
@@ -139,12 +148,7 @@ TEST_F(ProxyCredentialsThreads, AnAnswerIsForTheServerThatHasAsked) {
 }
 
 TEST_F(ProxyCredentialsThreads, TheSettingsOfOneProxyAnswerNoOther) {
-  const ProxySettings settings{.useIEProxySettings = false,
-                               .host = kServer.address,
-                               .port = kServer.port,
-                               .userName = u"user",
-                               .password = EncryptedPassword(u"stored"),
-                               .useAuthentication = true};
+  const ProxySettings settings = NameServer();
   provider->SetProxySettings(&settings);
   EXPECT_EQ(Request(), (Outcome{qon::sOk, u"stored"}));
   EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"stored"}));
@@ -154,12 +158,7 @@ TEST_F(ProxyCredentialsThreads, TheSettingsOfOneProxyAnswerNoOther) {
 }
 
 TEST_F(ProxyCredentialsThreads, AnAnswerOutlivesSettingsThatKeepTheirCredentials) {
-  ProxySettings settings{.useIEProxySettings = false,
-                         .host = kServer.address,
-                         .port = kServer.port,
-                         .userName = u"user",
-                         .password = EncryptedPassword(u"stored"),
-                         .useAuthentication = true};
+  ProxySettings settings = NameServer();
   provider->SetProxySettings(&settings);
   user->Give(u"user", EncryptedPassword(u"new"));
   EXPECT_EQ(Request(u"stored"), (Outcome{qon::sOk, u"new"}));

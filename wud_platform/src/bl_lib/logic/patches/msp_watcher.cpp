@@ -207,8 +207,9 @@ bool MspWatcher::EndInstallation(result_t result) {
     return false;
   }
   SetPersistentValue(m_attempts, std::uint32_t{0});
-  if (GetPersistentValue<bool>(m_needsRestart))
+  if (GetPersistentValue<bool>(m_needsRestart)) {
     RetryUntilDone([this] { return AskForOsRestart(); });
+  }
   return true;
 }
 
