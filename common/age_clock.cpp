@@ -8,7 +8,7 @@
 namespace bl {
 
 AgeClock::AgeClock(qon::FileTime reached)
-    : m_reached(reached ? reached : qon::GetCurrentUtcTime()), m_tick(windows::GetTickCount64()) {}
+    : m_known(reached ? reached : qon::GetCurrentUtcTime()), m_tick(windows::GetTickCount64()) {}
 
 qon::FileTime AgeClock::Now() { return std::min(Reached(), qon::GetCurrentUtcTime()); }
 
@@ -21,14 +21,18 @@ qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
 }
 
 qon::FileTime AgeClock::Reached() {
-  using qon::in_file_time::kMillisecond;
-  constexpr qon::FileTime kSpeed = 24;
+  using qon::in_file_time::kDay;
+  constexpr qon::FileTime kSpeed = 24, kProductMade = 130645440000000000;  // 2015-01-01
   std::scoped_lock lock(m_lock);
   const std::uint64_t tick = windows::GetTickCount64();
-  const qon::FileTime step = (tick - std::exchange(m_tick, tick)) * kMillisecond * kSpeed;
-  m_reached =
-      std::clamp(qon::GetCurrentUtcTime(), m_reached - std::min(step, m_reached), m_reached + step);
-  return m_reached;
+  const qon::FileTime clock = qon::GetCurrentUtcTime();
+  const qon::FileTime step = (tick - m_tick) * qon::in_file_time::kMillisecond * kSpeed;
+  const qon::FileTime reached =
+      std::clamp(clock, m_known - std::min(step, m_known), m_known + 7 * kDay + step);
+  if (reached != clock && m_known >= kProductMade) return reached;
+  m_known = clock;
+  m_tick = tick;
+  return clock;
 }
 
 }  // namespace bl

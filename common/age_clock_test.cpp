@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "platform/testing/clock.h"
 
 namespace bl {
@@ -20,32 +22,70 @@ struct AgeClockTest : testing::Test {
   AgeClock ages;
 };
 
-TEST_F(AgeClockTest, FollowsAClockThatIsAheadByADayForEachHour) {
+TEST_F(AgeClockTest, FollowsAClockThatIsYearsAheadByADayForEachHour) {
   clock.Advance(2 * kHour);
   EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24);
   clock.SetTime(kStart + 10 * kYear);
-  EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24);
+  EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24 + 7);
   clock.Advance(3 * kHour);
-  EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24 + 3);
+  EXPECT_DOUBLE_EQ(Days(ages), 2.0 / 24 + 7 + 3);
   EXPECT_EQ(ages.DaysAgo(1), ages.Now() - kDay);
   for (const std::uint32_t days : {21'350'400u, ~0u}) EXPECT_EQ(ages.DaysAgo(days), 0u);
 
   AgeClock nextRun(ages.Reached());
-  EXPECT_DOUBLE_EQ(Days(nextRun), 2.0 / 24 + 3);
+  EXPECT_DOUBLE_EQ(Days(nextRun), 2.0 / 24 + 7 + 3 + 7);
   clock.SetTime(kStart + kDay);
   EXPECT_DOUBLE_EQ(Days(nextRun), 1);
 }
 
-// The battery of the clock is empty, and the network sets it a minute after each start.
-TEST_F(AgeClockTest, AClockThatStartsInThePastCostsNothing) {
+// A clock that is wrong again and again takes the limits no further than one that is wrong once.
+TEST_F(AgeClockTest, IsRightAgainWithTheClock) {
+  for (int hour = 0; hour < 100; ++hour) {
+    const qon::FileTime now = qon::GetCurrentUtcTime();
+    clock.SetTime(now + (hour % 2 == 0 ? 10 : -10) * kYear);
+    EXPECT_LE(ages.Now(), now + 8 * kDay);
+    clock.SetTime(now);
+    EXPECT_EQ(ages.Reached(), now);
+    clock.Advance(kHour);
+  }
+}
+
+TEST_F(AgeClockTest, KeepsUpWithMachinesThatAreSeldomOn) {
+  struct Machine {
+    const char* use;
+    std::uint64_t run, pause;  // milliseconds
+    bool sleeps;
+    bool losesTime;
+  };
+  constexpr std::uint64_t kMinute = kHour / 60;
+  for (const Machine& machine : {
+           Machine{"half an hour a day, with an empty battery", kHour / 2, 24 * kHour, false, true},
+           Machine{"an hour on Sundays", kHour, 167 * kHour, false, false},
+           Machine{"ten minutes at a time", 10 * kMinute, 30 * kHour, true, false},
+       }) {
+    SCOPED_TRACE(machine.use);
+    std::optional<AgeClock> run(qon::GetCurrentUtcTime());
+    for (int i = 0; i < 300; ++i) {
+      const qon::FileTime start = qon::GetCurrentUtcTime() + machine.pause * 10'000;
+      // A battery that is empty has the clock begin in the past, until the network sets it.
+      clock.SetTime(machine.losesTime ? kStart - 15 * kYear : start);
+      if (!machine.sleeps) run.emplace(run->Reached());
+      run->Reached();
+      clock.Advance(2 * kMinute);
+      run->Reached();
+      clock.SetTime(start + 2 * kMinute * 10'000);
+      clock.Advance(machine.run - 2 * kMinute);
+      ASSERT_EQ(run->Now(), qon::GetCurrentUtcTime()) << i;
+    }
+  }
+}
+
+// Where the first run has begun so, it has nothing else to go by.
+TEST_F(AgeClockTest, LeavesATimeBeforeTheProductWasMadeAtOnce) {
   clock.SetTime(kStart - 15 * kYear);
-  EXPECT_DOUBLE_EQ(Days(ages), -15 * 365);
-  AgeClock nextRun(ages.Reached());
-  clock.Advance(60'000);
-  nextRun.Now();
-  clock.SetTime(kStart + 60'000 * 10'000);
-  clock.Advance(120'000);
-  EXPECT_EQ(nextRun.Now(), qon::GetCurrentUtcTime());
+  AgeClock first;
+  clock.SetTime(kStart);
+  EXPECT_EQ(first.Now(), kStart);
 }
 
 }  // namespace
