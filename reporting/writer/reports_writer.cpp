@@ -116,12 +116,9 @@ ReportsWriter::~ReportsWriter() { EndWriting(); }
 void ReportsWriter::OnStartup(bool) {
   if (m_isOff) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
-  const auto runPeriodic = [this](const auto& task, std::uint32_t period) {
-    RetryUntilDone([this, task, period] { return m_timer->RunPeriodic(task.Get(), period); });
-  };
-  runPeriodic(m_dailyLimits, kLimitsPeriod);
-  runPeriodic(m_regularStatistics, kStatisticsPeriod);
-  RunLater(m_check, kCheckDelay);
+  SetTimer(&qon::ITimer::RunPeriodic, m_dailyLimits, kLimitsPeriod);
+  SetTimer(&qon::ITimer::RunPeriodic, m_regularStatistics, kStatisticsPeriod);
+  SetTimer(&qon::ITimer::RunOnce, m_check, kCheckDelay);
   try {
     // The product may stop at the same time.
     std::scoped_lock lock(m_queueLock);
@@ -514,14 +511,16 @@ void ReportsWriter::StartCheck() {
   FireAsync([this] { CheckFile(); });
 }
 
-void ReportsWriter::RunLater(const qon::objptr_t<qon::ITask>& task, std::uint32_t delay) {
-  RetryUntilDone([this, task, delay] { return m_timer->RunOnce(task.Get(), delay); });
+void ReportsWriter::SetTimer(TimerFunction set, const qon::objptr_t<qon::ITask>& task,
+                             std::uint32_t time) {
+  RetryUntilDone(reinterpret_cast<std::uintptr_t>(task.Get()),
+                 [this, set, task, time] { return (m_timer.Get()->*set)(task.Get(), time); });
 }
 
 void ReportsWriter::CheckFile() {
   const std::optional<bool> isDamaged = m_database.IsDamaged();
   if (!isDamaged) {
-    if (!m_isStopped) RunLater(m_check, kCheckDelay);
+    if (!m_isStopped) SetTimer(&qon::ITimer::RunOnce, m_check, kCheckDelay);
     return;
   }
   m_timer->Cancel(m_check.Get());
@@ -537,7 +536,7 @@ void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
     return;
   }
   SetLimits(LimitsOf(settings));
-  RunLater(m_firstLimits, kFirstLimitsDelay);
+  SetTimer(&qon::ITimer::RunOnce, m_firstLimits, kFirstLimitsDelay);
 }
 
 void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {

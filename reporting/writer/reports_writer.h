@@ -97,7 +97,8 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void EndWriting();
 
   void StartCheck();
-  void RunLater(const qon::objptr_t<qon::ITask>& task, std::uint32_t delay);
+  using TimerFunction = qon::result_t (qon::ITimer::*)(qon::ITask*, std::uint32_t);
+  void SetTimer(TimerFunction set, const qon::objptr_t<qon::ITask>& task, std::uint32_t time);
   // Looks for damage, on any thread, and again later on as long as nobody can tell.
   void CheckFile();
 

@@ -195,22 +195,20 @@ result_t LogicBase::KeepSubscription(EventSubscription subscription, int* cookie
 void LogicBase::SubscribeLater(const Action& subscribe, EventSubscription subscription,
                                std::function<void()> onLateSuccess) {
   const auto isAsking = std::make_shared<std::atomic<bool>>(false);
-  const auto step = std::make_shared<RetriedStep>(
-      GetServiceLocator(),
-      [this, subscribe, subscription, onLateSuccess, isAsking] {
-        if (isAsking->exchange(true)) return qon::eLocked;
-        const std::shared_ptr<void> asked(nullptr, [isAsking](void*) { *isAsking = false; });
-        if (IsSubscribed(subscription.events)) return qon::sOk;
-        result_t result = Run(subscribe);
-        if (qon::QON_SUCCEEDED(result)) result = KeepSubscription(subscription, nullptr);
-        if (qon::QON_SUCCEEDED(result) && onLateSuccess) {
-          RetryUntilDone([onLateSuccess] { return onLateSuccess(), qon::sOk; });
-        }
-        return result;
-      },
-      WhileWanted());
+  const auto ask = [this, subscribe, subscription, onLateSuccess, isAsking] {
+    if (isAsking->exchange(true)) return qon::eLocked;
+    const std::shared_ptr<void> asked(nullptr, [isAsking](void*) { *isAsking = false; });
+    if (IsSubscribed(subscription.events)) return qon::sOk;
+    result_t result = Run(subscribe);
+    if (qon::QON_SUCCEEDED(result)) result = KeepSubscription(subscription, nullptr);
+    if (qon::QON_SUCCEEDED(result) && onLateSuccess) {
+      RetryUntilDone(subscription.events, [onLateSuccess] { return onLateSuccess(), qon::sOk; });
+    }
+    return result;
+  };
+  const auto step = KeepStep(subscription.events, ask, Place::current());
+  if (step->IsAwaited()) return;
   step->TakeLater();
-  KeepStep(step);
   AddConnection(
       Signals().OnStartupDelayed.Connect(GetTrackingPtr(), [awaited = std::weak_ptr(step)] {
         const auto step = awaited.lock();
@@ -317,27 +315,31 @@ RetriedStep LogicBase::MakeRetriedStep(RetriedStep::Step step) {
   return RetriedStep(GetServiceLocator(), traced, WhileWanted());
 }
 
-result_t LogicBase::RetryUntilDone(RetriedStep::Step step) {
-  const std::shared_ptr<RetriedStep> retried(new RetriedStep(MakeRetriedStep(std::move(step))));
-  const result_t result = retried->Take();
-  if (!qon::QON_SUCCEEDED(result)) KeepStep(retried);
-  return result;
+result_t LogicBase::RetryUntilDone(const Thing& thing, RetriedStep::Step step, Place place) {
+  return KeepStep(thing, std::move(step), place)->Take();
 }
 
-void LogicBase::RetryLater(RetriedStep::Step step) {
-  const std::shared_ptr<RetriedStep> retried(new RetriedStep(MakeRetriedStep(std::move(step))));
-  retried->TakeLater();
-  KeepStep(retried);
+void LogicBase::RetryLater(const Thing& thing, RetriedStep::Step step, Place place) {
+  KeepStep(thing, std::move(step), place)->TakeLater();
 }
 
-void LogicBase::KeepStep(std::shared_ptr<RetriedStep> step) {
+std::shared_ptr<RetriedStep> LogicBase::KeepStep(const Thing& thing, RetriedStep::Step step,
+                                                 Place place) {
+  const auto traced = [this, step = std::move(step)] { return Guard(step); };
+  const auto fresh = std::make_shared<RetriedStep>(GetServiceLocator(), traced, WhileWanted());
   std::vector<std::shared_ptr<RetriedStep>> done;  // let go outside the lock
   std::scoped_lock lock(m_lock);
-  const auto first = std::stable_partition(m_steps.begin(), m_steps.end(),
-                                           [](const auto& kept) { return kept->IsAwaited(); });
-  done.assign(first, m_steps.end());
-  m_steps.erase(first, m_steps.end());
-  if (!m_disconnected) m_steps.push_back(std::move(step));
+  if (m_disconnected) return fresh;
+  // One that somebody else has just got is about to be taken.
+  std::erase_if(m_steps, [&](auto& kept) {
+    const bool isDone = kept.second.use_count() == 1 && !kept.second->IsAwaited();
+    if (isDone) done.push_back(std::move(kept.second));
+    return isDone;
+  });
+  const StepKey key(place.file_name(), place.line(), place.column(), thing);
+  const auto [kept, isNew] = m_steps.try_emplace(key, fresh);
+  if (!isNew) kept->second->Change(traced);
+  return kept->second;
 }
 
 // Without a need for memory: the product may be stopping because there is none.
@@ -349,7 +351,7 @@ void LogicBase::DisconnectAll(MayStay mayStay) {
   {
     std::scoped_lock lock(m_lock);
     m_disconnected = true;
-    for (const auto& step : m_steps) step->Cancel();
+    for (const auto& [key, step] : m_steps) step->Cancel();
     cleanup.swap(m_cleanup);
     connections.swap(m_connections);
     messages.swap(m_messages);
@@ -390,8 +392,32 @@ void LogicBase::FireAsync(std::function<void()> action) {
       qon::ManageException(Tracer(), "Async execution failed: ");
     }
   };
-  const auto submit = [this, run] { return RunAsync(m_environment->Core().get(), run); };
-  if (!qon::QON_SUCCEEDED(submit())) RetryLater(submit);
+  if (qon::QON_SUCCEEDED(RunAsync(m_environment->Core().get(), run))) return;
+  {
+    std::scoped_lock lock(m_lock);
+    m_refusedTasks.push_back(run);
+  }
+  RetryLater(&LogicBase::RunRefusedTasks);
+}
+
+result_t LogicBase::RunRefusedTasks() {
+  std::vector<std::function<void()>> tasks;
+  {
+    std::scoped_lock lock(m_lock);
+    tasks.swap(m_refusedTasks);
+  }
+  auto task = tasks.begin();
+  const result_t result = Guard([&] {
+    result_t run = qon::sOk;
+    for (; task != tasks.end(); ++task) {
+      run = RunAsync(m_environment->Core().get(), *task);
+      if (!qon::QON_SUCCEEDED(run)) break;
+    }
+    return run;
+  });
+  std::scoped_lock lock(m_lock);
+  m_refusedTasks.insert(m_refusedTasks.begin(), task, tasks.end());
+  return result;
 }
 
 void LogicBase::PublishSelf(qon::ClassId clsid) {

@@ -15,9 +15,14 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <source_location>
 #include <string>
+#include <string_view>
+#include <tuple>
+#include <variant>
 #include <vector>
 
 #include "platform/qon/service_locator.h"
@@ -41,6 +46,7 @@ namespace logic_impl {
 class LogicBase : public qon::IObject, protected LogicAccessories {
  public:
   using Action = std::function<result_t()>;
+  using Place = std::source_location;
 
   // Events may arrive as soon as a handler is connected. A component that needs its whole self for
   // them connects here, not in its constructor; a negative result undoes its creation.
@@ -181,10 +187,24 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // A step of the component that the host may refuse. It is not tried again once the component is
   // disconnected or the product stops.
   RetriedStep MakeRetriedStep(RetriedStep::Step step);
-  // The same for one that nobody takes back. Answers the result of the first try.
-  result_t RetryUntilDone(RetriedStep::Step step);
+  // The same for one that nobody takes back: a member function. Answers the result of the first
+  // try. However often somebody comes there, one repetition is under way.
+  template <class Component, class Function>
+  result_t RetryUntilDone(Function Component::*step, Place place = Place::current()) {
+    return RetryUntilDone(ThingOf(step), BindStep(step), place);
+  }
+  // A step that carries a value is taken for a thing: a task, a process, a file. Who comes to the
+  // same place for the same thing takes that step anew, with the newest value; each other thing has
+  // a repetition of its own.
+  using Thing = std::variant<std::uint64_t, std::string, std::u16string>;
+  result_t RetryUntilDone(const Thing& thing, RetriedStep::Step step,
+                          Place place = Place::current());
   // The same after a first try of the component's own.
-  void RetryLater(RetriedStep::Step step);
+  template <class Component, class Function>
+  void RetryLater(Function Component::*step, Place place = Place::current()) {
+    RetryLater(ThingOf(step), BindStep(step), place);
+  }
+  void RetryLater(const Thing& thing, RetriedStep::Step step, Place place = Place::current());
   // Lets components that are made during this one's construction find it.
   void PublishSelf(qon::ClassId clsid);
 
@@ -234,7 +254,22 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
                       std::function<void()> onLateSuccess);
   result_t EndSubscription(const EventSubscription& subscription, MayStay mayStay);
   RetriedStep::Owner WhileWanted();
-  void KeepStep(std::shared_ptr<RetriedStep> step);
+  template <class Component, class Function>
+  static Thing ThingOf(Function Component::*step) {
+    return std::string(reinterpret_cast<const char*>(&step), sizeof(step));
+  }
+  template <class Component, class Function>
+  RetriedStep::Step BindStep(Function Component::*step) {
+    return [self = static_cast<Component*>(this), step]() -> result_t {
+      if constexpr (std::is_void_v<decltype((self->*step)())>) {
+        return (self->*step)(), qon::sOk;
+      } else {
+        return (self->*step)();
+      }
+    };
+  }
+  std::shared_ptr<RetriedStep> KeepStep(const Thing& thing, RetriedStep::Step step, Place place);
+  result_t RunRefusedTasks();
   std::uint32_t End();
   int NextCookie() const;
   void DisconnectAll(MayStay mayStay = MayStay::kYes);
@@ -249,7 +284,10 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   std::vector<Connection> m_connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> m_messages;
   std::vector<EventSubscription> m_events;
-  std::vector<std::shared_ptr<RetriedStep>> m_steps;  // until they are done
+  // Until they are done: by place (file, line and column) and thing.
+  using StepKey = std::tuple<std::string_view, std::uint32_t, std::uint32_t, Thing>;
+  std::map<StepKey, std::shared_ptr<RetriedStep>> m_steps;
+  std::vector<std::function<void()>> m_refusedTasks;  // they wait for a thread
   std::shared_ptr<LogicBase> m_self;
   bool m_disconnected = false;
   std::vector<Action> m_cleanup;

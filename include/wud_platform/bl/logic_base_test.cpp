@@ -418,12 +418,51 @@ TEST(LogicBase, LosesNoWorkForWhichItGetsNoThread) {
   EXPECT_EQ(runs, 1);
 }
 
+// A guard that cannot start is restarted after each update, for weeks.
+TEST(LogicBase, RepeatsOneStepForEachThingHoweverOftenItIsTaken) {
+  class Restarts final : public Logic<> {
+   public:
+    explicit Restarts(LogicEnvironment& environment) : Logic(environment, "Restarts") {}
+    void Restart(const std::string& guard, int update) {
+      RetryUntilDone(guard,
+                     [this, guard, update] { return tries[guard].push_back(update), answer; });
+    }
+    void Look() { RetryUntilDone(&Restarts::Count); }
+    result_t Count() { return ++looks, answer; }
+
+    result_t answer = qon::eLocked;
+    std::map<std::string, std::vector<int>> tries;
+    int looks = 0;
+  };
+  fake::StoppedClock clock;
+  TestEnvironment host;
+  const auto restarts = MakeLogic<Restarts>(host.Environment());
+  for (int update = 1; update <= 500; ++update) {
+    restarts->Restart("mail", update);
+    restarts->Restart("web", update);
+    restarts->Look();
+    clock.Advance(1);
+  }
+  clock.Advance(3'600'000);  // until the longest interval, which all have now
+  restarts->tries.clear();
+  restarts->looks = 0;
+  clock.Advance(6 * 600'000);
+  EXPECT_EQ(restarts->looks, 6);
+  EXPECT_EQ(restarts->tries["mail"], std::vector(6, 500));
+  EXPECT_EQ(restarts->tries["web"], std::vector(6, 500));
+  restarts->answer = qon::sOk;
+  clock.Advance(600'000);
+  restarts->looks = 0;
+  clock.Advance(6'000'000);
+  EXPECT_EQ(restarts->looks, 0);
+}
+
 TEST(LogicBase, TriesNothingAgainForWhoKeepsItLongerThanTheProduct) {
   fake::StoppedClock clock;
   TestEnvironment host;
   const auto logic = MakeLogic<Bare>(host.Environment());
   int tries = 0;
-  logic->RetryUntilDone([&] { return ++tries, qon::eLocked; });
+  logic->RetryUntilDone("thing", [&] { return ++tries, qon::eLocked; });
   host.Environment().ForgetCore();
   clock.Advance(10'000);
   EXPECT_EQ(tries, 1);

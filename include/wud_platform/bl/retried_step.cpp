@@ -19,9 +19,15 @@ constexpr std::uint32_t kFirstInterval = 1'000, kLongestInterval = 600'000;
 class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
  public:
   Tries(qon::IServiceLocator* locator, Step step, Owner owner)
-      : m_step(std::move(step)),
-        m_owner(std::move(owner)),
+      : m_owner(std::move(owner)),
+        m_step(std::make_shared<const Step>(std::move(step))),
         m_next(locator, [this] { TryAgain(); }) {}
+
+  void Change(Step step) {
+    auto changed = std::make_shared<const Step>(std::move(step));
+    std::scoped_lock lock(m_lock);
+    m_step.swap(changed);
+  }
 
   qon::result_t Take() { return Try(Wish()); }
 
@@ -68,7 +74,12 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
   }
 
   qon::result_t Try(std::uint32_t wish) {
-    const qon::result_t result = qon::Guard(ModuleTracer().Get(), m_step);
+    std::shared_ptr<const Step> step;
+    {
+      std::scoped_lock lock(m_lock);
+      step = m_step;
+    }
+    const qon::result_t result = qon::Guard(ModuleTracer().Get(), *step);
     std::uint32_t interval;
     {
       std::scoped_lock lock(m_lock);
@@ -82,9 +93,9 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
     return result;
   }
 
-  const Step m_step;
   const Owner m_owner;
   std::mutex m_lock;  // guards the members below
+  std::shared_ptr<const Step> m_step;
   std::uint32_t m_wish = 0;
   bool m_isWanted = false;
   std::uint32_t m_interval = kFirstInterval;
@@ -95,6 +106,7 @@ RetriedStep::RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner)
     : m_tries(std::make_shared<Tries>(locator, std::move(step), std::move(owner))) {}
 RetriedStep::~RetriedStep() { m_tries->Stop(); }
 
+void RetriedStep::Change(Step step) { m_tries->Change(std::move(step)); }
 qon::result_t RetriedStep::Take() { return m_tries->Take(); }
 void RetriedStep::TakeLater() { m_tries->TakeLater(); }
 bool RetriedStep::IsAwaited() const { return m_tries->IsAwaited(); }

@@ -30,6 +30,8 @@ class RetriedStep {
   ~RetriedStep();
   RetriedStep(const RetriedStep&) = delete;
 
+  // From now on this is the step: the same thing with a newer value.
+  void Change(Step step);
   // Takes the step in this thread, and answers its result.
   qon::result_t Take();
   // Begins with the first interval.

@@ -182,7 +182,7 @@ void BlImpl::TellSettingsChange(const SettingsChange& change) {
   Signals().OnSettingsChanged(change.old, change.now);
   if (change.old.As<tessel::cProductSettings>()->AllowServiceStop !=
       change.now.As<tessel::cProductSettings>()->AllowServiceStop) {
-    RetryUntilDone([this] { return TellWhetherStopIsAllowed(); });
+    RetryUntilDone(&BlImpl::TellWhetherStopIsAllowed);
   }
   QON_TRACE(Tracer(), 700) << "Settings were set successfully";
 }

@@ -291,10 +291,10 @@ void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration
   const bool isOsUpgrade = mode & tessel::BL_INITMODE_OSUPGRADE;
   const bool isInstallation = !isOsUpgrade && !migration;
 
-  for (const auto& step : PrepareStartupTaskData(Environment())) RetryUntilDone(step);
+  for (const auto& [task, step] : PrepareStartupTaskData(Environment())) RetryUntilDone(task, step);
   Signals().OnStartupTaskData();
   if (isInstallation) Guard([this] { m_settingsTakeover.Begin(); });
-  FireAsync([this] { RetryUntilDone([this] { return RegisterCatalogFiles(); }); });
+  FireAsync([this] { RetryUntilDone(&BlImpl::RegisterCatalogFiles); });
 
   if (isInstallation) {
     const bool isUpgrade = mode & (tessel::BL_INITMODE_UPGRADE | tessel::BL_INITMODE_REBOOTONLY);

@@ -66,9 +66,10 @@ TEST(OutOfMemory, AComponentEndsAllTheSame) {
    public:
     explicit Busy(LogicEnvironment& environment) : Logic(environment, "Busy") {
       CreatePipeline();
-      RetryUntilDone([] { return qon::eLocked; });
+      RetryUntilDone(&Busy::Refuse);
       SubscribeEvents([] { return qon::sOk; }, [] { return qon::sOk; }, 0x53);
     }
+    result_t Refuse() { return qon::eLocked; }
   };
   TestEnvironment host;
   const int before = qon::g_objectCount;

@@ -140,16 +140,18 @@ qon::result_t InitOHVScanVulnerabilities(LogicEnvironment& environment) {
 
 }  // namespace
 
-std::vector<RetriedStep::Step> PrepareStartupTaskData(LogicEnvironment& environment) {
+std::map<std::string, RetriedStep::Step> PrepareStartupTaskData(LogicEnvironment& environment) {
   const auto merge = [&](auto& settings) { Merge(settings, environment); };
   return {
-      [&environment, merge] {
-        return UpdateTask<tessel::cAntiSpamSettings>(environment, kAntiSpam, merge);
-      },
-      [&environment, merge] {
-        return UpdateTask<tessel::cMailMonitoringSettings>(environment, kMailMonitoring, merge);
-      },
-      [&environment] { return InitOHVScanVulnerabilities(environment); },
+      {"anti-spam",
+       [&environment, merge] {
+         return UpdateTask<tessel::cAntiSpamSettings>(environment, kAntiSpam, merge);
+       }},
+      {"mail",
+       [&environment, merge] {
+         return UpdateTask<tessel::cMailMonitoringSettings>(environment, kMailMonitoring, merge);
+       }},
+      {"vulnerabilities", [&environment] { return InitOHVScanVulnerabilities(environment); }},
   };
 }
 

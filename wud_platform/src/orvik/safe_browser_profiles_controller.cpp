@@ -52,7 +52,7 @@ SafeBrowserProfilesController::SafeBrowserProfilesController(
 }
 
 void SafeBrowserProfilesController::OnDelayedStartup() {
-  RetryUntilDone([this] { return Start(); });
+  RetryUntilDone(&SafeBrowserProfilesController::Start);
 }
 
 result_t SafeBrowserProfilesController::Start() {
@@ -164,7 +164,7 @@ void SafeBrowserProfilesController::AdjustProfilesOnce() {
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {
-  RetryUntilDone([this] { return UpdatePluginsSettings(), qon::sOk; });
+  RetryUntilDone(&SafeBrowserProfilesController::UpdatePluginsSettings);
 }
 
 void SafeBrowserProfilesController::UpdatePluginsSettings() {

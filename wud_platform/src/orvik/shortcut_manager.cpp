@@ -50,14 +50,16 @@ FerrinShortcutsManager::FerrinShortcutsManager(LogicEnvironment& environment)
 
 void FerrinShortcutsManager::OnStartup(bool) {
   const auto createShortcuts = [this] {
-    RetryUntilDone([this] {
-      std::vector<Bank> banks;
-      const result_t result = GetBanksConfiguration(banks);
-      return qon::QON_SUCCEEDED(result) ? CreateShortcutsForSessions(banks) : result;
-    });
+    RetryUntilDone(&FerrinShortcutsManager::CreateShortcutsOfBanks);
   };
   SubscribeEvents<product::IUiHostEventsSource>(this, nullptr, createShortcuts);
   createShortcuts();
+}
+
+result_t FerrinShortcutsManager::CreateShortcutsOfBanks() {
+  std::vector<Bank> banks;
+  const result_t result = GetBanksConfiguration(banks);
+  return qon::QON_SUCCEEDED(result) ? CreateShortcutsForSessions(banks) : result;
 }
 
 result_t FerrinShortcutsManager::OnUiHostStarted(std::uint32_t processId) {

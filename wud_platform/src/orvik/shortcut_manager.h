@@ -22,6 +22,7 @@ class FerrinShortcutsManager final : public Logic<IFerrinShortcutsManager, produ
   void OnStartup(bool);
   result_t GetBanksConfiguration(std::vector<Bank>& banks) const;
   result_t GetGuiProcesses(std::vector<std::uint32_t>& processIds) const;
+  result_t CreateShortcutsOfBanks();
   result_t CreateShortcutsForSessions(const std::vector<Bank>& banks) const;
   result_t CreateShortcutsForUser(std::uint32_t processId, bool force) const;
   void EnsureShortcut(std::uint32_t processId, const Bank& bank, bool force) const;

@@ -39,7 +39,7 @@ void NyqInfoProvider::OnStartup(bool) {
   m_eventLog.Open(GetServiceLocator(), Tracer(), kSource, 85);
   LogParticipation(u"Current NYQ agreement acceptance parameter: ");
   // The service may have ended before the host took the permissions.
-  if (IsEulaAccepted()) RetryUntilDone([this] { return StoreMissingPermissions(); });
+  if (IsEulaAccepted()) RetryUntilDone(&NyqInfoProvider::StoreMissingPermissions);
 }
 
 // Callers may hold locks of their own.

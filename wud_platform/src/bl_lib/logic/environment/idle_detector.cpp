@@ -143,8 +143,10 @@ void IdleDetector::NotifyIdleTasks(bool mayRun) {
   Signals().OnIdleTasksStart(mayRun);
 }
 
-void IdleDetector::OnStartupDelayed() {
-  RetryUntilDone([this] { return TraceRefusal(m_flaggedTasks.ReadAll(Environment().GetTM())); });
+void IdleDetector::OnStartupDelayed() { RetryUntilDone(&IdleDetector::ReadProfiles); }
+
+result_t IdleDetector::ReadProfiles() {
+  return TraceRefusal(m_flaggedTasks.ReadAll(Environment().GetTM()));
 }
 
 // The settings are only about to be stored: the profile is read when that is done.
@@ -184,7 +186,7 @@ void IdleDetector::OnProfileModified(const tessel::cProfileBase& profile) {
 }
 
 void IdleDetector::UpdateProfile(const std::string& profile) {
-  RetryUntilDone([this, profile] {
+  RetryUntilDone(profile, [this, profile] {
     return TraceRefusal(m_flaggedTasks.Read(Environment().GetTM(), profile));
   });
 }

@@ -48,6 +48,7 @@ class IdleDetector final : public PipelinedLogic<IIdleDetector, IScreenSaverStat
   void NotifyIdleTasks(bool mayRun);
   std::uint32_t GetIdleTasksDelay() const;
   void UpdateChangedProfiles();
+  result_t ReadProfiles();
   void UpdateProfile(const std::string& profile);
   result_t TraceRefusal(result_t result) const;
 

@@ -68,8 +68,9 @@ void PowerSavingMode::OnSettingsChanged(qon::RecordRef before, qon::RecordRef no
   const auto* old = before.As<tessel::cBLBaseSettings>();
   const auto* changed = now.As<tessel::cBLBaseSettings>();
   if (old && changed && old->SaveBattery != changed->SaveBattery) {
-    // Scans have had the flag since their schedules were stored, whatever types are configured.
-    ApplySetting(changed->SaveBattery, {kScans});
+    ApplySetting(changed->SaveBattery);
+    // They have had the flag since their schedules were stored, whatever types are configured.
+    m_scanFlags.Take();
   }
 }
 
@@ -77,19 +78,20 @@ void PowerSavingMode::OnSettingsApplied(qon::RecordRef settings) {
   if (const auto* own = settings.As<tessel::cBLBaseSettings>()) ApplySetting(own->SaveBattery);
 }
 
-void PowerSavingMode::ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged) {
+void PowerSavingMode::ApplySetting(bool savesBattery) {
   m_savesBattery = savesBattery;
-  std::vector<SuppressedTaskType> types;
-  {
-    std::scoped_lock lock(Lock());
-    types = m_suppressedTypes;
-  }
-  flagged.insert(flagged.end(), types.begin(), types.end());
-  RetryUntilDone([this, flagged] { return FlagTasks(flagged); });
+  RetryUntilDone(&PowerSavingMode::FlagSuppressedTasks);
   if (!m_taskManager) return;
-  if (!savesBattery) types.clear();
-  m_taskManager->SetModeTaskTypes(kMode, types, kOnBattery);
+  m_taskManager->SetModeTaskTypes(
+      kMode, savesBattery ? GetSuppressedTypes() : std::vector<SuppressedTaskType>(), kOnBattery);
 }
+
+std::vector<SuppressedTaskType> PowerSavingMode::GetSuppressedTypes() {
+  std::scoped_lock lock(Lock());
+  return m_suppressedTypes;
+}
+
+result_t PowerSavingMode::FlagSuppressedTasks() { return FlagTasks(GetSuppressedTypes()); }
 
 // A timetable begins anew when it is stored: those that are right already are left alone.
 result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
@@ -120,11 +122,13 @@ void PowerSavingMode::SetFlag(tessel::cTaskSchedule& schedule) const {
 }
 
 void PowerSavingMode::OnStartup(bool) {
-  RetryUntilDone([this] { return m_flaggedTasks.ReadAll(Environment().GetTM()); });
+  RetryUntilDone(&PowerSavingMode::ReadProfiles);
   Environment().GetScheduler()->SetSimpleSchedule(
       kBatterySchedule,
       {.period = kCheckPeriod, .delay = kCheckPeriod, .name = "Check battery state"});
 }
+
+result_t PowerSavingMode::ReadProfiles() { return m_flaggedTasks.ReadAll(Environment().GetTM()); }
 
 void PowerSavingMode::OnStop() { Environment().GetScheduler()->DeleteSchedule(kBatterySchedule); }
 
@@ -133,9 +137,8 @@ void PowerSavingMode::OnScheduledEvent(std::uint32_t id) {
 }
 
 void PowerSavingMode::OnProfileModified(const tessel::cProfileBase& profile) {
-  RetryUntilDone([this, name = qon::ToUtf8(profile.name)] {
-    return m_flaggedTasks.Read(Environment().GetTM(), name);
-  });
+  const std::string name = qon::ToUtf8(profile.name);
+  RetryUntilDone(name, [this, name] { return m_flaggedTasks.Read(Environment().GetTM(), name); });
 }
 
 // The user interface knows nothing of the flag: a schedule that it stores comes without.

@@ -34,7 +34,10 @@ class PowerSavingMode final : public Logic<IPowerSavingMode> {
                            std::uint32_t direction, std::uint32_t* extra);
 
   void CheckPower();
-  void ApplySetting(bool savesBattery, std::vector<SuppressedTaskType> flagged = {});
+  result_t ReadProfiles();
+  void ApplySetting(bool savesBattery);
+  std::vector<SuppressedTaskType> GetSuppressedTypes();
+  result_t FlagSuppressedTasks();
   result_t FlagTasks(const std::vector<SuppressedTaskType>& types);
   void SetFlag(tessel::cTaskSchedule& schedule) const;
   result_t Read(const tessel::ProfileName& profile, qon::RecordRef record) const;
@@ -45,7 +48,7 @@ class PowerSavingMode final : public Logic<IPowerSavingMode> {
   std::atomic<bool> m_savesBattery{true};
   std::vector<SuppressedTaskType> m_suppressedTypes;  // guarded by the component's lock
   Signal<void(bool isOnBattery)> m_onStateChanged;
-  RetriedStep m_scanFlags;  // for a scan whose new schedule may lack the flag
+  RetriedStep m_scanFlags;
 };
 
 }  // namespace bl

@@ -478,7 +478,9 @@ void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
   if (IsRefused(CheckStart(task, !schedule))) return;
   if (schedule && !MayRunBySchedule(task.name, *schedule)) return;
   if (!m_startsUnderWay.insert(task).second) return;
-  FireAsync([this, task] { RetryUntilDone([this, task] { return RunPendingStart(task); }); });
+  FireAsync([this, task] {
+    RetryUntilDone(task.type + '\\' + task.name, [this, task] { return RunPendingStart(task); });
+  });
 }
 
 // Asks all components, this one among them: it may store the schedule anew.

@@ -139,7 +139,7 @@ void HipsSettingsCustomizer::RemoveApplications() const {
 }
 
 void HipsSettingsCustomizer::OnReportDbCreated() {
-  RetryUntilDone([this] { return CoordinateHipsSettings(); });
+  RetryUntilDone(&HipsSettingsCustomizer::CoordinateHipsSettings);
 }
 
 // A new reports database knows nothing of the programs that the settings speak of.
@@ -158,7 +158,7 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
   auto database = LoadDatabase();
   const auto places = database ? Merge(settings, *database) : std::nullopt;
   Store(settings, parentalControl);
-  if (places) RetryUntilDone([this, places] { return ReplacePlaces(*places); });
+  if (places) RetryUntilDone("places", [this, places] { return ReplacePlaces(*places); });
   return qon::sOk;
 }
 

@@ -54,9 +54,7 @@ Scheduler::Scheduler(LogicEnvironment& environment)
                    &Scheduler::OnSystemTimeChanged);
 }
 
-void Scheduler::OnStartup(bool) {
-  RetryUntilDone([this] { return Start(); });
-}
+void Scheduler::OnStartup(bool) { RetryUntilDone(&Scheduler::Start); }
 
 result_t Scheduler::Start() {
   qon::objptr_t<qon::ISchedulingSupport> support;
@@ -94,9 +92,7 @@ result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {
 
 // Who sets a schedule means a while from now. After a clock that was ahead is set right, it would
 // not be over for as long as the clock was ahead.
-void Scheduler::OnSystemTimeChanged() {
-  RetryUntilDone([this] { return FollowClock(); });
-}
+void Scheduler::OnSystemTimeChanged() { RetryUntilDone(&Scheduler::FollowClock); }
 
 result_t Scheduler::FollowClock() {
   std::scoped_lock wishing(m_wishLock);

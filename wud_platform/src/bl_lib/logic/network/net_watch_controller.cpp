@@ -9,9 +9,10 @@ const LogicConstructor kConstructor = Constructs<NetWatchController>(0x8C677082)
 
 NetWatchController::NetWatchController(LogicEnvironment& environment)
     : Logic(environment, "NetWatchController") {
-  AddConnection(Signals().OnStartupDelayed.Connect(
-      GetTrackingPtr(), [this] { RetryUntilDone([this] { return Acquire(); }); }));
+  Connect(Signals().OnStartupDelayed, &NetWatchController::OnStartupDelayed);
 }
+
+void NetWatchController::OnStartupDelayed() { RetryUntilDone(&NetWatchController::Acquire); }
 
 result_t NetWatchController::Acquire() {
   std::scoped_lock lock(Lock());

@@ -13,6 +13,7 @@ class NetWatchController final : public Logic<> {
   ~NetWatchController() override { GiveBack(); }
 
  private:
+  void OnStartupDelayed();
   result_t Acquire();
   void GiveBack();
 

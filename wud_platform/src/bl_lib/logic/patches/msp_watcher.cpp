@@ -110,7 +110,7 @@ void MspWatcher::OnStartup(bool isFirstStart) {
     SetPersistentValue(m_needsRestart, false);  // the machine has restarted
     return;
   }
-  RetryUntilDone([this] { return FinishFormerInstallation(); });
+  RetryUntilDone(&MspWatcher::FinishFormerInstallation);
 }
 
 void MspWatcher::OnTaskStateChanged(const tessel::cProfileBase& task) {
@@ -208,7 +208,7 @@ bool MspWatcher::EndInstallation(result_t result) {
   }
   SetPersistentValue(m_attempts, std::uint32_t{0});
   if (GetPersistentValue<bool>(m_needsRestart)) {
-    RetryUntilDone([this] { return AskForOsRestart(); });
+    RetryUntilDone(&MspWatcher::AskForOsRestart);
   }
   return true;
 }

@@ -14,7 +14,7 @@ PatchResetSIObjectDB::PatchResetSIObjectDB(LogicEnvironment& environment,
   // Fixes with other names leave the format of the database alone.
   constexpr std::u16string_view kChangesFormat = u"aAbBcCdDeEfF";
   if (hotfix->GetProductHotfix().find_first_not_of(kChangesFormat) != std::u16string::npos) return;
-  RetryUntilDone([this] { return Reset(); });
+  RetryUntilDone(&PatchResetSIObjectDB::Reset);
 }
 
 result_t PatchResetSIObjectDB::Reset() const {

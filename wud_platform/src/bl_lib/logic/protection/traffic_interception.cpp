@@ -13,18 +13,19 @@ TrafficInterception::TrafficInterception(LogicEnvironment& environment)
     QON_TRACE(Tracer(), 700) << "Varn is not available. Skip logic initialization";
     return;
   }
-  Connect(Signals().OnStartupDelayed, &TrafficInterception::AcquireService);
+  Connect(Signals().OnStartupDelayed, &TrafficInterception::OnStartupDelayed);
   Connect(Signals().OnStop, &TrafficInterception::ReleaseService);
 }
 
+void TrafficInterception::OnStartupDelayed() {
+  RetryUntilDone(&TrafficInterception::AcquireService);
+}
+
 void TrafficInterception::AcquireService() {
-  RetryUntilDone([this] {
-    qon::objptr_t<product::ITrafficInterception> service;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), "traffic_interception", 37);
-    std::scoped_lock lock(Lock());
-    std::swap(m_service, service);
-    return qon::sOk;
-  });
+  qon::objptr_t<product::ITrafficInterception> service;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), service), "traffic_interception", 37);
+  std::scoped_lock lock(Lock());
+  std::swap(m_service, service);
 }
 
 void TrafficInterception::ReleaseService() {

@@ -11,6 +11,7 @@ class TrafficInterception final : public Logic<> {
   explicit TrafficInterception(LogicEnvironment& environment);
 
  private:
+  void OnStartupDelayed();
   void AcquireService();
   void ReleaseService();
 

@@ -26,7 +26,7 @@ SafeScanLogic::SafeScanLogic(LogicEnvironment& environment,
 
 result_t SafeScanLogic::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
-      this, nullptr, [this] { RetryUntilDone([this] { return CatchUp(); }); });
+      this, nullptr, [this] { RetryUntilDone(&SafeScanLogic::CatchUp); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300)
         << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, rc ="

@@ -27,9 +27,7 @@ result_t HypervisorController::IsHypervisorAllowed(bool& allowed) {
   return qon::sOk;
 }
 
-void HypervisorController::Start() {
-  RetryUntilDone([this] { return TryToStart(), qon::sOk; });
-}
+void HypervisorController::Start() { RetryUntilDone(&HypervisorController::TryToStart); }
 
 void HypervisorController::TryToStart() {
   const auto hypervisor = FindHypervisor();

@@ -76,12 +76,14 @@ void SelfDefenceLogic::OnStartup(bool) {
 
 void SelfDefenceLogic::StartEventProcessor() {
   if (!IsVarnAvailable()) return;
-  const result_t result = RetryUntilDone([this] {
-    const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
-    return control ? control->StartEventProcessor() : qon::sOk;
-  });
+  const result_t result = RetryUntilDone(&SelfDefenceLogic::TryToStartEventProcessor);
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(Tracer(), 300) << "StartEventProcessor failed, err = " << qon::Hex(result);
+}
+
+result_t SelfDefenceLogic::TryToStartEventProcessor() {
+  const auto control = qon::TryGetInterface<product::ISelfDefenceControl>(GetServiceLocator());
+  return control ? control->StartEventProcessor() : qon::sOk;
 }
 
 bool SelfDefenceLogic::IsSelfProtectionEnabled() const {

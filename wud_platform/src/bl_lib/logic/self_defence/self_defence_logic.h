@@ -28,6 +28,7 @@ class SelfDefenceLogic final : public Logic<INyqParticipationEvents> {
   result_t OnFsSyncRequest(const tessel::Message& message);
 
   void StartEventProcessor();
+  result_t TryToStartEventProcessor();
   bool IsSelfProtectionEnabled() const;
   bool IsNyqDisabled() const;
   void Enable();

@@ -251,13 +251,13 @@ void SelfProtectedProcesses::ProtectProcess(std::uint32_t processId, bool invisi
     return m_selfDefence->SetProcessesProtection({processId}, isWanted);
   };
   if (!qon::QON_SUCCEEDED(Guard([&] { return protect(enabled); }))) {
-    RetryLater([this, processId, protect] {
+    RetryLater(processId, [this, processId, protect] {
       std::scoped_lock switching(m_switchLock);
       return m_processes.Contains(processId) ? protect(m_isWanted) : qon::sOk;
     });
   }
   if (!invisible) return;
-  RetryUntilDone([this, processId] {
+  RetryUntilDone(processId, [this, processId] {
     return m_processes.Contains(processId) ? m_selfDefence->RegisterInvisibleProcess(processId)
                                            : qon::sOk;
   });

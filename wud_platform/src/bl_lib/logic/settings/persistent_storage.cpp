@@ -22,7 +22,7 @@ struct PersistentStorage::Shared {
   std::string path;
   qon::objptr_t<qon::IStorage> root;  // null as long as the key cannot be opened
   qon::objptr_t<qon::IBinarySerializer> serializer;
-  std::function<void(RetriedStep::Step)> retryLater;
+  std::function<void(std::string value, RetriedStep::Step)> retryLater;
 
   // Makes the key when there is none. A full disk may refuse that for a while.
   result_t OpenRoot() {
@@ -128,7 +128,7 @@ class PersistentEntry : public qon::Object<Interface> {
     const result_t result = Store();
     const bool wasUnwritten = std::exchange(m_isUnwritten, !qon::QON_SUCCEEDED(result));
     if (m_isUnwritten && !wasUnwritten && wasKnown) {
-      m_shared->retryLater([self = qon::objptr_t(this)] { return self->StoreUnwritten(); });
+      m_shared->retryLater(Key(), [self = qon::objptr_t(this)] { return self->StoreUnwritten(); });
     }
     return result;
   }
@@ -331,7 +331,11 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
   qon::CheckResult(qon::GetInterface<qon::IBinarySerializerFactory>(GetServiceLocator())
                        ->CreateSerializer(m_shared->serializer.Ref()),
                    kSource, 6);
-  m_shared->retryLater = MakeTrackedHandler(&PersistentStorage::RetryLater);
+  m_shared->retryLater = MakeTrackedHandler(&PersistentStorage::WriteLater);
+}
+
+void PersistentStorage::WriteLater(std::string value, RetriedStep::Step write) {
+  RetryLater(value, std::move(write));
 }
 
 void PersistentStorage::Lock() { m_shared->lock.lock(); }

@@ -30,6 +30,8 @@ class PersistentStorage final : public Logic<IPersistentStorage> {
   struct Shared;
 
  private:
+  void WriteLater(std::string value, RetriedStep::Step write);
+
   template <class Value>
   using Cache = std::map<std::pair<std::string, std::string>, qon::objptr_t<Value>>;
 

@@ -224,7 +224,7 @@ void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bo
   QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
   const std::uint64_t threatId = question.m_qwThreatId;
   const product::ExclusionRule rule = MakeExclusionRule(question, isSpecialAlert);
-  RetryUntilDone([this, threatId, rule] { return Exclude(threatId, rule); });
+  RetryUntilDone(threatId, [this, threatId, rule] { return Exclude(threatId, rule); });
 }
 
 result_t AskThreatDisinfectAction::Exclude(std::uint64_t threatId,

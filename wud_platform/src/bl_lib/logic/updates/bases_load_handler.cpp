@@ -41,7 +41,7 @@ BasesLoadHandler::BasesLoadHandler(LogicEnvironment& environment)
 
 result_t BasesLoadHandler::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
-      this, nullptr, [this] { RetryUntilDone([this] { return CatchUp(); }); });
+      this, nullptr, [this] { RetryUntilDone(&BasesLoadHandler::CatchUp); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Cannot subscribe to antimalware::IBasesLoadEventsSubscription, "
                                 "rc ="

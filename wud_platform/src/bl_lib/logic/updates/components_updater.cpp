@@ -162,7 +162,7 @@ void ComponentsUpdater::RestartPendingProfiles() {
     profiles.swap(m_pendingRestarts);
   }
   for (const std::u16string& profile : profiles) {
-    RetryUntilDone([this, profile] { return RestartIfMalfunctioning(profile); });
+    RetryUntilDone(profile, [this, profile] { return RestartIfMalfunctioning(profile); });
   }
 }
 

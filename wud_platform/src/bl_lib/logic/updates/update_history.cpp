@@ -84,7 +84,7 @@ void UpdateHistory::ChangeValue(UpdateHistoryValue (*next)(UpdateHistoryValue)) 
     if (now == old) return;
     m_value = now;
   }
-  RetryUntilDone([this] { return Store(); });
+  RetryUntilDone(&UpdateHistory::Store);
   m_changed(old, now);
 }
 
