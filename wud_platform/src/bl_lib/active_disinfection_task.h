@@ -9,7 +9,8 @@ namespace bl {
 
 // Whether an advanced disinfection has just ended without being done: another one may follow.
 inline bool HasDisinfectionFailed(const tessel::cProfileBase& task) {
-  return task.name == tessel::profile::kActiveDisinfection && IsTaskOver(task.state) &&
+  const bool isOver = IsTaskOver(task.state) || task.state == tessel::kTaskDisabled;
+  return task.name == tessel::profile::kActiveDisinfection && isOver &&
          task.state != tessel::kTaskCompleted;
 }
 

@@ -90,7 +90,7 @@ void ActiveDisinfectionManager::OnAdvancedDisinfectionStarted() {
 
 // What it has begun may still be finished by the restart: the full scan after that remains due.
 void ActiveDisinfectionManager::OnAdvancedDisinfectionFailed() {
-  if (IsStopping() || !m_isRunning.exchange(false)) return;
+  if (IsStopping() || IsDisinfectionDone() || !m_isRunning.exchange(false)) return;
   QON_TRACE(Tracer(), 600) << "Advanced disinfection (AD) has failed or was stopped";
   m_taskModes->DisableMode(kMode);
 }

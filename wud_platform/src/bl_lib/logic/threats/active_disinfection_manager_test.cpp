@@ -82,7 +82,7 @@ TEST_F(ActiveDisinfectionManagerTest, ClearsTheWayWhileADisinfectionRuns) {
 
 TEST_F(ActiveDisinfectionManagerTest, MakesRoomForAnotherUnlessOneWasCompleted) {
   manager->SetSuppressedTaskTypes({{"updater", TaskLaunch::kBoth}});
-  for (const auto end : {tessel::kTaskFailed, tessel::kTaskStopped}) {
+  for (const auto end : {tessel::kTaskFailed, tessel::kTaskStopped, tessel::kTaskDisabled}) {
     Disinfect();
     core.tasks.Finish("Active_Disinfect", end);
     EXPECT_EQ(manager->CanStartAdvancedDisinfection(), 1);
@@ -92,6 +92,7 @@ TEST_F(ActiveDisinfectionManagerTest, MakesRoomForAnotherUnlessOneWasCompleted) 
   }
   Disinfect();
   core.tasks.Finish("Active_Disinfect");
+  core.tasks.Finish("Active_Disinfect", tessel::kTaskDisabled);  // now nobody may start it
   EXPECT_EQ(core.tasks.StartTask("Updater"), qon::Code(0xA1910007));
   for (const bool isMachineRestarted : {false, true}) {
     Restart();

@@ -62,6 +62,7 @@ void ThreatsState::OnTaskStateChanged(const tessel::cProfileBase& task) {
     case tessel::kTaskPaused:
     case tessel::kTaskStopped:
     case tessel::kTaskCompleted:
+    case tessel::kTaskDisabled:
     case tessel::kTaskFailed:
       return OnScanRests(task.m_nRuntimeId);
   }

@@ -88,12 +88,16 @@ TEST_F(ThreatsStateTest, IsSilentDuringScansAndTellsWhatIsLeft) {
   core.Get<fake::Threats>().SetStatistics(two);
   ReportScan(tessel::kTaskCompleted);
   EXPECT_EQ(core.Take(), told);
-  // As many as before, but one of them is new.
-  ReportScan(tessel::kTaskStarting);
-  Report(one);
-  Report(two);
-  ReportScan(tessel::kTaskCompleted);
-  EXPECT_EQ(core.Take(), told);
+  // As many as before, but one of them is new. Each scan has an id of its own.
+  std::uint32_t id = 10;
+  for (const auto end :
+       {tessel::kTaskDisabled, tessel::kTaskFailed, tessel::kTaskStopped, tessel::kTaskCompleted}) {
+    ReportScan(tessel::kTaskStarting, ++id);
+    Report(one);
+    Report(two);
+    ReportScan(end, id);
+    EXPECT_EQ(core.Take(), told) << end;
+  }
 }
 
 TEST_F(ThreatsStateTest, TellsOfThreatsWhileAScanIsPaused) {
