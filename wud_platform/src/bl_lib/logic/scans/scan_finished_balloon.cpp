@@ -31,7 +31,7 @@ ScanFinishedBalloon MakeScanFinishedBalloon(const tessel::cODSStatistics& statis
   balloon.id = ChooseId(counters);
   balloon.data.counters = counters;
   balloon.data.taskType = scan.type;
-  balloon.data.threatsNeutralized = counters.threatsDetected != counters.threatsNotDisinfected;
+  balloon.data.threatsNeutralized = counters.threatsDetected > counters.threatsNotDisinfected;
   if (statistics.objects.size() == 1) balloon.data.objectName = statistics.objects[0].object.name;
   balloon.data.customScanObjects = scan.customScanObjects;
   balloon.options.toastTag = ScanFinishedBalloon::kToastTag;

@@ -20,6 +20,7 @@ TEST(ScanFinishedBalloon, TellsHowBadItIs) {
       {1, 0, 15, ScanTaskType::kMyComputer, true, 0x40066, 1, BalloonDisplayMode::kGhost},
       {0, 0, 0, ScanTaskType::kStartup, true, 0x40066, 0, BalloonDisplayMode::kGhost},
       {0, 0, 0, ScanTaskType::kCriticalAreas, true, 0x40066, 0, BalloonDisplayMode::kShow},
+      {0, 3, 2, ScanTaskType::kVulnerabilities, false, 0x30067, 0, BalloonDisplayMode::kShow},
       {0, 0, 0, ScanTaskType::kMyComputer, false, 0x40066, 0, BalloonDisplayMode::kShow},
   };
   for (const auto& c : cases) {

@@ -1,5 +1,7 @@
 #include "scan_task_counters.h"
 
+#include <algorithm>
+
 #include "common/sqlite_db.h"
 #include "qon/exception.h"
 
@@ -17,6 +19,9 @@ constexpr const char* kFirstRowOfScan =
     "WHERE tbl.taskId = ? AND scanType IN (SELECT value FROM ODSScanTypeEnum "
     "WHERE name IN('CustomScan', 'VulnerabilityScan', 'RootkitScan', 'QuickScan', "
     "'ActiveThreatCure', 'FullScan', 'IdleScan', 'StartupScan')) ORDER BY evt.timestamp";
+
+// What is left untreated need not be a threat that was detected, as vulnerabilities are none.
+std::uint32_t Without(std::uint32_t all, std::uint32_t part) { return all - std::min(all, part); }
 
 }  // namespace
 
@@ -39,10 +44,10 @@ void ScanTaskCounters::SetThreats(const ThreatStatistics& threats,
   const std::uint32_t untreated = threats[1] + threats[5] + threats[6];
   counters.threatsDetected = detected;
   counters.threatsNotDisinfected = untreated;
-  counters.threatsDisinfected = detected - untreated - deleted;
   counters.threatsDeleted = deleted;
   counters.threatsQuarantined = quarantined;
-  counters.threatsTreated = detected - untreated;
+  counters.threatsTreated = Without(detected, untreated);
+  counters.threatsDisinfected = Without(counters.threatsTreated, deleted);
 }
 
 qon::result_t ScanTaskCounters::GetStatisticsFromReports(std::uint32_t taskId,
@@ -60,7 +65,7 @@ qon::result_t ScanTaskCounters::GetStatisticsFromReports(std::uint32_t taskId,
     counters.threatsDeleted = column(3);
     counters.threatsQuarantined = column(4);
     counters.scanned = column(5);
-    counters.threatsTreated = counters.threatsDetected - counters.threatsNotDisinfected;
+    counters.threatsTreated = Without(counters.threatsDetected, counters.threatsNotDisinfected);
     const bool hasEnded = column(6);
     return hasEnded ? qon::sOk : qon::sFalse;
   } catch (...) {

@@ -199,7 +199,8 @@ TEST_F(ScanTaskStateProviderTest, RemembersHowAScanWasStarted) {
   EXPECT_EQ(finish(false, qon::sOk), BalloonDisplayMode::kShow);
 }
 
-// The threats component counts in 32 bits, and its numbers need not fit together.
+// What the threats component counts need not fit together: vulnerabilities are left untreated, and
+// are no detected threats.
 TEST(ScanTaskCounters, AreMadeOfWhatTheThreatsComponentCounts) {
   const auto counters = [](const ScanTaskCounters::ThreatStatistics& threats) {
     ScanTaskThreatCounters c{.scanned = 9, .maxThreatLevel = 8};
@@ -209,8 +210,8 @@ TEST(ScanTaskCounters, AreMadeOfWhatTheThreatsComponentCounts) {
                        c.scanned,         c.maxThreatLevel};
   };
   EXPECT_THAT(counters({10, 2, 6, 0, 0, 1, 0, 3}), ElementsAre(10, 3, 4, 3, 6, 7, 9, 8));
-  EXPECT_THAT(counters({1, 0xFFFFFFFF, 0, 0, 0, 3, 0, 0}),
-              ElementsAre(1, 2, 0xFFFFFFFF, 0, 0, 0xFFFFFFFF, 9, 8));
+  EXPECT_THAT(counters({1, 0, 0, 0, 0, 3, 0, 0}), ElementsAre(1, 3, 0, 0, 0, 0, 9, 8));
+  EXPECT_THAT(counters({5, 3, 0, 0, 0, 0, 0, 4}), ElementsAre(5, 3, 0, 4, 0, 2, 9, 8));
 }
 
 TEST_F(ScanTaskStateProviderTest, JoinsAScanThatRunsAlready) {
