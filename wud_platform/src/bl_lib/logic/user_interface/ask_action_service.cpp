@@ -17,8 +17,10 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
   explicit AskedSession(const qon::objptr_t<qon::IObject>& service)
       : m_hold(HoldOutside(*service)), m_service(service) {}
 
-  // `begin` says whether the question is still open when its turn comes.
-  void Ask(Question question, std::function<bool()> begin, std::function<void(qon::IObject*)> ask) {
+  // `begin` says whether the question is still open when its turn comes. What `ask` answers passes
+  // the user's word on, which takes the question back from all who are still being asked.
+  void Ask(Question question, std::function<bool()> begin,
+           std::function<std::function<void()>(qon::IObject*)> ask) {
     m_questions.Add([self = shared_from_this(), question, begin, ask] {
       {
         std::unique_lock lock(self->m_lock);
@@ -26,9 +28,12 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
         if (!begin()) return;
         self->m_open = question;
       }
-      ask(self->m_service.Get());
-      std::scoped_lock lock(self->m_lock);
-      self->m_open = nullptr;
+      const auto passOn = ask(self->m_service.Get());
+      {
+        std::scoped_lock lock(self->m_lock);
+        self->m_open = nullptr;
+      }
+      passOn();
     });
   }
 
@@ -196,7 +201,7 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
       qon::anyptr_t answer;
       const auto put = [&] { return ask(locator.Get(), service, answer); };
       const result_t answered = qon::Guard(tracer.Get(), put);
-      question->Answer(answer, answered);
+      return [question, answer, answered] { question->Answer(answer, answered); };
     };
     for (const auto& session : sessions) {
       session->Ask(

@@ -31,6 +31,10 @@ struct Sessions final : qon::Object<IUIServiceLocator> {
 
 class AskActionServiceThreads : public ::testing::Test {
  protected:
+  explicit AskActionServiceThreads(
+      ToyCore::RegisterLogicsFunction registerLogics = &RegisterThreadPool)
+      : core(std::move(registerLogics)) {}
+
   Session& Add(std::function<result_t()> ask) {
     sessions->list.push_back(qon::MakeObject<Session>());
     sessions->list.back()->ask = std::move(ask);
@@ -76,6 +80,19 @@ TEST_F(AskActionServiceThreads, FirstUserDecidesAndTheOthersAreFreed) {
     core.WaitForTasks();
     EXPECT_EQ(Wait(), decision);
   }
+}
+
+// All calls are made by the caller, so that a withdrawal would come at the earliest moment.
+struct AskActionServiceWithoutThreads : AskActionServiceThreads {
+  AskActionServiceWithoutThreads() : AskActionServiceThreads([](LogicFactory&) {}) {}
+};
+
+TEST_F(AskActionServiceWithoutThreads, WhoeverHasAnsweredIsNotToldToTakeTheQuestionBack) {
+  Session& session = Add([] { return qon::sFalse; });
+  ASSERT_EQ(Ask(), qon::sOk);
+  EXPECT_EQ(Wait(), qon::sFalse);
+  EXPECT_EQ(session.withdrawn.get_future().wait_for(std::chrono::seconds(0)),
+            std::future_status::timeout);
 }
 
 TEST_F(AskActionServiceThreads, AUserInterfaceThatFailsDoesNotAnswerForTheOthers) {
