@@ -24,6 +24,7 @@ constexpr char kSource[] = "logic\\auto_update";
 constexpr char kSection[] = "AutoUpdate";
 constexpr std::uint32_t kUnknownTime = 0xFFFFFFFF;
 constexpr std::uint32_t kDefaultStartDelay = 15;       // minutes
+constexpr std::uint32_t kLongestDelayOfOldBases = 2;   // minutes, which the network may need
 constexpr std::uint32_t kLongestPeriod = 7 * 24 * 60;  // minutes, whoever asks for more
 // A bit of the schedule without a meaning of its own. The task manager takes a schedule for a new
 // one only when something in it differs.
@@ -71,7 +72,7 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
       m_basesInfo(std::move(basesInfo)),
       m_failPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "FailPeriod", 20)),
       m_successPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "SuccessPeriod", 120)),
-      m_firstStartTime(Now() + 60 * GetStartDelay()),
+      m_startTime(Now()),
       m_renewal(MakeRetriedStep([this] { return RenewSchedule(); })),
       m_stateRefresh(MakeRetriedStep([this] { return RefreshAutoUpdateState(); })) {
   Connect(Signals().OnStartupDelayed, &AutoUpdate::OnStartupDelayed);
@@ -265,8 +266,17 @@ std::optional<bool> AutoUpdate::IsInternetNeeded() const {
   return isAnyEnabled;
 }
 
+// Many a laptop is never awake for as long as the whole delay.
 std::uint32_t AutoUpdate::GetStartDelay() const {
-  return GetEnvironmentNumber(u"UpdaterOsStartDelay", kDefaultStartDelay);
+  const auto delay = GetEnvironmentNumber(u"UpdaterOsStartDelay", kDefaultStartDelay);
+  return AreBasesOld() ? std::min(delay, kLongestDelayOfOldBases) : delay;
+}
+
+bool AutoUpdate::AreBasesOld() const {
+  product::BasesInfo info;
+  return qon::QON_SUCCEEDED(m_basesInfo->GetBasesInfo(info)) &&
+         info.state & product::BasesInfo::kDateValid &&
+         info.basesTime + 3 * qon::in_file_time::kDay <= qon::GetCurrentUtcTime();
 }
 
 std::uint32_t AutoUpdate::GetAutoUpdatePeriod() const {
@@ -286,7 +296,7 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   const std::uint32_t delay = GetStartDelay();
   const std::uint32_t now = Now();
   // The clock may have been set back since the start.
-  const std::uint32_t first = std::min(now + delay * 60, m_firstStartTime);
+  const std::uint32_t first = std::min(now, m_startTime) + delay * 60;
   if (!last) {
     QON_TRACE(Tracer(), 600) << "GetNextAutoUpdateTime: last update time is not detected";
     return {first, delay};

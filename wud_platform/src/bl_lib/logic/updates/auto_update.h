@@ -74,7 +74,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   // "False" for yes.
   result_t IsScheduleNotAuto() const;
 
-  std::uint32_t GetStartDelay() const;
+  std::uint32_t GetStartDelay() const;  // minutes
+  bool AreBasesOld() const;
   std::uint32_t GetAutoUpdatePeriod() const;
   AutoUpdateTime GetNextAutoUpdateTime() const;
   bool IsAutoUpdateTimeReached() const;
@@ -87,7 +88,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   const qon::objptr_t<IBasesInfo> m_basesInfo;
   const qon::objptr_t<IPersistentValue> m_failPeriod;
   const qon::objptr_t<IPersistentValue> m_successPeriod;
-  const std::uint32_t m_firstStartTime;  // not before this
+  const std::uint32_t m_startTime;  // of this component, in seconds since 1970
 
   // Seconds since 1970, or kUnknownTime; empty until the start of the product is over.
   std::atomic<std::optional<std::uint32_t>> m_lastUpdateTime;

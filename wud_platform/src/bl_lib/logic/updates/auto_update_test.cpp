@@ -20,6 +20,7 @@
 namespace bl {
 namespace {
 
+using product::BasesInfo;
 using tessel::PowerEvent;
 using tessel::ScheduleMode;
 
@@ -235,6 +236,28 @@ TEST_F(AutoUpdateTest, GivesTheNetworkTimeAfterAPause) {
   EXPECT_EQ(Customize().startDelay, 15u);
   core.Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateFinished, 0u);
   EXPECT_EQ(Customize().startDelay, 0u);
+}
+
+// Who opens his laptop for ten minutes at a time would never get an update.
+TEST_F(AutoUpdateTest, LetsOldBasesWaitForTheNetworkOnly) {
+  const struct {
+    int hours;  // the databases' age
+    std::int64_t delay;
+  } cases[] = {{71, 15}, {72, 2}, {24 * 365, 2}, {-24 * 365, 15}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.hours);
+    bases->Load({.basesTime = kNow - c.hours * 3600 * kSecond, .state = BasesInfo::kDateValid});
+    EXPECT_EQ(NextUpdate(), c.delay * kMinute);  // after the start, as long as there was none
+  }
+  core.Signals().OnStartupDelayed();
+  SetLastUpdate(kNow - 24 * 3600 * kSecond);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.hours);
+    bases->Load({.basesTime = kNow - c.hours * 3600 * kSecond, .state = BasesInfo::kDateValid});
+    EXPECT_EQ(Customize().startDelay, c.delay);
+    SendPower(PowerEvent::kResume);
+    EXPECT_EQ(NextUpdate(), c.delay * kMinute);
+  }
 }
 
 TEST_F(AutoUpdateTest, ReplacesReducedBasesAtOnceAfterTheInstallation) {

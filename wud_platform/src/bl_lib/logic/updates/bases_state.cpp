@@ -32,6 +32,11 @@ std::uint32_t GetAgeInDays(std::uint64_t date) {
   return now <= date ? 0 : static_cast<std::uint32_t>((now - date) / (kDay * kSecond));
 }
 
+bool IsClockBehind(const BasesInfo& info) {
+  return info.state & BasesInfo::kDateValid &&
+         qon::GetCurrentUtcTime() + kDay * kSecond < info.basesTime;
+}
+
 std::uint32_t GetPeriod(const tessel::cTaskSchedule& schedule) {
   if (schedule.type == ScheduleType::kMinutes) return schedule.minutes * 60;
   if (schedule.type == ScheduleType::kHours) return schedule.hours * 3600;
@@ -170,7 +175,7 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
                        "Can't get AV bases type");
     const bool isReduced = type == product::BasesType::kReduced;
     const Age age = JudgeAge(info);
-    const bool grace = DecideGracePeriod(age.isOld || age.isVeryOld || isReduced);
+    const bool grace = DecideGracePeriod(age.isOld || age.isVeryOld || isReduced, info);
     NotifyGracePeriodChanged(judgement, grace);
     std::optional<ItemNotificationMode> corrupted;
     if (info.state & BasesInfo::kCorrupted) {
@@ -256,9 +261,10 @@ void BasesState::HandleReducedBases(bool grace) {
   if (!grace) m_balloons->ShowBalloon(eNtfBasesReduced, qon::anyptr_t(BasesReducedBalloonInfo()));
 }
 
-bool BasesState::DecideGracePeriod(bool isOutOfDate) {
+bool BasesState::DecideGracePeriod(bool isOutOfDate, const BasesInfo& info) {
   if (!isOutOfDate) {
-    ClearGracePeriod();
+    // Some machines start each day in the year 2000, when all databases look new.
+    if (!IsClockBehind(info)) ClearGracePeriod();
     return false;
   }
   bool isAccepted = false;

@@ -68,7 +68,7 @@ class BasesState final
   void TryRepair();
   void HandleReducedBases(bool grace);
 
-  bool DecideGracePeriod(bool isOutOfDate);
+  bool DecideGracePeriod(bool isOutOfDate, const product::BasesInfo& info);
   bool IsGracePeriodAllowed() const;
   bool IsGracePeriodRunning() const;
   void StartGracePeriod();

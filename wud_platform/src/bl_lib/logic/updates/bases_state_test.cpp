@@ -192,6 +192,19 @@ TEST_F(BasesStateTest, GraceOutlivesARestart) {
   EXPECT_THAT(Current(), ElementsAre("BasesOld"));
 }
 
+// Where the battery of the clock is empty, each start shows the year 2000 for some minutes.
+TEST_F(BasesStateTest, GraceDoesNotBeginAnewWhereTheClockIsLost) {
+  SetSchedule({.mode = ScheduleMode::kAutomatic});
+  for (int day = 0; day < 3; ++day) {
+    clock.SetTime(kNow - 15 * 365 * kDay);
+    EXPECT_THAT(Judge(10), IsEmpty());
+    clock.SetTime(kNow + day * kDay);
+    EXPECT_THAT(Judge(), ElementsAre(day == 0 ? "BasesOldGrace" : "BasesOld"));
+  }
+  EXPECT_THAT(Judge(0), IsEmpty());
+  EXPECT_THAT(Judge(10), ElementsAre("BasesOldGrace"));
+}
+
 TEST_F(BasesStateTest, RepairsCorruptedBases) {
   const auto judge = [this] { return Judge(0, BasesType::kFull, BasesInfo::kCorrupted); };
   control->result = qon::eUnexpected;
