@@ -8,8 +8,10 @@ bool NextEnumItem(std::string_view& list, EnumItem& item) {
   if (list.empty()) return false;
   const std::string_view text = list.substr(0, list.find(','));
   const std::size_t equals = text.find(" = ");
+  item.name = text.substr(0, equals);
   // Unsigned values above the signed range are written as they are documented, in hexadecimal.
-  item = {text.substr(0, equals), std::stoll(std::string(text.substr(equals + 3)), nullptr, 0)};
+  item.value = equals == text.npos ? item.value + 1
+                                   : std::stoll(std::string(text.substr(equals + 3)), nullptr, 0);
   list.remove_prefix(std::min(list.size(), text.size() + 2));
   return true;
 }

@@ -3,7 +3,7 @@
 //   QON_ENUM(UpdateStage, std::uint32_t, Idle = 0, Downloading = 1, Installing = 2)
 //   QON_TRACE(Tracer(), 700) << "Stage " << qon::NameOf(stage);
 //
-// Every value is written out.
+// A value that is not written out is one more than the former.
 #pragma once
 
 #include <cstdint>
@@ -15,9 +15,10 @@ namespace qon {
 
 struct EnumItem {
   std::string_view name;
-  std::int64_t value;
+  std::int64_t value = -1;
 };
-// Takes the first item off a list "Idle = 0, Downloading = 0x10". False at its end.
+// Takes the first item off a list "Idle, Downloading = 0x10", given the former item. False at its
+// end.
 bool NextEnumItem(std::string_view& list, EnumItem& item);
 
 // Empty for a value that is not declared.

@@ -4,104 +4,49 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "qon/enum_names.h"
 #include "qon/variant.h"
 
 namespace bl::notification_center {
 
-enum class ThreatNotificationId : std::uint32_t {
-  ThreatsNeedReboot,
-  ThreatsMalwareUntreated,
-  ThreatsSuspiciousUntreated,
-  ThreatsPackedUntreated,
-  ThreatsRiskwareUntreated,
-  ThreatGroup,
-  NoThreats,
-};
-enum class ThreatActionId : std::uint32_t {
-  ProcessThreat,
-  ProcessAllThreats,
-  DiscardThreat,
-  DiscardAllThreats,
-  AddThreatToExclusionList,
-  OpenThreatFolder,
-  OpenThreatInfo,
-  OpenThreatReport,
-  ShowAllThreats,
-  RebootOS,
-};
+QON_ENUM(ThreatNotificationId, std::uint32_t, ThreatsNeedReboot, ThreatsMalwareUntreated,
+         ThreatsSuspiciousUntreated, ThreatsPackedUntreated, ThreatsRiskwareUntreated, ThreatGroup,
+         NoThreats)
+QON_ENUM(ThreatActionId, std::uint32_t, ProcessThreat, ProcessAllThreats, DiscardThreat,
+         DiscardAllThreats, AddThreatToExclusionList, OpenThreatFolder, OpenThreatInfo,
+         OpenThreatReport, ShowAllThreats, RebootOS)
 
-enum class BasesNotificationId : std::uint32_t {
-  BasesCorrupted,
-  BasesVeryOld,
-  BasesOld,
-  BasesVeryOldGrace,
-  BasesOldGrace,
-  BasesUpdatedAndRebootNeeded,
-  BasesUpdatedAndRestartNeeded,
-  SomeBasesNeedUpdate,
-  BasesUpdateInProgress,
-  ObsoletteBasesUpdateInProgress,
-  BasesRollbackInProgress,
-  ObsoletteBasesRollbackInProgress,
-  BasesRelevant,
-  BasesLimited,
-  BasesLimitedGrace,
-};
-enum class BasesActionId : std::uint32_t {
-  ShowUpdaterSettings,
-  ShowUpdaterReports,
-  Reboot,
-  RestartApplication,
-  UpdateBases,
-  StopUpdate,
-  ShowKnowledgeBase,
-};
+QON_ENUM(BasesNotificationId, std::uint32_t, BasesCorrupted, BasesVeryOld, BasesOld,
+         BasesVeryOldGrace, BasesOldGrace, BasesUpdatedAndRebootNeeded,
+         BasesUpdatedAndRestartNeeded, SomeBasesNeedUpdate, BasesUpdateInProgress,
+         ObsoletteBasesUpdateInProgress, BasesRollbackInProgress, ObsoletteBasesRollbackInProgress,
+         BasesRelevant, BasesLimited, BasesLimitedGrace)
+QON_ENUM(BasesActionId, std::uint32_t, ShowUpdaterSettings, ShowUpdaterReports, Reboot,
+         RestartApplication, UpdateBases, StopUpdate, ShowKnowledgeBase)
 
-enum class RecommendationNotificationId : std::uint32_t {
-  UpdateNotAuto,
-  NewVersionAvailable,
-  NyqDisabled,
-  UpgradeNeedReboot,
-  ParctlNotRunning,
-  ParctlNoPass,
-  BackupNoTask,
-  YumpIsNotInstalled,
-  WendrowInstalled,
-  CompatibilityMode,
-  CompatibilityModeRebootNeeded,
-  IEPluginIsNotInstalled,
-};
-enum class RecommendationActionId : std::uint32_t {
-  EnableAutoUpdate,
-  UpdaterSettings,
-  LaunchVersionUpdate,
-  EnableNyq,
-  RestartOs,
-  ShowPasswordSettings,
-  ShowParentalControlSettings,
-  ShowBackupSettings,
-  BackupLearnMore,
-  YumpLearnMore,
-  InstallPluginLearnMore,
-  TurnOffParentalControl,
-  ShowCompatibilitySettings,
-  InstallIEPlugin,
-};
+QON_ENUM(RecommendationNotificationId, std::uint32_t, UpdateNotAuto, NewVersionAvailable,
+         NyqDisabled, UpgradeNeedReboot, ParctlNotRunning, ParctlNoPass, BackupNoTask,
+         YumpIsNotInstalled, WendrowInstalled, CompatibilityMode, CompatibilityModeRebootNeeded,
+         IEPluginIsNotInstalled)
+QON_ENUM(RecommendationActionId, std::uint32_t, EnableAutoUpdate, UpdaterSettings,
+         LaunchVersionUpdate, EnableNyq, RestartOs, ShowPasswordSettings,
+         ShowParentalControlSettings, ShowBackupSettings, BackupLearnMore, YumpLearnMore,
+         InstallPluginLearnMore, TurnOffParentalControl, ShowCompatibilitySettings, InstallIEPlugin)
 
-enum class IpmNewsNotificationId : std::uint32_t { UnreadNews, AllNewsAreRead };
-enum class IpmNewsActionId : std::uint32_t { NavigateToNews };
+QON_ENUM(IpmNewsNotificationId, std::uint32_t, UnreadNews, AllNewsAreRead)
+QON_ENUM(IpmNewsActionId, std::uint32_t, NavigateToNews)
 
-// The name of the value, as it is published. Throws "invalid argument" for a number without one.
-const char* ToString(ThreatNotificationId id);
-const char* ToString(ThreatActionId id);
-const char* ToString(BasesNotificationId id);
-const char* ToString(BasesActionId id);
-const char* ToString(RecommendationNotificationId id);
-const char* ToString(RecommendationActionId id);
-const char* ToString(IpmNewsNotificationId id);
-const char* ToString(IpmNewsActionId id);
+// Throws "invalid argument" for a number that is not in the list.
+std::string GetPublishedName(std::string_view list, std::uint32_t id);
+// The name of the value, as it is published.
+template <class Id>
+requires requires(Id id) { EnumItems(id); }
+std::string ToString(Id id) {
+  return GetPublishedName(EnumItems(id), static_cast<std::uint32_t>(id));
+}
 
 template <class Id, class Action, std::uint32_t initialSeverity = 0>
 struct BlNotification {
