@@ -472,12 +472,42 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
 }
 
 result_t ThreatsNotificationLogic::PostAction(Ids ids, Action action, const char* expression) {
-  return PostTask([this, ids = std::move(ids), action = std::move(action), expression] {
-    const result_t result = TryThreeTimes([&] {
-      return action(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
-    });
-    qon::TraceFailedResult(Tracer(), kSource, 0, expression, result);
+  const auto order = std::make_shared<const Order>(std::move(action), expression);
+  return PostTask([this, ids = std::move(ids), order] {
+    if (!qon::QON_SUCCEEDED(CarryOut(order, ids))) m_repeatOrders.TakeLater();
   });
+}
+
+result_t ThreatsNotificationLogic::CarryOut(const OrderRef& order, const Ids& ids) {
+  const result_t result = TryThreeTimes([&] {
+    return order->action(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
+  });
+  std::scoped_lock lock(Lock());
+  for (const std::uint64_t id : ids) {
+    qon::QON_SUCCEEDED(result) ? void(m_refusedOrders.erase(id))
+                               : void(m_refusedOrders[id] = order);
+  }
+  return qon::TraceFailedResult(Tracer(), kSource, 0, order->expression, result);
+}
+
+// By the component's tasks, so that no order overtakes a newer one.
+result_t ThreatsNotificationLogic::RepeatOrders() {
+  std::scoped_lock lock(Lock());
+  if (m_refusedOrders.empty()) return qon::sOk;
+  PostTask([this] { RepeatRefusedOrders(); });
+  return qon::eNotReady;
+}
+
+void ThreatsNotificationLogic::RepeatRefusedOrders() {
+  std::map<OrderRef, Ids> orders;
+  {
+    std::scoped_lock lock(Lock());
+    std::erase_if(m_refusedOrders, [&](const auto& entry) { return !m_threats.Find(entry.first); });
+    for (const auto& [id, order] : m_refusedOrders) {
+      if (!m_threats.Find(id)->isProcessing) orders[order].push_back(id);
+    }
+  }
+  for (const auto& [order, ids] : orders) CarryOut(order, ids);
 }
 
 }  // namespace bl::notification_center

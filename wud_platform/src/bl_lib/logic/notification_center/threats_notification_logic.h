@@ -51,6 +51,11 @@ class ThreatsNotificationLogic final
 
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
+  struct Order {
+    Action action;
+    const char* expression;
+  };
+  using OrderRef = std::shared_ptr<const Order>;
 
   void OnStartupDelayed();
   void OnProductStateChanged(const ProductStateChange& change);
@@ -88,6 +93,10 @@ class ThreatsNotificationLogic final
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
   result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
+  result_t CarryOut(const OrderRef& order, const Ids& ids);
+  // As long as the threats are there: the user was told that it will be done.
+  result_t RepeatOrders();
+  void RepeatRefusedOrders();
   void TraceThreats() const;
 
   const qon::objptr_t<IBlNotificationsPublisher> m_publisher;
@@ -109,10 +118,13 @@ class ThreatsNotificationLogic final
   bool m_isAdvancedDisinfectionStarted = false;
   bool m_hasAdvancedDisinfectionFailed = false;
 
+  std::map<std::uint64_t, OrderRef> m_refusedOrders;  // the last one for each threat
+
   std::atomic<bool> m_isStarted{false};  // the product's start is over
   // These end first.
   RetriedStep m_load;
   RetriedStep m_details;  // of the threats that are shown one by one
+  RetriedStep m_repeatOrders = MakeRetriedStep([this] { return RepeatOrders(); });
 };
 
 }  // namespace bl::notification_center

@@ -19,6 +19,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
 
 using Threats = std::vector<product::ThreatInfo>;
 
@@ -286,6 +287,28 @@ TEST_F(ThreatsNotification, DiscardsNoGroupThatHasGrownSinceTheUserSawIt) {
   EXPECT_EQ(logic->DiscardSeenThreats(0, 3), qon::sOk);
   core.WaitForTasks();
   EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 3,2,1"));
+}
+
+TEST_F(ThreatsNotification, RepeatsTheLastOrderForEachThreatThatIsLeft) {
+  Start(Malware(4));
+  host.Refuse(qon::eNotReady);
+  EXPECT_EQ(logic->ProcessThreats(0, {}), qon::sOk);
+  EXPECT_EQ(logic->DiscardThreat(3), qon::sOk);
+  EXPECT_EQ(logic->ProcessThreat(99, {}), qon::sOk);  // nobody knows it
+  Change({{.threatId = 2, .isProcessed = true}, {.threatId = 4, .status = 1}});
+  core.calls->Take();
+  host.Refuse(qon::sOk);
+  clock.Advance(60'000);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), UnorderedElementsAre("ProcessThreats 1 0 0", "DiscardThreats 3"));
+  // Whoever was at work on it has failed.
+  Change({{.threatId = 2, .wasProcessed = true}});
+  clock.Advance(600'000);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("ProcessThreats 2 0 0"));
+  clock.Advance(600'000);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
 }
 
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
