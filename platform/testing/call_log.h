@@ -15,7 +15,9 @@ namespace fake {
 
 class CallLog {
  public:
-  void Add(std::string call) {
+  virtual ~CallLog() = default;
+  // A test may do something in the middle of a call.
+  virtual void Add(std::string call) {
     std::scoped_lock lock(m_lock);
     m_calls.push_back(std::move(call));
   }

@@ -333,6 +333,60 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
 }
 
+// What a service makes belongs to administrators there, and generic rights come back as what they
+// mean.
+TEST_F(ProductUpdateTaskThreads, KnowsItsFolderAsWindowsKeepsIt) {
+  using namespace windows;
+  Download("");
+  task.CancelDownloading();
+  const std::u16string folder = GetSetupFolder(host.Locator());
+  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
+  SetFileOwner(folder, *ConvertStringSidToSid(kAdministrators));
+  SetFileAccessList(folder,
+                    {{*ConvertStringSidToSid(kLocalSystem), 0x1F01FF, kAllBelow},
+                     {*ConvertStringSidToSid(kEveryone), 0x1200A9, kAllBelow}},
+                    /*isProtected=*/true);
+  host.Get<fake::Web>().TakeRequests();
+  EXPECT_EQ(Download("", /*isSetupDownloaded=*/true).outcome, DownloadOutcome::kDone);
+  EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
+  AwaitEnd(StartSetup("install result 0"));
+}
+
+// Users may add files to a new folder until it is closed to them.
+struct LibraryOfAUser final : fake::CallLog {
+  void Add(std::string call) override {
+    if (!call.starts_with("SetFileAccessList")) return;
+    windows::ImpersonateLoggedOnUser({*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1001")});
+    isPlanted = file.Open(path, windows::GENERIC_WRITE, share, windows::CREATE_NEW);
+    windows::RevertToSelf();
+  }
+  std::u16string path;
+  std::uint32_t share = windows::FILE_SHARE_DELETE;
+  windows::File file;
+  bool isPlanted = false;
+};
+
+TEST_F(ProductUpdateTaskThreads, StartsNothingBesideALibraryOfAUser) {
+  using namespace windows;
+  const std::u16string folder = GetSetupFolder(host.Locator()),
+                       above(qon::filesystem::GetParentPath(folder));
+  drives.MakeFolder(above);
+  SetFileAccessList(above,
+                    {{*ConvertStringSidToSid(kUsers), GENERIC_WRITE, CONTAINER_INHERIT_ACE}});
+  const auto user = std::make_shared<LibraryOfAUser>();
+  user->path = folder + u"\\version.dll";
+  machine->calls = user;
+  EXPECT_EQ(Download("").outcome, DownloadOutcome::kDone);
+  EXPECT_TRUE(user->isPlanted);
+  EXPECT_EQ(qon::filesystem::CheckExists(user->path), qon::sFalse);
+
+  user->share = 0;  // nobody can remove it
+  qon::filesystem::RemoveAll(folder);
+  task.CancelDownloading();
+  EXPECT_EQ(Download("").outcome, DownloadOutcome::kNone);
+  EXPECT_TRUE(user->isPlanted);
+}
+
 // Somebody reads the keys, or the program itself, without sharing them.
 TEST_F(ProductUpdateTaskThreads, KeepsAProgramThatCannotBeCheckedNow) {
   Download("");

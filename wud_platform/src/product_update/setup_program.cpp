@@ -1,5 +1,6 @@
 #include "wud_platform/src/product_update/setup_program.h"
 
+#include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
@@ -24,6 +25,24 @@ windows::AccessList MakeAccessList() {
   constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
   return {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
           {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
+}
+
+// A file, or a folder with all that is in it.
+void Remove(const std::u16string& path) {
+  if (qon::filesystem::RemoveAll(path) == qon::sOk) return;
+  qon::CheckResult(qon::filesystem::DeleteFile(path), kSource, 119);
+}
+
+std::vector<std::u16string> FindAllIn(const std::u16string& folder) {
+  std::vector<std::u16string> paths;
+  qon::FileFind search;
+  result_t result = search.Open(folder);
+  for (; result == qon::sOk; result = search.Next()) {
+    if (qon::FileFind::IsDotOrDotDot(search.GetName())) continue;
+    paths.push_back(qon::filesystem::Join(folder, search.GetName()));
+  }
+  qon::CheckResult(result, kSource, 118);
+  return paths;
 }
 
 result_t CheckSize(qon::IStream& program) {
@@ -97,28 +116,25 @@ std::u16string GetSetupPath(qon::IServiceLocator* locator) {
   return qon::filesystem::Join(GetSetupFolder(locator), kSetupFileName);
 }
 
-// Whoever owns a folder may change its list at any time.
 bool IsSetupFolderSafe(qon::IServiceLocator* locator) {
-  const std::u16string folder = GetSetupFolder(locator);
-  windows::AccessList list;
-  windows::Sid owner;
-  return qon::filesystem::CheckIsDirectory(folder) == qon::sOk &&
-         windows::GetFileOwner(folder, owner) &&
-         owner == windows::ConvertStringSidToSid(windows::kLocalSystem) &&
-         windows::GetFileAccessList(folder, list) && list == MakeAccessList();
+  const std::u16string path = GetSetupFolder(locator);
+  windows::File folder;
+  return OpenSystemOwned(path, folder) && !IsOpenToOthers(folder) &&
+         qon::filesystem::CheckIsDirectory(path) == qon::sOk;
 }
 
 void MakeSetupFolder(qon::IServiceLocator* locator) {
   using namespace qon::filesystem;
   const std::u16string folder = GetSetupFolder(locator);
-  if (CheckExists(folder) != qon::sFalse && RemoveAll(folder) != qon::sOk) {
-    qon::CheckResult(DeleteFile(folder), kSource, 119);  // it may be a file
-  }
+  if (CheckExists(folder) != qon::sFalse) Remove(folder);
   qon::CheckResult(CreateDirectories(GetParentPath(folder)), kSource, 120);
   // Fails for what has come there meanwhile.
   qon::CheckResult(CreateDirectory(folder), kSource, 120);
   qon::Check(windows::SetFileAccessList(folder, MakeAccessList(), /*isProtected=*/true), kSource,
              121);
+  // Until then, others may have put something there.
+  for (const std::u16string& path : FindAllIn(folder)) Remove(path);
+  qon::Check(FindAllIn(folder).empty(), kSource, 122);
 }
 
 result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
