@@ -32,7 +32,7 @@ std::int32_t GetUnixTime() {
 const LogicConstructor kConstructor =
     Constructs<ProductUpdate, ipm::IContentService, IPersistentStorage, ICustomBuildInfo,
                ICostAwareNetworking, IBalloonQueue, IBalloonSilentMode, IMachineIdService,
-               IAgreementFiles, IUpdatePatchesSwitch, IForceUpdateSettingsExporter,
+               IAgreementFiles, IUpdatePatchesSwitch, IPatchInstaller, IForceUpdateSettingsExporter,
                ISelfProtectedProcesses, IBlLoc, IRebootManager>(0xD5976219);
 
 ProductUpdate::ProductUpdate(
@@ -41,6 +41,7 @@ ProductUpdate::ProductUpdate(
     qon::objptr_t<ICostAwareNetworking> networking, qon::objptr_t<IBalloonQueue> balloons,
     qon::objptr_t<IBalloonSilentMode> silentMode, qon::objptr_t<IMachineIdService> machineId,
     qon::objptr_t<IAgreementFiles> installedAgreements, qon::objptr_t<IUpdatePatchesSwitch> patches,
+    qon::objptr_t<IPatchInstaller> patchInstaller,
     qon::objptr_t<IForceUpdateSettingsExporter> settingsExporter,
     qon::objptr_t<ISelfProtectedProcesses> selfProtection, qon::objptr_t<IBlLoc> localization,
     qon::objptr_t<IRebootManager> rebootManager)
@@ -49,6 +50,7 @@ ProductUpdate::ProductUpdate(
       m_networking(std::move(networking)),
       m_silentMode(std::move(silentMode)),
       m_patches(std::move(patches)),
+      m_patchInstaller(std::move(patchInstaller)),
       m_settingsExporter(std::move(settingsExporter)),
       m_selfProtection(std::move(selfProtection)),
       m_rebootManager(std::move(rebootManager)),
@@ -77,6 +79,11 @@ result_t ProductUpdate::FinalConstruct() {
     // goes, too: the next start would forget what is decided now.
     m_record.shouldShowUpgradeSuccess.Reset();
     ForgetOffer();
+  } else if (IsInstallation(state)) {
+    m_patchInstaller->HoldPatches(!IsFirstStart());
+  } else if (m_record.contentId.Get().empty()) {
+    // At the first start of a new version its setup program might still have run.
+    Run([this] { m_installation.RemoveSetup(); });
   }
   Connect(Signals().OnPostInstall, &ProductUpdate::OnPostInstall);
   Connect(Signals().OnStartup, &ProductUpdate::OnStartup);
@@ -184,14 +191,15 @@ void ProductUpdate::ForgetOffer() {
   m_patches->EnableAp(true);
 }
 
+bool ProductUpdate::IsInstallation(State state) {
+  return state == State::WaitSilentInstRes || state == State::WaitInteractInstRes ||
+         state == State::Stage1Finished;
+}
+
 // Whatever the old version has learned of the end of an installation. The new one's first start may
 // have been cut off, and a user may have installed it himself.
 bool ProductUpdate::IsOfferInstalled(State state) const {
-  const bool isInstallation = state == State::WaitSilentInstRes ||
-                              state == State::WaitInteractInstRes || state == State::Stage1Finished;
-  if (isInstallation && GetStartKind() == StartKind::kFirstSinceInstall) {
-    return true;
-  }
+  if (IsInstallation(state) && GetStartKind() == StartKind::kFirstSinceInstall) return true;
   const std::u16string offered = m_record.newVersion.Get();
   const std::u16string present = GetEnvironmentString(u"ProductVersion");
   return !offered.empty() && !present.empty() && !IsVersionLower(present, offered);
@@ -348,6 +356,11 @@ bool ProductUpdate::IsNewVersionAcceptable(const ipm::VerCheck& content) const {
   return false;
 }
 
+// A clock that has lost the time shows a day on which nothing was offered yet.
+bool ProductUpdate::IsWithdrawal(const ipm::VerCheck& content) const {
+  return content.version.empty() && GetUnixTime() >= m_record.firstStartupTime.Get();
+}
+
 void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {
   QON_TRACE(Tracer(), 700) << "Content added/replaced";
   RemoveOffer("content replaced");
@@ -371,7 +384,10 @@ void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {
   m_statistics.SendFullStat(UpdateEventType::kOffered, 0, content.statisticsValue);
 }
 
+// A first start that lies ahead was stored by a clock that was wrong: the offer would wait for it.
 void ProductUpdate::ScheduleFirstNotification() {
+  const std::int32_t now = GetUnixTime();
+  if (now < m_record.firstStartupTime.Get()) m_record.firstStartupTime.Set(now);
   m_schedules.ScheduleFirstNotification(m_record.loadBalance.Get(),
                                         m_record.firstStartupTime.Get());
 }
@@ -404,7 +420,7 @@ bool ProductUpdate::CanStartInstall() const {
   const bool isMigrationRunning = windows::GetTickCount64() < m_migrationsEnd;
   return !m_updaterRunning && !isMigrationRunning && !m_conditions.IsBatteryLow() &&
          !m_conditions.IsWindowsRebootPending() && !isRebootScheduled &&
-         m_conditions.HasFreeSpace();
+         !m_patchInstaller->IsInstalling() && m_conditions.HasFreeSpace();
 }
 
 // The disk may have been too full for the address.
@@ -498,7 +514,12 @@ void ProductUpdate::RemindLater() {
   m_statistics.SendMinStat(UpdateEventType::kPostponed, 0);
   m_installation.ReleaseDownloader();
   m_schedules.ScheduleRemindLater(m_record.remindInDays.Get());
-  ReadVersionContent();
+  m_record.isNyqAccepted.Reset();  // which went with the offer
+}
+
+void ProductUpdate::InstallNow() {
+  m_schedules.DeleteAllSchedules();
+  SetNewVersionAvailable(false);
 }
 
 void ProductUpdate::PrepareInteractiveInstall() {

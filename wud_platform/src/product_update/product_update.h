@@ -22,6 +22,7 @@
 #include "wud_platform/bl/interfaces/cost_aware_networking.h"
 #include "wud_platform/bl/interfaces/force_update_settings_exporter.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/interfaces/patch_installer.h"
 #include "wud_platform/bl/interfaces/postponed_configurations_import.h"
 #include "wud_platform/bl/interfaces/product_update.h"
 #include "wud_platform/bl/interfaces/reboot_manager.h"
@@ -99,6 +100,7 @@ class ProductUpdate final
                 qon::objptr_t<IMachineIdService> machineId,
                 qon::objptr_t<IAgreementFiles> installedAgreements,
                 qon::objptr_t<IUpdatePatchesSwitch> patches,
+                qon::objptr_t<IPatchInstaller> patchInstaller,
                 qon::objptr_t<IForceUpdateSettingsExporter> settingsExporter,
                 qon::objptr_t<ISelfProtectedProcesses> selfProtection,
                 qon::objptr_t<IBlLoc> localization, qon::objptr_t<IRebootManager> rebootManager);
@@ -164,6 +166,7 @@ class ProductUpdate final
   void TakeEarlySchedules();
   State GetStoredState();
   void ForgetOffer();
+  static bool IsInstallation(State state);
   bool IsOfferInstalled(State state) const;
   void DeleteForeignSchedules(State state);
 
@@ -172,6 +175,7 @@ class ProductUpdate final
   std::optional<ipm::VerCheck> GetVersionContent() const;
   void SubscribeToVersionContent();
   bool IsNewVersionAcceptable(const ipm::VerCheck& content) const;
+  bool IsWithdrawal(const ipm::VerCheck& content) const;
   void ApplyNewVersionContent(const ipm::VerCheck& content);
   void ScheduleFirstNotification();
   void RemoveOffer(const char* reason);
@@ -192,6 +196,7 @@ class ProductUpdate final
   void FinishInstall();
   void DownloadAgain();
   void RemindLater();
+  void InstallNow();
   void PrepareInteractiveInstall();
 
   // What the user sees.
@@ -208,6 +213,7 @@ class ProductUpdate final
   const qon::objptr_t<ICostAwareNetworking> m_networking;
   const qon::objptr_t<IBalloonSilentMode> m_silentMode;
   const qon::objptr_t<IUpdatePatchesSwitch> m_patches;
+  const qon::objptr_t<IPatchInstaller> m_patchInstaller;
   const qon::objptr_t<IForceUpdateSettingsExporter> m_settingsExporter;
   const qon::objptr_t<ISelfProtectedProcesses> m_selfProtection;
   const qon::objptr_t<IRebootManager> m_rebootManager;

@@ -55,7 +55,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   withOrWithoutOffer.push_back(WaitForNewVersion);
 
   const auto isAcceptable = [this](const VerCheck& e) { return IsNewVersionAcceptable(e); };
-  const auto isEmpty = [](const VerCheck& e) { return e.version.empty(); };
+  const auto isWithdrawal = [this](const VerCheck& e) { return IsWithdrawal(e); };
   const auto isSet = [](const auto& e) { return e.flag; };
   const auto fires = [](ScheduleId id) {
     return On<Event::NtfSchedule>([id](const Event::NtfSchedule& e) { return e.id == id; });
@@ -81,6 +81,11 @@ void ProductUpdate::BuildMainMachine(State state) {
   };
   const auto isAutomatic = [this](const OnStartup& e) { return e.flag && m_autoInstallAllowed; };
   const auto isWanted = [this] { return UpdateNotificationsEnabled(); };
+  // Nobody hears of it while the user is asked.
+  const auto isWithdrawn = [this] {
+    const auto content = GetVersionContent();
+    return content && IsWithdrawal(*content);
+  };
   const auto setPaid = [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; };
   const auto remindAgain = [this] { m_schedules.ScheduleRemindLater(m_record.remindInDays.Get()); };
   const auto lookFor = [this](Starter starter) {
@@ -102,7 +107,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->AddTransitions({
       // from                      when                                does                                                 to
       {withOrWithoutOffer,         On<VerCheck>(isAcceptable),         [this](const VerCheck& e) { ApplyNewVersionContent(e); }, {WaitFirstNtfSchedule}},
-      {withOffer,                  On<VerCheck>(isEmpty),              [this] { RemoveOffer("empty content"); },            {WaitForNewVersion}},
+      {withOffer,                  On<VerCheck>(isWithdrawal),         [this] { RemoveOffer("empty content"); },            {WaitForNewVersion}},
 
       {{WaitFirstNtfSchedule},     fires(kFirstNotification),          {},                                                  {WaitStartDownload}},
       {{WaitReloadDistrSchedule,
@@ -122,9 +127,12 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{DownloadDistrSilent},      On<DownloadFinished>(succeeded),    {},                                                  {WaitConflictTasks}},
       {{DownloadDistrSilent},      On<DownloadFinished>(),             loadAgain,                                           {WaitReloadDistrSchedule}},
 
-      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(),    [this] { SetNewVersionAvailable(false); },           {WaitConflictTasks}},
+      // What one user has put off, another may want.
+      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(isWithdrawn), [this] { RemoveOffer("empty content"); },    {WaitForNewVersion}},
+      {{ShowNewVersion, WaitRemindLaterSchedule, WaitStartInstall,
+        Stage1Failed},             On<Event::NewVerScreenUpdBtn>(),    [this] { InstallNow(); },                            {WaitConflictTasks}},
       {{ShowNewVersion},           On<Event::RemindMeLater>(),         [this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
-      {{WaitRemindLaterSchedule,
+      {{ShowNewVersion, WaitRemindLaterSchedule,
         Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
 
       // A user interface that comes only now hears where things stand.
@@ -213,6 +221,8 @@ void ProductUpdate::BuildMainMachine(State state) {
     m_installation.CancelDownload();
     m_schedules.DeleteSchedule(kReloadDistributive);
   });
+  // Content that comes meanwhile goes by.
+  m_mainMachine->SetExitHook(ShowNewVersion, [this] { ReadVersionContent(); });
   // Nobody may tell of the end of a program that the last run of the product has started, nor of
   // one that the user does not let run after all.
   for (const State waits : {WaitSilentInstRes, WaitInteractInstRes}) {
@@ -221,12 +231,14 @@ void ProductUpdate::BuildMainMachine(State state) {
       m_installation.End();
       m_schedules.DeleteSchedule(kSetupResult);
       if (waits == WaitSilentInstRes) SendGuiBlockReason(kNothingBlocks);
+      ReadVersionContent();
     });
   }
 
   m_mainMachine->OnTransition = [this](State from, State to) {
     QON_TRACE(Tracer(), 700) << "Main state machine transition " << qon::NameOf(from) << " -> "
                              << qon::NameOf(to);
+    if (to != Stopped) m_patchInstaller->HoldPatches(to == WaitConflictTasks || IsInstallation(to));
   };
   // The stop ends this run of the product, not what the next one has to go on with.
   m_mainMachine->OnStateChanged = [this](State, State to) {

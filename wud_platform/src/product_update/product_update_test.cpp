@@ -93,14 +93,17 @@ struct InstalledAgreements final : qon::Object<IAgreementFiles> {
   }
   std::vector<AgreementInfo> eula, nyq;
 };
-struct Machinery final
-    : qon::Object<IUpdatePatchesSwitch, IForceUpdateSettingsExporter, ISelfProtectedProcesses> {
+struct Machinery final : qon::Object<IUpdatePatchesSwitch, IPatchInstaller,
+                                     IForceUpdateSettingsExporter, ISelfProtectedProcesses> {
   explicit Machinery(std::shared_ptr<fake::CallLog> log) : calls(std::move(log)) {}
   result_t EnableAp(bool on) override { return calls->Add("EnableAp", on), qon::sOk; }
+  result_t HoldPatches(bool hold) override { return arePatchesHeld = hold, qon::sOk; }
+  bool IsInstalling() override { return isPatching; }
   result_t RequestExport() override { return calls->Add("RequestExport"), qon::sOk; }
   result_t Pause() override { return calls->Add("Pause"), qon::sOk; }
   result_t Resume() override { return calls->Add("Resume"), qon::sOk; }
   const std::shared_ptr<fake::CallLog> calls;
+  std::atomic<bool> arePatchesHeld{false}, isPatching{false};
 };
 struct Loc final : qon::Object<IBlLoc> {
   result_t GetLocalization(std::string& name) override { return name = "de-custom1", qon::sOk; }
@@ -168,7 +171,7 @@ class ProductUpdateThreads : public ::testing::Test {
     storage = MakeLogic<PersistentStorage>(core.Environment());
     update = MakeLogic<ProductUpdate>(core.Environment(), content, storage, build, networking,
                                       balloons, silentMode, machineId, agreements, machinery,
-                                      machinery, machinery, localization, reboots);
+                                      machinery, machinery, machinery, localization, reboots);
     if (!isAutoInstallAllowed) update->DisableAutoInstall();
   }
   void ShowUserInterface(StartKind kind) {
@@ -235,10 +238,13 @@ class ProductUpdateThreads : public ::testing::Test {
     offer.remindInDays = 2;
     return offer;
   }
-  State Publish(std::optional<ipm::VerCheck> offer) {
+  void Announce(std::optional<ipm::VerCheck> offer) {
     content->offer = std::move(offer);
     content->subscriber->OnContentUpdated(
         content->offer ? qon::anyptr_t(*content->offer) : qon::anyptr_t(), false);
+  }
+  State Publish(std::optional<ipm::VerCheck> offer) {
+    Announce(std::move(offer));
     return GetState();
   }
   bool IsTold(std::string_view item) {
@@ -312,6 +318,20 @@ TEST_F(ProductUpdateThreads, OffersAVersionAlsoWhenTheClockWasAheadAtTheFirstSta
   networking->changed(true);
   EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
   EXPECT_EQ(After(kDay), State::WaitStartDownload);
+  EXPECT_EQ(Publish(std::nullopt), State::WaitForNewVersion);
+}
+
+// On some machines it does at each start, until the network sets it.
+TEST_F(ProductUpdateThreads, WithdrawsNothingWhileTheClockShowsATimeLongGone) {
+  constexpr qon::FileTime kYear2000 = 125'911'584'000'000'000;
+  StartProduct();
+  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
+  clock.SetTime(kYear2000);
+  EXPECT_EQ(Publish(std::nullopt), State::WaitFirstNtfSchedule) << "it holds for some months";
+  RestartProduct();
+  EXPECT_EQ(GetState(), State::WaitFirstNtfSchedule);
+  clock.SetTime(fake::StoppedClock::kDefaultTime + kDay * 10'000);
+  EXPECT_EQ(Publish(std::nullopt), State::WaitForNewVersion);
 }
 
 TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
@@ -452,6 +472,29 @@ TEST_F(ProductUpdateThreads, JoinsTheNetworkOnlyByTheUsersLastWord) {
   record.isNyqAccepted.Set(true);
   participation->Change(false);
   EXPECT_FALSE(record.isNyqAccepted.Get());
+}
+
+TEST_F(ProductUpdateThreads, GivesTheNewVersionToWhoeverWantsIt) {
+  using enum ProductUpdateCommand;
+  reboots->isScheduled = true;
+  const struct {
+    std::vector<ProductUpdateCommand> said;
+    State state;
+  } cases[] = {{{kRemindLater, kUpdateFromNewVersionScreen}, State::WaitConflictTasks},
+               {{kUpdateFromNewVersionScreen, kRemindLater}, State::WaitConflictTasks},
+               {{kRemindLater, kUpdateFromProblemList}, State::WaitInteractInstRes},
+               {{kUpdateFromProblemList}, State::WaitInteractInstRes}};
+  for (const auto& c : cases) {
+    StoreState(State::WaitRemindLaterSchedule);
+    StartProduct();
+    EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+    const UpdateRecord record(core.Locator(), storage);
+    record.isNyqAccepted.Set(true);
+    for (const ProductUpdateCommand command : c.said) Say(command);
+    EXPECT_EQ(GetState(), c.state);
+    EXPECT_EQ(record.isNyqAccepted.Get(), c.said[0] != kRemindLater);
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
@@ -739,6 +782,56 @@ TEST_F(ProductUpdateThreads, WaitsForTheUpdaterThatRuns) {
   EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
 }
 
+TEST_F(ProductUpdateThreads, InstallsNothingThatIsNotOfferedAnyMore) {
+  const std::pair<std::optional<ipm::VerCheck>, State> cases[] = {
+      {std::nullopt, State::WaitForNewVersion}, {Offer("b"), State::WaitFirstNtfSchedule}};
+  for (const auto& [offer, after] : cases) {
+    StartProduct();
+    BeginInstallation();
+    Announce(offer);
+    WriteResult(u"", 3, /*wasSilent=*/true, /*isRetriable=*/true);
+    server.EndInstallation();
+    EXPECT_TRUE(Reaches(after));
+    EXPECT_EQ(qon::filesystem::CheckExists(GetSetupPath(core.Locator())), qon::sFalse);
+    Publish(std::nullopt);
+    StopProduct();
+  }
+  // Nor when the user has taken his time to answer.
+  StoreState(State::WaitRemindLaterSchedule);
+  StartProduct();
+  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+  EXPECT_EQ(Publish(std::nullopt), State::ShowNewVersion);
+  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromNewVersionScreen), State::WaitForNewVersion);
+}
+
+TEST_F(ProductUpdateThreads, TakesTurnsWithPatches) {
+  server.SetScript("1 result 0\n3 result 0\ninstall result 0\n");
+  machinery->isPatching = true;
+  StartProduct();
+  Publish(Offer("a"));
+  EXPECT_FALSE(machinery->arePatchesHeld);
+  EXPECT_EQ(After(kDay), State::WaitConflictTasks);
+  EXPECT_TRUE(machinery->arePatchesHeld) << "one would begin with each update";
+  machinery->isPatching = false;
+  clock.Advance(60 * kMinute);
+  EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
+  EXPECT_FALSE(machinery->arePatchesHeld);
+  StopProduct();
+
+  using enum State;
+  for (const State state : {WaitRemindLaterSchedule, WaitSilentInstRes, WaitInteractInstRes,
+                            Stage1Finished, Stage1Failed}) {
+    StoreState(state);
+    const bool isInstalling = state != WaitRemindLaterSchedule && state != Stage1Failed;
+    for (const StartKind kind : {StartKind::kOrdinary, StartKind::kAfterReboot}) {
+      machinery->arePatchesHeld = false;
+      LoadProduct(kind);
+      EXPECT_EQ(machinery->arePatchesHeld, isInstalling && kind == StartKind::kOrdinary);
+      StopProduct();
+    }
+  }
+}
+
 TEST_F(ProductUpdateThreads, TakesFailuresAsTheyAreMeant) {
   const struct {
     std::uint32_t category;
@@ -845,6 +938,25 @@ TEST_F(ProductUpdateThreads, TakesNoOldSetupForThatOfANewVersion) {
   drives.Write(setup, "of the version that was installed last");
   Publish(Offer("a"));
   EXPECT_EQ(qon::filesystem::CheckExists(setup), qon::sFalse);
+}
+
+// It may take as much room as the product itself.
+TEST_F(ProductUpdateThreads, RemovesTheSetupOfTheVersionThatRunsButNotOfTheNext) {
+  const std::u16string setup = GetSetupPath(core.Locator());
+  StoreState(State::Stage1Finished);
+  drives.Write(setup, "it may still run");
+  core.environment->Set(u"ProductVersion", u"17.0.0.1");
+  StartProduct(StartKind::kFirstSinceInstall);
+  EXPECT_EQ(qon::filesystem::CheckExists(setup), qon::sOk);
+  RestartProduct();
+  EXPECT_EQ(qon::filesystem::CheckExists(setup), qon::sFalse);
+  StopProduct();
+
+  StoreState(State::Stage1Failed);
+  drives.Write(setup, "of the next version");
+  StartProduct();
+  EXPECT_EQ(GetState(), State::Stage1Failed);
+  EXPECT_EQ(qon::filesystem::CheckExists(setup), qon::sOk);
 }
 
 TEST_F(ProductUpdateThreads, OffersAVersionAgainThatCouldNotBeScheduled) {

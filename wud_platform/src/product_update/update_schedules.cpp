@@ -43,8 +43,7 @@ void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
   const std::uint32_t days = CalculateShiftDays(loadBalance);
   qon::DateTime time = After(days * kDay);
 
-  // One that lies ahead was set by a clock that was wrong: the offer would wait for it.
-  const qon::DateTime firstStart = std::min(UnixSecondsToDatetime(firstStartupTime), After(0));
+  const qon::DateTime firstStart = UnixSecondsToDatetime(firstStartupTime);
   QON_TRACE(m_tracer, 700) << "First start time: " << qon::FormatDatetimeUtc(firstStart)
                            << ", first ntf time: " << qon::FormatDatetimeUtc(time);
   const qon::DateTime earliest{firstStart.value + 10 * kDay};  // in its finer units

@@ -9,6 +9,7 @@
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/tessel/task_names.h"
+#include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/msi.h"
 #include "platform/windows/reparse_point.h"
@@ -51,17 +52,18 @@ void CheckMsi(std::uint32_t error, const std::u16string& message) {
   }
 }
 
-std::u16string ReadPatchSequence(const windows::MsiDatabase& package,
-                                 const std::u16string& productCode) {
-  std::u16string sequence;
+// False for a patch of other products.
+bool ReadPatchSequence(const windows::MsiDatabase& package, const std::u16string& productCode,
+                       std::u16string& sequence) {
   const std::uint32_t error = package.FetchFirst(
       "SELECT Sequence FROM MsiPatchSequence WHERE ProductCode=?", productCode, sequence);
-  if (error != windows::ERROR_NO_MORE_ITEMS) CheckMsi(error, u"");
+  if (error == windows::ERROR_NO_MORE_ITEMS) return false;
+  CheckMsi(error, u"");
   if (sequence.empty()) {
     throw qon::CheckFailedException(
         kSource, 263, u"There is no patchSequence defined for product code " + productCode);
   }
-  return sequence;
+  return true;
 }
 
 // Empty for a patch that is not installed.
@@ -129,6 +131,20 @@ void MspWatcher::TriggerPatchJob() {
   });
 }
 
+// What was held back is tried again after the next update.
+result_t MspWatcher::HoldPatches(bool hold) {
+  m_isHeld = hold;
+  return qon::sOk;
+}
+
+// An installer that hangs holds nobody up for good.
+bool MspWatcher::IsInstalling() { return windows::GetTickCount64() < m_installationEnd; }
+
+void MspWatcher::EndJob() {
+  m_installationEnd = 0;
+  m_isQueued = false;
+}
+
 void MspWatcher::CheckStopping() const {
   if (!m_isStopping && !IsStopping()) return;
   throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
@@ -179,6 +195,12 @@ std::uint64_t MspWatcher::GetTimeSinceAttempt() const {
 // Counts as a failure until it has succeeded: the installer may end this process.
 bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
   CheckStopping();
+  // In this order: whoever holds the patches asks afterwards whether one is installed.
+  m_installationEnd = windows::GetTickCount64() + qon::in_milliseconds::kDay;
+  if (m_isHeld) {
+    QON_TRACE(Tracer(), 600) << "Patches make way for a new version";
+    return false;
+  }
   if (GetPersistentValue<std::u16string>(m_triedPatch) != package.PatchCode) {
     SetPersistentValue(m_attempts, std::uint32_t{0});
     SetPersistentValue(m_triedPatch, package.PatchCode);
@@ -239,16 +261,17 @@ MspWatcher::Packages MspWatcher::FindPatchPackages() {
   qon::CheckResult(more, kSource, 191);
   for (; more == qon::sOk; more = search.Next()) {
     if (!WildcardMatch(search.GetName(), u"*.msp")) continue;
-    const auto& package =
-        packages.emplace_back(ReadPatchPackage(qon::filesystem::Join(folder, search.GetName())));
-    QON_TRACE(Tracer(), 700) << "Found msp " << package.PatchCode << ", " << package.Sequence
-                             << ", " << package.PackagePath << ", " << package.LocalPackage;
+    auto package = ReadPatchPackage(qon::filesystem::Join(folder, search.GetName()));
+    if (!package) continue;
+    QON_TRACE(Tracer(), 700) << "Found msp " << package->PatchCode << ", " << package->Sequence
+                             << ", " << package->PackagePath << ", " << package->LocalPackage;
+    packages.push_back(std::move(*package));
   }
   std::sort(packages.begin(), packages.end(), IsSequenceLess);
   return packages;
 }
 
-PatchPackageRecord MspWatcher::ReadPatchPackage(const std::u16string& path) {
+std::optional<PatchPackageRecord> MspWatcher::ReadPatchPackage(const std::u16string& path) {
   const auto file = std::make_shared<windows::File>();
   if (!file->Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING,
                   windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
@@ -268,8 +291,8 @@ PatchPackageRecord MspWatcher::ReadPatchPackage(const std::u16string& path) {
   package.PatchCode = revision.substr(0, kCodeLength);
   package.PackagePath = path;
   package.Hold = file;
+  if (!ReadPatchSequence(database, GetProductCode(), package.Sequence)) return std::nullopt;
   package.LocalPackage = GetLocalPackage(package.PatchCode);
-  package.Sequence = ReadPatchSequence(database, GetProductCode());
   return package;
 }
 

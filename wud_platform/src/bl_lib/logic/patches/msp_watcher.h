@@ -5,9 +5,11 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "wud_platform/bl/interfaces/patch_installer.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -29,9 +31,12 @@ struct PatchPackageRecord {
 // By the numbers in "1.2.10".
 bool IsSequenceLess(const PatchPackageRecord& a, const PatchPackageRecord& b);
 
-class MspWatcher final : public Logic<> {
+class MspWatcher final : public Logic<IPatchInstaller> {
  public:
   MspWatcher(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage);
+
+  result_t HoldPatches(bool hold) override;
+  bool IsInstalling() override;
 
  private:
   using Packages = std::vector<PatchPackageRecord>;
@@ -43,7 +48,8 @@ class MspWatcher final : public Logic<> {
 
   Packages FindPendingPatches();
   Packages FindPatchPackages();
-  PatchPackageRecord ReadPatchPackage(const std::u16string& path);
+  // Nothing for a patch of another product, such as the version that this one has replaced.
+  std::optional<PatchPackageRecord> ReadPatchPackage(const std::u16string& path);
   std::u16string GetProductCode();
   void ApplyExclusions(Packages& packages) const;
   void DropUntrusted(Packages& packages) const;
@@ -56,7 +62,7 @@ class MspWatcher final : public Logic<> {
   std::uint64_t GetTimeSinceAttempt() const;
   bool BeginInstallation(const PatchPackageRecord& package);
   bool EndInstallation(result_t result);
-  void EndJob() { m_isQueued = false; }
+  void EndJob();
   result_t AskForOsRestart() const;
   result_t FinishFormerInstallation() const;
 
@@ -69,6 +75,8 @@ class MspWatcher final : public Logic<> {
   const qon::objptr_t<IPersistentValue> m_needsRestart;
   std::u16string m_productCode;  // belongs to the job
   std::atomic<bool> m_isQueued{false};
+  std::atomic<bool> m_isHeld{false};
+  std::atomic<std::uint64_t> m_installationEnd{0};  // at the latest, in ticks
   std::atomic<bool> m_isStopping{false};
 };
 

@@ -131,6 +131,34 @@ TEST_F(MspWatcherThreads, OnePackageThatCannotBeReadEndsTheRun) {
   EXPECT_EQ(Install(), "");
 }
 
+TEST_F(MspWatcherThreads, LeavesThePatchesOfTheFormerVersionAlone) {
+  AddPatch(u'a', "2");
+  AddPatch(u'b', "1");
+  AddPatch(u'c', "3");
+  core.environment->Set(u"ProductCode", u"{new product}");
+  EXPECT_EQ(Install(), "");
+  fake::WritePatch(drives, PathOf(u'b'), {qon::ToUtf8(CodeOf(u'b')), "{new product}", "1"});
+  machine->Part<fake::Msi>().installed[CodeOf(u'a')] = u"C:\\Windows\\Installer\\a.msp";
+  EXPECT_EQ(Install(), "b");
+}
+
+TEST_F(MspWatcherThreads, MakesWayForANewVersion) {
+  AddPatch(u'a', "1");
+  AddPatch(u'b', "2");
+  std::atomic<bool> wasInstalling{false};
+  machine->Part<fake::Msi>().whileApplying = [&] {
+    wasInstalling = watcher->IsInstalling();
+    watcher->HoldPatches(true);
+  };
+  EXPECT_EQ(Install(), "a") << "the new version waits for this one only";
+  EXPECT_TRUE(wasInstalling);
+  EXPECT_EQ(Install(), "");
+  EXPECT_FALSE(watcher->IsInstalling());
+  watcher->HoldPatches(false);
+  machine->Part<fake::Msi>().whileApplying = nullptr;
+  EXPECT_EQ(Install(), "ab");
+}
+
 TEST_F(MspWatcherThreads, AFailureLeavesTheRestForLaterAndIsTriedDailyInTheEnd) {
   constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
   fake::StoppedClock clock;
