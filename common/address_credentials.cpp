@@ -14,13 +14,15 @@ struct Range {
 };
 
 // What stands between "://" and the last "@" of the host's part, with that "@". An address may have
-// others behind it: "http://proxy.example//https://alice:secret@shop.example".
+// others behind it: "http://proxy.example//https://alice:secret@shop.example". In mail it stands
+// between other texts, such as the addresses of people.
 template <class Unit>
 Range FindCredentials(std::basic_string_view<Unit> text, std::size_t from = 0) {
-  constexpr Unit kBeforeHost[] = {':', '/', '/'}, kBehindHost[] = {'/', '?', '#'};
-  while ((from = text.find(kBeforeHost, from, 3)) != text.npos) {
-    from += 3;
-    const std::size_t end = text.find_first_of(kBehindHost, from, 3);
+  constexpr Unit kBeforeHost[] = {':', '/', '/'};
+  constexpr Unit kBehindHost[] = {'/', '?', '#', ' ', '\t', '\r', '\n', '<', '>', '"'};
+  while ((from = text.find(kBeforeHost, from, std::size(kBeforeHost))) != text.npos) {
+    from += std::size(kBeforeHost);
+    const std::size_t end = text.find_first_of(kBehindHost, from, std::size(kBehindHost));
     const std::size_t mark = text.substr(from, end - from).rfind('@');
     if (mark != text.npos) return {from, from + mark + 1};
   }
