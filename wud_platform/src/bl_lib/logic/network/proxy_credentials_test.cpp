@@ -180,7 +180,9 @@ TEST_F(ProxyCredentialsThreads, AnAnswerForNobodyInParticularIsNotKept) {
   provider->SetProxySettings(&settings);
   user->Give(u"user", EncryptedPassword(u"secret"));
   for (int i = 1; i <= 5; ++i) {
-    EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"secret"}));
+    EXPECT_EQ(Request(u"", kNamesNone), (Outcome{qon::sOk, u"stored"}));
+    EXPECT_EQ(user->questions, i - 1);
+    EXPECT_EQ(Request(u"stored", kNamesNone), (Outcome{qon::sOk, u"secret"}));
     EXPECT_EQ(user->questions, i);
   }
   EXPECT_EQ(Request(), (Outcome{qon::sOk, u"stored"}));

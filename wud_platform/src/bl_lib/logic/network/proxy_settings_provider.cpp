@@ -222,14 +222,13 @@ ProxyServer ProxySettingsProvider::ServerOf(const Proxy& request) {
 }
 
 // In the settings the user may also have entered what the system's proxies want, whichever they
-// are.
+// are. Requests of the product itself name none of them.
 ProxyCredentials ProxySettingsProvider::GetCredentials(const ProxyServer& server) {
   {
     std::scoped_lock lock(m_settingsLock);
     if (!IsNamedBySettings(server)) {
       if (const auto answer = FindAnswer(server)) return *answer;
-      const bool isSystems = GetMode(m_settings) == qon::ProxyMode::kSystem;
-      if (!isSystems || server.address.empty()) return {};
+      if (GetMode(m_settings) != qon::ProxyMode::kSystem) return {};
     }
   }
   return GetActiveProxy().credentials;
