@@ -6,10 +6,12 @@
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/machine.h"
 #include "qon/datetime.h"
 #include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 namespace {
@@ -155,12 +157,20 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
 }
 
 // Told again and again of the same update, which may have been held back when the databases were
-// still new.
+// still new. Who has left with the question on his screen may take weeks, or longer than the
+// product has to stop: it goes to each user who comes, but to none twice.
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
   const bool isRefused = IsQuestionResting() && !GetPersistentValue<bool>(m_hasUserAgreed);
   if (tessel::task_type::kUpdater != taskType || isRefused || !ShouldAskAboutUpdate()) return;
-  if (m_isAsking.exchange(true)) return;
-  m_questions.Add(MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate));
+  const std::uint32_t session = windows::WTSGetActiveConsoleSessionId();
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_askedSessions.insert(session).second) return;
+  }
+  OutsideCalls().Add(
+      [session, ask = MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate)] {
+        ask(session);
+      });
 }
 
 // Not when the update could not run anyway.
@@ -184,13 +194,14 @@ bool CostAwareNetworking::IsAvBasesTooOld() const {
   }
 }
 
-void CostAwareNetworking::AskUserAboutPaidUpdate() {
+void CostAwareNetworking::AskUserAboutPaidUpdate(std::uint32_t session) {
   Guard([this] {
     if (ShouldAskAboutUpdate() && DoesUserAgree()) {
       m_updater->StartUpdater(UpdateStartLevel::kScheduled);
     }
   });
-  m_isAsking = false;
+  std::scoped_lock lock(Lock());
+  m_askedSessions.erase(session);
 }
 
 // A question that lies far ahead is from before the clock was set back.

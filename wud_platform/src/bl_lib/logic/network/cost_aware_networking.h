@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <optional>
+#include <set>
 
 #include "platform/windows/network_cost.h"
 #include "wud_platform/bl/interfaces/cost_aware_networking.h"
@@ -11,7 +12,6 @@
 #include "wud_platform/bl/interfaces/updater_control.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
-#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -41,7 +41,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
 
   bool ShouldAskAboutUpdate();
   bool IsAvBasesTooOld() const;
-  void AskUserAboutPaidUpdate();
+  void AskUserAboutPaidUpdate(std::uint32_t session);
   bool IsQuestionResting() const;
   bool DoesUserAgree();
 
@@ -52,11 +52,11 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   std::atomic<bool> m_isWatching{false};
   std::atomic<bool> m_isNotifyForced{false};  // by settings that came since the last reading
   std::atomic<bool> m_limitsTraffic{true};
-  OutsideCalls m_questions;  // the user may take longer than the product has to stop
-  std::atomic<bool> m_isAsking{false};
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
-  std::optional<windows::NetworkStatusEvents> m_statusEvents;  // guarded by the component's lock
+  // Guarded by the component's lock.
+  std::optional<windows::NetworkStatusEvents> m_statusEvents;
+  std::set<std::uint32_t> m_askedSessions;   // where the question is open
   qon::objptr_t<ILogicPipeline> m_pipeline;  // there once the connection is watched
   RetriedStep m_nextReading;                 // awaited after one that has failed
 };

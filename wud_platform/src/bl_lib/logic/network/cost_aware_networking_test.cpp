@@ -45,7 +45,7 @@ struct TaskManager final : qon::Object<IResourceSavingTaskManager> {
 
 struct Updater final : qon::Object<IUpdaterControl> {
   qon::result_t StartUpdater(UpdateStartLevel) override { return ++starts, qon::sOk; }
-  int starts = 0;
+  std::atomic<int> starts = 0;
 };
 
 class CostAwareNetworkingTest : public ::testing::Test {
@@ -81,7 +81,7 @@ class CostAwareNetworkingTest : public ::testing::Test {
   int CountUpdates() {
     taskManager->onSuppressed("updater", "Updater");
     core.WaitForTasks();
-    return std::exchange(updater->starts, 0);
+    return updater->starts.exchange(0);
   }
 
   fake::StoppedClock clock;
@@ -223,6 +223,37 @@ TEST_F(CostAwareNetworkingTest, AsksOnceADayWhateverTheUserSays) {
     EXPECT_EQ(updates, day.updates) << day.name;
     clock.Advance(2);
   }
+}
+
+TEST_F(CostAwareNetworkingTest, AQuestionThatAnAbsentUserHasLeftOpenKeepsNobodyFromBeingAsked) {
+  constexpr std::uint32_t kAnn = 1, kBob = 2;
+  std::latch isAsked(1), isBack(1);
+  std::atomic<int> asked{0};
+  core.tasks.SetAnswer(tessel::kAskUseMeteredConnection, nullptr);
+  core.tasks.SetAnswerOfSession(kAnn, [&](qon::RecordRef question) {
+    ++asked;
+    isAsked.count_down();
+    isBack.wait();
+    question.As<tessel::cGuiQuestion>()->answer = 1;
+    return 1;
+  });
+  core.tasks.SetAnswerOfSession(kBob, [](qon::RecordRef question) {
+    question.As<tessel::cGuiQuestion>()->answer = 1;
+    return 1;
+  });
+  core.Get<fake::Bases>().Set({});
+  Start(NetworkCostType::kFixed);
+  machine->consoleSession = kAnn;
+  taskManager->onSuppressed("updater", "Updater");
+  isAsked.wait();
+  taskManager->onSuppressed("updater", "Updater");
+  machine->consoleSession = kBob;
+  taskManager->onSuppressed("updater", "Updater");
+  while (updater->starts == 0) std::this_thread::yield();
+  isBack.count_down();
+  core.WaitForTasks();
+  EXPECT_EQ(updater->starts, 2);
+  EXPECT_EQ(asked, 1);
 }
 
 TEST_F(CostAwareNetworkingTest, AsksAgainHoweverFarTheClockWasAhead) {
