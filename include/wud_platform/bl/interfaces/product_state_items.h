@@ -14,8 +14,8 @@ inline constexpr std::string_view kBasesOld = "BasesOld";
 inline constexpr std::string_view kBasesCorrupted = "BasesCorrupted";
 inline constexpr std::string_view kSomeBasesNeedUpdate = "SomeBasesNeedUpdate";
 inline constexpr std::string_view kUpdateNotAuto = "UpdateNotAuto";
-inline constexpr std::string_view kUpdateNeedReboot = "UpdateNeedReboot";      // never removed
-inline constexpr std::string_view kProductNeedRestart = "ProductNeedRestart";  // never removed
+inline constexpr std::string_view kUpdateNeedReboot = "UpdateNeedReboot";  // never removed
+inline constexpr std::string_view kProductNeedRestart = "ProductNeedRestart";
 
 // Threats. At most one of the three untreated ones is there: the worst.
 inline constexpr std::string_view kThreatsMalwareUntreated = "ThreatsMalwareUntreated";

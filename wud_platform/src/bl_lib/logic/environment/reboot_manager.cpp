@@ -225,7 +225,10 @@ void RebootManager::TryRebootService() {
     QON_TRACE(Tracer(), 700) << "No restart required";
     return;
   }
-  if (!RestartService()) SetProductState(state_item::kProductNeedRestart);
+  // The user may leave the question open for weeks, while others are there who read of it.
+  SetProductState(state_item::kProductNeedRestart);
+  if (!RestartService()) return;
+  ProductStateWriterGuard(m_productStates.Get())->RemoveItem(state_item::kProductNeedRestart);
 }
 
 bool RebootManager::MayDisturbUser() const {

@@ -48,6 +48,7 @@ class RebootManagerTest : public ::testing::Test {
     core.Register<qon::IProductRestartControl>(control);
     core.tasks.SetAnswer(tessel::kAskServiceRestart, [this](qon::RecordRef question) {
       EXPECT_NE(std::this_thread::get_id(), clockThread);  // else no schedule runs meanwhile
+      itemsWhileAsked = Items();
       question.As<tessel::cServiceRestartQuestion>()->answer = userAgrees;
       return 0;
     });
@@ -88,6 +89,7 @@ class RebootManagerTest : public ::testing::Test {
   qon::objptr_t<IPersistentStorage> storage;
   qon::objptr_t<RebootManager> manager;
   bool userAgrees = true;
+  std::vector<std::string> itemsWhileAsked;
   const std::thread::id clockThread = std::this_thread::get_id();
 };
 
@@ -189,6 +191,8 @@ TEST_F(RebootManagerTest, RestartsTheServiceWhenNobodyMinds) {
   EXPECT_EQ(control->restarts, 1);
   EXPECT_FALSE(manager->IsServiceRestartScheduled());
   EXPECT_THAT(Items(), IsEmpty());
+  // Other users read of it as long as he has not answered.
+  EXPECT_THAT(itemsWhileAsked, ElementsAre("ProductNeedRestart"));
 }
 
 TEST_F(RebootManagerTest, RestartsTheServiceWhenTheUpdateEnds) {
