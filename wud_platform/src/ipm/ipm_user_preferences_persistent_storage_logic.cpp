@@ -84,16 +84,22 @@ IpmUserPreferencesSettings IpmUserPreferencesPersistentStorageLogic::LoadSetting
   return *m_settings;
 }
 
+// Who is told that they could not be stored has the former ones.
 void IpmUserPreferencesPersistentStorageLogic::StoreSettings(const Settings& settings,
                                                              std::uint32_t line) {
   {
     std::scoped_lock lock(Lock());
     m_settings = settings;
   }
-  qon::CheckResult(
-      qon::GetInterface<qon::ISettingsManager>(GetServiceLocator())
-          ->SetServiceSettings(kSettingsName, qon::MakeTypedPointer(GetServiceLocator(), settings)),
-      kSource, line);
+  const result_t result = Guard([&] {
+    return qon::GetInterface<qon::ISettingsManager>(GetServiceLocator())
+        ->SetServiceSettings(kSettingsName, qon::MakeTypedPointer(GetServiceLocator(), settings));
+  });
+  if (!qon::QON_SUCCEEDED(result)) {
+    std::scoped_lock lock(Lock());
+    m_settings.reset();
+  }
+  qon::CheckResult(result, kSource, line);
 }
 
 result_t IpmUserPreferencesPersistentStorageLogic::GetUserSettings(const std::string& userSid,

@@ -177,5 +177,13 @@ TEST_F(UserPreferencesTest, OverwriteNothingThatCannotBeRead) {
   EXPECT_FALSE(IsOn("u1"));
 }
 
+TEST_F(UserPreferencesTest, StayAsTheyWereWhenTheyCannotBeStored) {
+  Of("u1")->SetUserSettings(true);
+  host.Get<fake::Settings>().Refuse(kSettings, qon::eNotReady);
+  EXPECT_EQ(Of("u1")->SetUserSettings(false), qon::eNotReady);
+  host.Get<fake::Settings>().Refuse(kSettings, qon::sOk);
+  EXPECT_TRUE(IsOn("u1"));
+}
+
 }  // namespace
 }  // namespace bl::ipm

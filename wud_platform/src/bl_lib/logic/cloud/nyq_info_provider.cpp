@@ -64,11 +64,13 @@ void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {
   m_eventLog.Write(kParticipationEvent, prefix + (m_isParticipant ? u"TRUE" : u"FALSE"));
 }
 
-// Who refuses is heard at once, even if it cannot be stored.
+// Who refuses is heard at once, even if it cannot be stored. Who is told that he could not join has
+// not joined.
 result_t NyqInfoProvider::StoreParticipation(bool isParticipant) {
   PersistentLockGuard lock(*m_useNyq);
   if (!isParticipant) m_isParticipant = false;
-  const result_t result = SetPersistentValue(m_useNyq, isParticipant);
+  const result_t result =
+      isParticipant ? m_useNyq->SetNowOrNever(true) : SetPersistentValue(m_useNyq, false);
   if (qon::QON_SUCCEEDED(result)) m_isParticipant = isParticipant;
   return result;
 }

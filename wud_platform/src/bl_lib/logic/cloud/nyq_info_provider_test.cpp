@@ -4,7 +4,9 @@
 
 #include "platform/product/nyq_client.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
 #include "platform/testing/event_log.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
 #include "platform/windows/last_error.h"
@@ -41,20 +43,22 @@ class NyqInfoProviderTest : public ::testing::Test {
 
   void Restart() {
     provider = nullptr;
-    provider = MakeLogic<NyqInfoProvider>(
-        core.Environment(), MakeLogic<PersistentStorage>(core.Environment()), agreement, hotfix);
+    storage = MakeLogic<PersistentStorage>(core.Environment());
+    provider = MakeLogic<NyqInfoProvider>(core.Environment(), storage, agreement, hotfix);
     provider->Subscribe(listener.Get());
   }
   bool IsTurnedOn() {
     return static_cast<bool>(core.Get<fake::Settings>().Get(u"NyqPermissionSettings"));
   }
 
+  fake::DriveRoot drives;
   fake::Machine machine;
   fake::StoppedClock clock;
   TestCore core;
   const qon::objptr_t<Agreement> agreement = qon::MakeObject<Agreement>();
   const qon::objptr_t<Hotfix> hotfix = qon::MakeObject<Hotfix>();
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+  qon::objptr_t<IPersistentStorage> storage;
   qon::objptr_t<NyqInfoProvider> provider;
 };
 
@@ -89,6 +93,21 @@ TEST_F(NyqInfoProviderTest, HearsARefusalThatCannotBeStored) {
   core.WaitForTasks();
   Restart();
   EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
+}
+
+TEST_F(NyqInfoProviderTest, WhoIsToldThatHeCouldNotJoinHasNotJoined) {
+  EXPECT_EQ(provider->SetParticipant(false), qon::sOk);
+  {
+    const fake::FullDisk disk;
+    EXPECT_LT(provider->SetParticipant(true), 0);
+  }
+  clock.Advance(3'600'000);
+  core.WaitForTasks();
+  Restart();
+  EXPECT_EQ(provider->CheckMembership(), qon::sFalse);
+  EXPECT_EQ(provider->SetParticipant(true), qon::sOk);
+  Restart();
+  EXPECT_EQ(provider->CheckMembership(), qon::sOk);
 }
 
 TEST_F(NyqInfoProviderTest, HearsARefusalThatCouldNotBeReadBefore) {

@@ -37,7 +37,7 @@ Eula::Eula(LogicEnvironment& environment, qon::objptr_t<INotificationReporter> r
 // "False" when it was accepted already.
 result_t Eula::StoreAcceptance() {
   return qon::TraceFailedResult(Tracer(), kSource, 92, "m_isEulaVerified.Set(true)",
-                                SetPersistentValue(m_isAccepted, true));
+                                m_isAccepted->SetNowOrNever(true));
 }
 
 result_t Eula::Accept() {

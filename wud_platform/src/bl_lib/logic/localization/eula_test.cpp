@@ -5,7 +5,9 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/statistics.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
 #include "platform/testing/event_log.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
@@ -34,10 +36,11 @@ class EulaTest : public ::testing::Test {
   }
   void Restart() {
     eula = nullptr;
-    eula = MakeLogic<Eula>(core.Environment(), reporter,
-                           MakeLogic<PersistentStorage>(core.Environment()), balloons, states);
+    storage = MakeLogic<PersistentStorage>(core.Environment());
+    eula = MakeLogic<Eula>(core.Environment(), reporter, storage, balloons, states);
   }
 
+  fake::DriveRoot drives;
   fake::Machine machine;
   fake::StoppedClock clock;
   TestCore core;
@@ -45,6 +48,7 @@ class EulaTest : public ::testing::Test {
   const qon::objptr_t<FakeBalloonQueue> balloons = qon::MakeObject<FakeBalloonQueue>(core.calls);
   const qon::objptr_t<ProductStatesProvider> states =
       MakeLogic<ProductStatesProvider>(core.Environment());
+  qon::objptr_t<IPersistentStorage> storage;
   qon::objptr_t<Eula> eula;
   int announcements = 0;
 };
@@ -76,6 +80,20 @@ TEST_F(EulaTest, AnnouncesNothingThatCannotBeStored) {
   Restart();
   EXPECT_LT(eula->Accept(), 0);
   EXPECT_EQ(announcements, 0);
+}
+
+TEST_F(EulaTest, AnnouncesWhatIsAcceptedAtTheSecondTry) {
+  {
+    const fake::FullDisk disk;
+    EXPECT_LT(eula->Accept(), 0);
+    EXPECT_LT(eula->AcceptSilently(), 0);
+    EXPECT_TRUE(balloons->deciders({}, std::nullopt));
+  }
+  clock.Advance(3'600'000);
+  core.WaitForTasks();
+  EXPECT_EQ(announcements, 0);
+  EXPECT_EQ(eula->Accept(), qon::sOk);
+  EXPECT_EQ(announcements, 1);
 }
 
 TEST_F(EulaTest, IsAskedForEveryHourUntilItIsAccepted) {

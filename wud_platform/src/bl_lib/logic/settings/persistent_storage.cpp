@@ -199,6 +199,20 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     return StoreOrRetry();
   }
 
+  result_t SetNowOrNever(const qon::variant_t& value) override {
+    std::scoped_lock lock(m_shared->lock);
+    if (m_isUnread) Load();
+    if (!m_isUnread && !m_isUnwritten && value == m_value) return qon::sFalse;
+    qon::variant_t former = std::exchange(m_value, value);
+    const result_t result = TryThreeTimes([this] { return Store(); });
+    if (qon::QON_SUCCEEDED(result)) {
+      m_isUnread = m_isUnwritten = false;
+    } else {
+      m_value = std::move(former);
+    }
+    return result;
+  }
+
   const qon::variant_t& Get() override {
     std::scoped_lock lock(m_shared->lock);
     if (m_isUnread) Load();

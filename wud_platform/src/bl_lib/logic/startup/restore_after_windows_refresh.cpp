@@ -170,7 +170,7 @@ void RestoreAfterWindowsRefresh::RestoreEula(const RestorableSettings& settings)
     QON_TRACE(Tracer(), 700) << "eula state has not been found for current version.";
     return;
   }
-  m_eula->AcceptSilently();
+  qon::CheckResult(m_eula->AcceptSilently(), kSource, 0);
   QON_TRACE(Tracer(), 700) << "eula state has been restored.";
 }
 
