@@ -175,10 +175,6 @@ void ProxyCredentialsPrompt::SetOpenQuestion(qon::objptr_t<IAskActionFuture> que
 
 void ProxyCredentialsPrompt::Stop() {
   m_isStopping = true;
-  TakeQuestionBack();
-}
-
-void ProxyCredentialsPrompt::TakeQuestionBack() {
   qon::objptr_t<IAskActionFuture> question;
   {
     std::scoped_lock lock(m_questionLock);

@@ -59,9 +59,7 @@ class ProxyCredentialsPrompt {
   // The user has chosen another proxy, or this one has let him through.
   void ForgetAnswers();
 
-  // Ends the open question as if it were cancelled.
-  void TakeQuestionBack();
-  // The same, and no other follows.
+  // Ends the open question as if it were cancelled, and no other follows.
   void Stop();
   bool IsStopping() const { return m_isStopping; }
 

@@ -291,6 +291,7 @@ TEST_F(ProxyCredentialsThreads, NobodyWaitsForAUserWhoHasLeft) {
   HoldQuestion();
   const auto request = RequestAsync();
   asked.acquire();
+  machine->sessions.at(0).state = windows::WTSDisconnected;
   core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
                                        qon::SessionChange::kConsoleDisconnect);
   EXPECT_EQ(Wait(request), (Outcome{qon::eCancelled}));

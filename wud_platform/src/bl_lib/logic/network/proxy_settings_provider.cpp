@@ -302,14 +302,9 @@ void ProxySettingsProvider::OnInvalidateDetectorCache() {
   });
 }
 
-// Another user may have other proxies. Whoever leaves with a question on his screen would keep all
-// others waiting until he comes back.
+// Another user may have other proxies.
 result_t ProxySettingsProvider::OnSessionChange(qon::SessionChange change) {
-  using enum qon::SessionChange;
-  if (change == kLogon) OnInvalidateDetectorCache();
-  if (change == kConsoleDisconnect || change == kRemoteDisconnect) {
-    FireAsync([this] { m_prompt.TakeQuestionBack(); });
-  }
+  if (change == qon::SessionChange::kLogon) OnInvalidateDetectorCache();
   return qon::sOk;
 }
 

@@ -1,8 +1,10 @@
 #include "ask_action_service.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <optional>
 
+#include "platform/qon/system_info.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/outside_calls.h"
 
@@ -73,15 +75,17 @@ class AskedSession : public std::enable_shared_from_this<AskedSession> {
   Question m_open = nullptr;
 };
 
-namespace {
-
-using AskedSessions = std::vector<std::shared_ptr<AskedSession>>;
-
 class AskActionFuture final : public qon::Object<IAskActionFuture> {
  public:
-  AskActionFuture(qon::IServiceLocator* locator, IAskActionService::CancelSession cancel)
-      : m_tracer(qon::CreatePrefixedTracer(locator, "bl\t[AskActionFuture]")),
+  AskActionFuture(qon::IServiceLocator* locator, qon::InterfaceId serviceId,
+                  IAskActionService::AskSession ask, IAskActionService::CancelSession cancel)
+      : serviceId(serviceId),
+        ask(std::move(ask)),
+        m_tracer(qon::CreatePrefixedTracer(locator, "bl\t[AskActionFuture]")),
         m_cancel(std::move(cancel)) {}
+
+  const qon::InterfaceId serviceId;
+  const IAskActionService::AskSession ask;
 
   result_t CancelWaiting() override {
     QON_TRACE(m_tracer, 700) << "Cancel waiting";
@@ -100,9 +104,24 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
     return m_result;
   }
 
-  void SetAsked(AskedSessions sessions) {
+  void AddAsked(std::shared_ptr<AskedSession> session) {
     std::scoped_lock lock(m_lock);
-    m_asked = std::move(sessions);
+    m_asked.push_back(std::move(session));
+  }
+
+  // False for a session that has the question.
+  bool Join(std::uint64_t session) {
+    std::scoped_lock lock(m_lock);
+    return m_sessions.insert(session).second;
+  }
+  void Leave(std::uint64_t session) {
+    std::scoped_lock lock(m_lock);
+    m_sessions.erase(session);
+  }
+  bool IsInOneOf(const std::set<std::uint64_t>& sessions) {
+    std::scoped_lock lock(m_lock);
+    return std::any_of(sessions.begin(), sessions.end(),
+                       [this](std::uint64_t session) { return m_sessions.contains(session); });
   }
 
   bool IsOpen() {
@@ -135,6 +154,8 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   }
 
  private:
+  using AskedSessions = std::vector<std::shared_ptr<AskedSession>>;
+
   void Complete(result_t result) {
     std::scoped_lock lock(m_lock);
     m_result = result;
@@ -156,6 +177,7 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   std::mutex m_lock;  // guards the members below
   std::condition_variable m_completed;
   AskedSessions m_asked;
+  std::set<std::uint64_t> m_sessions;
   bool m_isAnswered = false;
   bool m_isComplete = false;
   std::optional<result_t> m_failure;
@@ -163,10 +185,10 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   result_t m_result = qon::eUnspecified;
 };
 
-// Goes with the last session that is asked, or whose turn never comes.
-using LastQuestion = std::shared_ptr<AskActionFuture>;
+namespace {
 
-LastQuestion MakeLastQuestion(const qon::objptr_t<AskActionFuture>& future) {
+// Goes with the last session that is asked, or whose turn never comes.
+std::shared_ptr<AskActionFuture> MakeQuestion(const qon::objptr_t<AskActionFuture>& future) {
   return {future.Get(), [future](AskActionFuture*) { future->Abandon(); }};
 }
 
@@ -176,39 +198,107 @@ const LogicConstructor kConstructor = Constructs<AskActionService, IUIServiceLoc
 
 AskActionService::AskActionService(LogicEnvironment& environment,
                                    const qon::objptr_t<IUIServiceLocator>& uiServiceLocator)
-    : Logic(environment, "AskActionService"), m_uiServiceLocator(uiServiceLocator) {}
+    : Logic(environment, "AskActionService"), m_uiServiceLocator(uiServiceLocator) {
+  SubscribeEvents<qon::ISessionEventsSource>(this);
+  SubscribeEvents<IUIServiceLocatorEventsSubscription>(this);
+}
 
 // A question that nobody can be asked has a future all the same, which its caller owns.
 result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
                                      CancelSession cancel, IAskActionFuture** out) {
   return Guard([&] {
+    const auto future = qon::MakeObject<AskActionFuture>(GetServiceLocator(), serviceId,
+                                                         std::move(ask), std::move(cancel));
+    *out = qon::objptr_t<IAskActionFuture>(future).Detach();
+    for (const std::uint64_t session : GetSessions().value_or(std::set<std::uint64_t>())) {
+      future->Join(session);
+    }
     IUIServiceLocator::Interfaces services;
     const result_t result = FindActiveSessions(serviceId, services);
-    const auto future = qon::MakeObject<AskActionFuture>(GetServiceLocator(), std::move(cancel));
-    *out = qon::objptr_t<IAskActionFuture>(future).Detach();
     if (!qon::QON_SUCCEEDED(result)) return result;
 
     QON_TRACE(Tracer(), 700) << "Sending ask action to active session services. There are "
                              << services.size();
-    AskedSessions sessions;
-    for (const auto& service : services) sessions.push_back(GetAsked(service));
-    services.clear();  // the sessions give them back
-    future->SetAsked(sessions);
-    const LastQuestion question = MakeLastQuestion(future);
-    const qon::objptr_t<qon::ITracer> tracer = Tracer();
-    const auto askSession = [question, tracer, ask = std::move(ask),
-                             locator = qon::objptr_t(GetServiceLocator())](qon::IObject* service) {
-      qon::anyptr_t answer;
-      const auto put = [&] { return ask(locator.Get(), service, answer); };
-      const result_t answered = qon::Guard(tracer.Get(), put);
-      return [question, answer, answered] { question->Answer(answer, answered); };
-    };
-    for (const auto& session : sessions) {
-      session->Ask(
-          future.Get(), [question] { return question->IsOpen(); }, askSession);
+    const Question question = MakeQuestion(future);
+    {
+      std::scoped_lock lock(Lock());
+      m_questions.push_back(question);
     }
+    AskAll(question, std::move(services));
     return qon::sOk;
   });
+}
+
+void AskActionService::AskAll(const Question& question, IUIServiceLocator::Interfaces services) {
+  std::vector<std::shared_ptr<AskedSession>> sessions;
+  for (const auto& service : services) sessions.push_back(GetAsked(service));
+  services.clear();  // the sessions give them back
+  const qon::objptr_t<qon::ITracer> tracer = Tracer();
+  const auto askSession = [question, tracer,
+                           locator = qon::objptr_t(GetServiceLocator())](qon::IObject* service) {
+    qon::anyptr_t answer;
+    const auto put = [&] { return question->ask(locator.Get(), service, answer); };
+    const result_t answered = qon::Guard(tracer.Get(), put);
+    return [question, answer, answered] { question->Answer(answer, answered); };
+  };
+  for (const auto& session : sessions) question->AddAsked(session);
+  for (const auto& session : sessions) {
+    session->Ask(
+        question.get(), [question] { return question->IsOpen(); }, askSession);
+  }
+}
+
+result_t AskActionService::FollowUsersAsync() {
+  FireAsync([this] { FollowUsers(); });
+  return qon::sOk;
+}
+
+// Asks those who have come. A question whose users have all left is taken back: whoever has put it
+// would wait until they return.
+void AskActionService::FollowUsers() {
+  const std::vector<Question> questions = GetOpenQuestions();
+  const auto sessions = questions.empty() ? std::nullopt : GetSessions();
+  if (!sessions) return;
+  for (const Question& question : questions) {
+    IUIServiceLocator::Interfaces services;
+    for (const std::uint64_t session : *sessions) {
+      if (!question->Join(session)) continue;
+      qon::objptr_t<qon::IObject> service;
+      m_uiServiceLocator->GetSessionInterface(session, question->serviceId, 0, service.RefVoid());
+      service ? services.push_back(std::move(service)) : question->Leave(session);
+    }
+    AskAll(question, std::move(services));
+    if (!question->IsInOneOf(*sessions)) question->CancelWaiting();
+  }
+}
+
+std::vector<AskActionService::Question> AskActionService::GetOpenQuestions() {
+  std::vector<Question> open;
+  std::scoped_lock lock(Lock());
+  std::erase_if(m_questions, [&open](const auto& known) {
+    const Question question = known.lock();
+    const bool isOpen = question && question->IsOpen();
+    if (isOpen) open.push_back(question);
+    return !isOpen;
+  });
+  return open;
+}
+
+std::optional<std::set<std::uint64_t>> AskActionService::GetSessions() const {
+  const auto systemInfo = qon::TryGetInterface<qon::ISystemInfo>(GetServiceLocator());
+  std::vector<qon::SessionRecord> active;
+  const auto read = [&] {
+    return systemInfo ? systemInfo->GetActiveSessions(active) : qon::eNotFound;
+  };
+  if (!qon::QON_SUCCEEDED(TryThreeTimes(read))) return std::nullopt;
+  std::set<std::uint64_t> sessions;
+  for (const qon::SessionRecord& session : active) {
+    qon::objptr_t<qon::IServiceLocator> userInterface;
+    const result_t found =
+        m_uiServiceLocator->GetServiceLocator(session.sessionId, userInterface.Ref());
+    if (found != qon::eNotFound) sessions.insert(session.sessionId);
+  }
+  return sessions;
 }
 
 std::shared_ptr<AskedSession> AskActionService::GetAsked(

@@ -5,6 +5,8 @@
 
 #include <future>
 
+#include "platform/testing/accounts.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -25,7 +27,13 @@ struct Sessions final : qon::Object<IUIServiceLocator> {
     for (const auto& session : list) out.push_back(qon::objptr_t<qon::IObject>(session.Get()));
     return list.empty() ? qon::eNotFound : qon::sOk;
   }
+  result_t GetSessionInterface(std::uint64_t id, qon::InterfaceId, qon::ClassId,
+                               void** out) override {
+    const auto found = others.find(id);
+    return found == others.end() ? qon::eNotFound : found->second->QueryInterface(0, out);
+  }
   std::vector<qon::objptr_t<Session>> list;
+  std::map<std::uint64_t, qon::objptr_t<Session>> others;  // that come later
   result_t failure = qon::sOk;
 };
 
@@ -169,6 +177,42 @@ TEST_F(AskActionServiceThreads, CancelledQuestionIsWithdrawnEverywhere) {
   released.set_value();
   core.WaitForTasks();
   EXPECT_EQ(Wait(), qon::sFalse);
+}
+
+TEST_F(AskActionServiceThreads, AQuestionFollowsTheUsers) {
+  fake::Machine machine;
+  machine->sessions.resize(3, machine->sessions.at(0));
+  for (std::uint32_t i = 0; i < 3; ++i) machine->sessions[i].id = i + 1;
+  auto &ann = machine->sessions[0], &rita = machine->sessions[1], &bob = machine->sessions[2];
+  const auto change = [&](windows::Session& session, windows::SessionState state) {
+    session.state = state;
+    core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                         qon::SessionChange::kConsoleDisconnect);
+  };
+  bob.state = windows::WTSDisconnected;
+  std::promise<void> isAsked;
+  Session& first = Add({});
+  first.ask = [&] {
+    isAsked.set_value();
+    return first.withdrawn.get_future().wait(), qon::eCancelled;
+  };
+  sessions->others[bob.id] = qon::MakeObject<Session>();
+  sessions->others[bob.id]->ask = [] { return qon::sFalse; };
+
+  ASSERT_EQ(Ask(), qon::sOk);
+  isAsked.get_future().wait();
+  change(rita, windows::WTSDisconnected);  // the other one is still typing
+  change(bob, windows::WTSActive);
+  EXPECT_EQ(Wait(), qon::sFalse);
+
+  isAsked = {};
+  first.withdrawn = {};
+  change(bob, windows::WTSDisconnected);
+  ASSERT_EQ(Ask(), qon::sOk);
+  isAsked.get_future().wait();
+  change(ann, windows::WTSDisconnected);
+  EXPECT_EQ(Wait(), qon::eCancelled);
+  core.WaitForTasks();
 }
 
 TEST_F(AskActionServiceThreads, NobodyWaitsForAQuestionThatIsNeverAsked) {
