@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "qon/record.h"
 #include "qon/variant.h"
@@ -99,6 +100,10 @@ struct SignalHub {
   Question<bool(std::uint32_t, Record), AnyTrue> AutomaticAnswer;  // 48 (AskActionQuery)
   Question<void(Record, std::uint32_t, std::uint64_t*, bool*)>
       AlertCustomization;  // 50 (AskActionRouting)
+
+  // The user has said, somewhere, what is to become of these threats: what he has said of them
+  // before is not repeated any more. This one is the module's own.
+  Event<const std::vector<std::uint64_t>&> OnThreatsDecided;
 
   // State of the product.
   Event<const std::string&, const qon::anyptr_t&> OnServiceSettingsChanged;  // 51

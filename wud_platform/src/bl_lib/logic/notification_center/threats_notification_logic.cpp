@@ -41,6 +41,7 @@ result_t ThreatsNotificationLogic::FinalConstruct() {
   Connect(Signals().OnStartupDelayed, &ThreatsNotificationLogic::OnStartupDelayed);
   Connect(Signals().OnProductStateChanged, &ThreatsNotificationLogic::OnProductStateChanged);
   Connect(Signals().OnTaskStateChanged, &ThreatsNotificationLogic::OnTaskStateChanged);
+  Connect(Signals().OnThreatsDecided, &ThreatsNotificationLogic::ForgetOrders);
   qon::TraceFailedResult(
       Tracer(), kSource, 0, "SubscribeEvents(threats)",
       SubscribeEvents<product::IThreatsEventsSource>(this, nullptr, [this] { m_load.Take(); }));
@@ -472,22 +473,29 @@ result_t ThreatsNotificationLogic::ActOnGroup(std::uint32_t groupId, Action acti
 }
 
 result_t ThreatsNotificationLogic::PostAction(Ids ids, Action action, const char* expression) {
+  Signals().OnThreatsDecided(ids);
   const auto order = std::make_shared<const Order>(std::move(action), expression);
   return PostTask([this, ids = std::move(ids), order] {
-    if (!qon::QON_SUCCEEDED(CarryOut(order, ids))) m_repeatOrders.TakeLater();
+    if (qon::QON_SUCCEEDED(CarryOut(*order, ids))) return;
+    {
+      std::scoped_lock lock(Lock());
+      for (const std::uint64_t id : ids) m_refusedOrders[id] = order;
+    }
+    m_repeatOrders.TakeLater();
   });
 }
 
-result_t ThreatsNotificationLogic::CarryOut(const OrderRef& order, const Ids& ids) {
+result_t ThreatsNotificationLogic::CarryOut(const Order& order, const Ids& ids) {
   const result_t result = TryThreeTimes([&] {
-    return order->action(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
+    return order.action(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
   });
+  if (qon::QON_SUCCEEDED(result)) ForgetOrders(ids);
+  return qon::TraceFailedResult(Tracer(), kSource, 0, order.expression, result);
+}
+
+void ThreatsNotificationLogic::ForgetOrders(const Ids& ids) {
   std::scoped_lock lock(Lock());
-  for (const std::uint64_t id : ids) {
-    qon::QON_SUCCEEDED(result) ? void(m_refusedOrders.erase(id))
-                               : void(m_refusedOrders[id] = order);
-  }
-  return qon::TraceFailedResult(Tracer(), kSource, 0, order->expression, result);
+  for (const std::uint64_t id : ids) m_refusedOrders.erase(id);
 }
 
 // By the component's tasks, so that no order overtakes a newer one.
@@ -507,7 +515,7 @@ void ThreatsNotificationLogic::RepeatRefusedOrders() {
       if (!m_threats.Find(id)->isProcessing) orders[order].push_back(id);
     }
   }
-  for (const auto& [order, ids] : orders) CarryOut(order, ids);
+  for (const auto& [order, ids] : orders) CarryOut(*order, ids);
 }
 
 }  // namespace bl::notification_center

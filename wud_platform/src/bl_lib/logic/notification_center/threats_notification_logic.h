@@ -93,7 +93,8 @@ class ThreatsNotificationLogic final
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
   result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
-  result_t CarryOut(const OrderRef& order, const Ids& ids);
+  result_t CarryOut(const Order& order, const Ids& ids);
+  void ForgetOrders(const Ids& ids);
   // As long as the threats are there: the user was told that it will be done.
   result_t RepeatOrders();
   void RepeatRefusedOrders();

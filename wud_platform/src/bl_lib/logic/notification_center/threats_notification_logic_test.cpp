@@ -290,17 +290,19 @@ TEST_F(ThreatsNotification, DiscardsNoGroupThatHasGrownSinceTheUserSawIt) {
 }
 
 TEST_F(ThreatsNotification, RepeatsTheLastOrderForEachThreatThatIsLeft) {
-  Start(Malware(4));
+  Start(Malware(5));
   host.Refuse(qon::eNotReady);
   EXPECT_EQ(logic->ProcessThreats(0, {}), qon::sOk);
   EXPECT_EQ(logic->DiscardThreat(3), qon::sOk);
   EXPECT_EQ(logic->ProcessThreat(99, {}), qon::sOk);  // nobody knows it
+  core.WaitForTasks();
+  core.Signals().OnThreatsDecided({1});  // in the answer to a question
   Change({{.threatId = 2, .isProcessed = true}, {.threatId = 4, .status = 1}});
   core.calls->Take();
   host.Refuse(qon::sOk);
   clock.Advance(60'000);
   core.WaitForTasks();
-  EXPECT_THAT(core.calls->Take(), UnorderedElementsAre("ProcessThreats 1 0 0", "DiscardThreats 3"));
+  EXPECT_THAT(core.calls->Take(), UnorderedElementsAre("ProcessThreats 5 0 0", "DiscardThreats 3"));
   // Whoever was at work on it has failed.
   Change({{.threatId = 2, .wasProcessed = true}});
   clock.Advance(600'000);

@@ -5,6 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/clock.h"
 #include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
@@ -27,6 +28,7 @@ using windows::EqualNoCase;
 constexpr const char* kSource = "logic\\ask_threat_disinfect_action";
 constexpr const char16_t* kSettingsSection = u"threats_disinfection";
 constexpr std::uint32_t kSilentProcessing = 1;
+constexpr std::uint64_t kExclusionPatience = 10 * 60'000;  // milliseconds
 
 constexpr result_t kNoUserInterface = 2;
 constexpr result_t kUserInterfaceGone = qon::Code(0x8002D001);
@@ -68,6 +70,14 @@ std::u16string GetFamilyMask(const std::u16string& name) {
   return name.substr(0, end) + u".*";
 }
 
+// Also when another task has found it.
+bool Covers(const product::ExclusionRule& rule, const cAskObjectAction& question) {
+  const std::u16string& threat = question.m_sDetectName;
+  return (!rule.hasObjectMask || EqualNoCase(rule.objectMask, question.m_sObjectName)) &&
+         (rule.threatMask.empty() || EqualNoCase(rule.threatMask, threat) ||
+          EqualNoCase(rule.threatMask, GetFamilyMask(threat)));
+}
+
 product::ExclusionRule MakeExclusionRule(const cAskObjectAction& question, bool isSpecialAlert) {
   product::ExclusionRule rule;
   if (isSpecialAlert) {
@@ -91,10 +101,18 @@ const LogicConstructor kConstructor = Constructs<AskThreatDisinfectAction>(
 AskThreatDisinfectAction::AskThreatDisinfectAction(LogicEnvironment& environment)
     : Logic(environment, "AskThreatDisinfectAction"), m_routing(GetServiceLocator(), Tracer()) {
   Connect(Signals().OnTaskStateChanged, &AskThreatDisinfectAction::OnTaskStateChanged);
+  Connect(Signals().OnThreatsDecided, &AskThreatDisinfectAction::OnThreatsDecided);
 }
 
 void AskThreatDisinfectAction::OnTaskStateChanged(const cProfileBase& task) {
   if (HasDisinfectionFailed(task)) ForgetAdvancedDisinfection();
+}
+
+void AskThreatDisinfectAction::OnThreatsDecided(const ThreatIds& threatIds) {
+  TakeBackExclusions([&](const Exclusion& exclusion) {
+    const ThreatIds& excluded = exclusion.threatIds;
+    return std::ranges::find_first_of(excluded, threatIds) != excluded.end();
+  });
 }
 
 result_t AskThreatDisinfectAction::AskAction(std::uint32_t availableActions,
@@ -173,9 +191,12 @@ result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,
   applyToAll = answered.m_bApplyToAll != 0;
   QON_TRACE(Tracer(), 600) << "AskAction: Result action is " << ThreatActionsText(action)
                            << ", applyToAll = " << applyToAll;
+  // What he has said of the same threat before doesn't count any more.
+  ThreatIds excluded = TakeBackExclusions(
+      [&](const Exclusion& exclusion) { return Covers(exclusion.rule, answered); });
   if (action & threat::kAddToExclusions) {
     const auto isSpecial = IsSpecialAlert(answered.m_sTaskType);
-    if (isSpecial) AddToExclude(answered, *isSpecial);
+    if (isSpecial) AddToExclude(answered, *isSpecial, std::move(excluded));
   }
   return qon::sOk;
 }
@@ -220,34 +241,72 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
          profile.state == kTaskRunning;
 }
 
-void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert) {
+void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert,
+                                            ThreatIds threatIds) {
   QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
-  const std::uint64_t threatId = question.m_qwThreatId;
-  const product::ExclusionRule rule = MakeExclusionRule(question, isSpecialAlert);
-  RetryUntilDone(threatId, [this, threatId, rule] { return Exclude(threatId, rule); });
+  if (question.m_qwThreatId != 0) threatIds.push_back(question.m_qwThreatId);
+  Signals().OnThreatsDecided(threatIds);
+  Exclusion exclusion{std::move(threatIds), MakeExclusionRule(question, isSpecialAlert),
+                      windows::GetTickCount64() + kExclusionPatience};
+  if (qon::QON_SUCCEEDED(Guard([&] { return Exclude(exclusion); }))) return;
+  {
+    std::scoped_lock lock(Lock());
+    m_refusedExclusions.push_back(std::make_shared<const Exclusion>(std::move(exclusion)));
+  }
+  m_repeatExclusions.TakeLater();
 }
 
-result_t AskThreatDisinfectAction::Exclude(std::uint64_t threatId,
-                                           const product::ExclusionRule& rule) const {
+AskThreatDisinfectAction::ThreatIds AskThreatDisinfectAction::TakeBackExclusions(
+    const std::function<bool(const Exclusion&)>& isMeant) {
+  ThreatIds threatIds;
+  std::scoped_lock lock(Lock());
+  std::erase_if(m_refusedExclusions, [&](const auto& exclusion) {
+    if (!isMeant(*exclusion)) return false;
+    const ThreatIds& ids = exclusion->threatIds;
+    threatIds.insert(threatIds.end(), ids.begin(), ids.end());
+    return true;
+  });
+  return threatIds;
+}
+
+result_t AskThreatDisinfectAction::RepeatExclusions() {
+  const std::uint64_t now = windows::GetTickCount64();
+  TakeBackExclusions([now](const Exclusion& exclusion) { return now >= exclusion.end; });
+  std::unique_lock lock(Lock());
+  const auto refused = m_refusedExclusions;
+  for (const auto& exclusion : refused) {
+    // The user may change his mind while the component takes its time.
+    if (std::ranges::count(m_refusedExclusions, exclusion) == 0) continue;
+    lock.unlock();
+    const result_t result = Guard([&] { return Exclude(*exclusion); });
+    lock.lock();
+    if (qon::QON_SUCCEEDED(result)) std::erase(m_refusedExclusions, exclusion);
+  }
+  return m_refusedExclusions.empty() ? qon::sOk : qon::eNotReady;
+}
+
+result_t AskThreatDisinfectAction::Exclude(const Exclusion& exclusion) const {
   qon::objptr_t<product::IThreatsOperations> operations;
   const result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 816, "qon::GetInterface(GetServiceLocator(), threatOperations.Ref())",
       qon::GetInterface(GetServiceLocator(), operations));
   if (!qon::QON_SUCCEEDED(found)) return found;
-  if (threatId != 0) {
-    const result_t result = operations->ExcludeThreat(threatId);
+  for (const std::uint64_t threatId : exclusion.threatIds) {
+    const result_t result = TryThreeTimes([&] { return operations->ExcludeThreat(threatId); });
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 300) << "Failed to exclude threat, res = " << qon::Hex(result);
     }
   }
+  const product::ExclusionRule& rule = exclusion.rule;
   if (rule.objectMask.empty() && rule.threatMask.empty()) {
     // It would exclude everything.
     QON_TRACE(Tracer(), 300) << "Nothing to exclude: neither the object nor the threat has a name";
     return qon::sOk;
   }
+  const result_t result = operations->AddExclusionRule(rule);
+  if (result == qon::eAlreadyExists || result == qon::eAlreadyDone) return qon::sOk;
   return qon::TraceFailedResult(Tracer(), kSource, 874,
-                                "threatOperations->AddExclusionRule(exclusionRule)",
-                                operations->AddExclusionRule(rule));
+                                "threatOperations->AddExclusionRule(exclusionRule)", result);
 }
 
 result_t AskThreatDisinfectAction::DecideTaskAlert(AlertDecision& decision, const cProfileBase&,

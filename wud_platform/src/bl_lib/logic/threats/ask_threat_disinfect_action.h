@@ -47,7 +47,15 @@ class AskThreatDisinfectAction final
   result_t SetThreatsDisinfectionFlags(bool value) override;
 
  private:
+  using ThreatIds = std::vector<std::uint64_t>;
+  struct Exclusion {
+    ThreatIds threatIds;  // they leave the list of untreated ones
+    product::ExclusionRule rule;
+    std::uint64_t end;  // by the clock's ticks: later the user does not expect it any more
+  };
+
   void OnTaskStateChanged(const tessel::cProfileBase& task);
+  void OnThreatsDecided(const ThreatIds& threatIds);
 
   result_t OfferAdvancedDisinfection(const ThreatRequest& request, product::IThreatContext& context,
                                      std::uint32_t& action, bool& applyToAll);
@@ -59,14 +67,23 @@ class AskThreatDisinfectAction final
   result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
   // Nothing for a task whose objects cannot be excluded.
   std::optional<bool> IsSpecialAlert(const std::u16string& taskType) const;
-  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert);
-  result_t Exclude(std::uint64_t threatId, const product::ExclusionRule& rule) const;
+  // Together with threats that the user has excluded before.
+  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert,
+                    ThreatIds threatIds);
+  result_t Exclude(const Exclusion& exclusion) const;
+  result_t RepeatExclusions();
+  // Of the refused ones, about which the user has decided anew. Answers their threats.
+  ThreatIds TakeBackExclusions(const std::function<bool(const Exclusion&)>& isMeant);
 
   AlertRouting m_routing;
   // Each user is offered advanced disinfection by one question at a time: whoever waits for its
   // turn learns that it was chosen. Others have users of their own.
   std::map<std::uint32_t, std::recursive_mutex> m_turns;  // by session; the component's lock guards
   std::atomic<bool> m_isAdvancedDisinfectionChosen{false};
+
+  // For which the component was too busy; the component's lock guards them.
+  std::vector<std::shared_ptr<const Exclusion>> m_refusedExclusions;
+  RetriedStep m_repeatExclusions = MakeRetriedStep([this] { return RepeatExclusions(); });
 };
 
 }  // namespace bl

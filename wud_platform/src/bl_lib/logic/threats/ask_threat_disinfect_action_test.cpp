@@ -30,6 +30,12 @@ using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::StartsWith;
 
+struct StoredThreat final : qon::Object<product::IStoredThreat> {
+  explicit StoredThreat(std::uint64_t id) : id(id) {}
+  result_t GetId(std::uint64_t& out) override { return out = id, qon::sOk; }
+  const std::uint64_t id;
+};
+
 class AskThreatDisinfectActionTest : public ::testing::Test {
  protected:
   AskThreatDisinfectActionTest() {
@@ -48,6 +54,10 @@ class AskThreatDisinfectActionTest : public ::testing::Test {
     core.tasks.StartTask(name);
     SetTask(core.tasks.Profile(name).m_nRuntimeId);
   }
+  void SetThreatId(std::uint64_t id) {
+    context->properties->Put(property::kThreat,
+                             qon::objptr_t<qon::IObject>(qon::MakeObject<StoredThreat>(id)));
+  }
   result_t Ask(std::uint32_t available, std::uint32_t defaultAction) {
     action = defaultAction;
     applyToAll = true;
@@ -57,7 +67,7 @@ class AskThreatDisinfectActionTest : public ::testing::Test {
   std::uint32_t SentId() { return core.tessel.Messages(kQuestionClass).back().messageId; }
   std::vector<std::string> Exclusions() {
     auto calls = core.calls->Take();
-    std::erase_if(calls, [](const std::string& call) { return !call.starts_with("AddExcl"); });
+    std::erase_if(calls, [](const std::string& call) { return call.find("Excl") == call.npos; });
     return calls;
   }
 
@@ -235,16 +245,98 @@ TEST_F(AskThreatDisinfectActionTest, ExcludesWhatTheUserNames) {
   EXPECT_THAT(Exclusions(), IsEmpty());
 }
 
-TEST_F(AskThreatDisinfectActionTest, ExcludesAsSoonAsTheComponentIsNotBusy) {
+class AskThreatExclusions : public AskThreatDisinfectActionTest {
+ protected:
+  void BecomeIdle(result_t result) {
+    threats.Refuse(result);
+    Exclusions();
+    clock.Advance(600'000);
+  }
   fake::StoppedClock clock;
-  auto& threats = core.Get<fake::Threats>();
-  chosen = ask_action::kAddToExclusions;
+  fake::Threats& threats = core.Get<fake::Threats>();
+};
+
+TEST_F(AskThreatExclusions, AreAddedAsSoonAsTheComponentIsNotBusy) {
+  const auto exclude = [this](std::uint64_t threatId) {
+    SetThreatId(threatId);
+    chosen = ask_action::kAddToExclusions;
+    Ask(kAddToExclusions, kAddToExclusions);
+  };
   threats.Refuse(qon::eNotReady);
+  exclude(1);
+  exclude(2);  // the same file is found again
+  BecomeIdle(qon::sOk);
+  EXPECT_THAT(Exclusions(), ElementsAre("ExcludeThreat 1", "ExcludeThreat 2",
+                                        "AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d "));
+  BecomeIdle(qon::sOk);
+  EXPECT_THAT(Exclusions(), IsEmpty());
+
+  for (const result_t isInForce : {qon::eAlreadyExists, qon::eAlreadyDone}) {
+    threats.Refuse(isInForce);
+    exclude(0);
+    Exclusions();
+    BecomeIdle(isInForce);
+    EXPECT_THAT(Exclusions(), IsEmpty());
+  }
+  threats.Refuse(qon::eNotReady);
+  exclude(0);
+  clock.Advance(600'000);
+  BecomeIdle(qon::sOk);
+  EXPECT_THAT(Exclusions(), IsEmpty());
+}
+
+TEST_F(AskThreatExclusions, AreNotWantedAnyMoreAfterAnotherAnswer) {
+  const struct {
+    const char* task;
+    const char* threat;
+    const char16_t* object;
+    bool isWanted;
+  } cases[] = {
+      {"File_Monitoring", "Worm.Win32.Abc.d", u"c:\\VI*RUS.exe", false},
+      {"File_Monitoring", "Worm.Win32.Abc.d", u"C:\\other.exe", true},
+      {"File_Monitoring", "Worm.Win32.Abc.e", u"C:\\vi*rus.exe", true},
+      // The scan's exclusion is about the whole family.
+      {"Scan_Objects", "Worm.Win32.Abc.e", u"C:\\other.exe", false},
+      {"Scan_Objects", "Worm.Win32.Xyz.d", u"C:\\vi*rus.exe", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    threats.Refuse(qon::eNotReady);
+    SetTask(c.task);
+    context->verdict.threatName = "Worm.Win32.Abc.d";
+    context->object.name = u"C:\\vi*rus.exe";
+    chosen = ask_action::kAddToExclusions;
+    Ask(kAddToExclusions, kAddToExclusions);
+    context->verdict.threatName = c.threat;
+    context->object.name = c.object;
+    chosen = ask_action::kDelete;
+    Ask(kDelete, kDelete);
+    BecomeIdle(qon::sOk);
+    EXPECT_EQ(Exclusions().size(), c.isWanted);
+  }
+
+  // He has the threat treated in the list of untreated ones.
+  threats.Refuse(qon::eNotReady);
+  SetThreatId(7);
+  chosen = ask_action::kAddToExclusions;
   Ask(kAddToExclusions, kAddToExclusions);
-  threats.Refuse(qon::sOk);
-  Exclusions();
-  clock.Advance(10'000);
-  EXPECT_THAT(Exclusions(), ElementsAre("AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d "));
+  core.Signals().OnThreatsDecided({6, 7});
+  BecomeIdle(qon::sOk);
+  EXPECT_THAT(Exclusions(), IsEmpty());
+}
+
+TEST_F(AskThreatDisinfectActionTest, AsksThreeTimesForTheThreatToLeaveTheList) {
+  struct BusyOnce final : qon::Object<product::IThreatsOperations> {
+    result_t ExcludeThreat(std::uint64_t) override { return tries++ < 2 ? qon::eNotReady : 0; }
+    result_t AddExclusionRule(const product::ExclusionRule&) override { return qon::sOk; }
+    int tries = 0;
+  };
+  const auto threats = qon::MakeObject<BusyOnce>();
+  core.Register<product::IThreatsOperations>(threats);
+  SetThreatId(7);
+  chosen = ask_action::kAddToExclusions;
+  Ask(kAddToExclusions, kAddToExclusions);
+  EXPECT_EQ(threats->tries, 3);
 }
 
 TEST_F(AskThreatDisinfectActionTest, CallsVulnerabilitiesByTheirName) {
