@@ -491,6 +491,33 @@ TEST_F(ReportsDbModelTest, AScanHasOneRowThatFollowsIt) {
             "1|130701927020000000");
 }
 
+// A power cut must not tell the user that nothing is left to be treated.
+TEST_F(ReportsDbModelTest, AnInterruptedScanLeavesUntreatedWhatWasNotTreated) {
+  const struct {
+    OnDemandScanStatistics counts;
+    const char* untreated;
+  } cases[] = {
+      {{.threats = 9}, "9"},
+      {{.threats = 9, .cured = 2, .deleted = 3}, "4"},
+      {{.threats = 9, .cured = 2, .deleted = 3, .quarantined = 5}, "4"},  // the copies of these
+      {{.threats = 9, .deleted = 3, .quarantined = 5}, "4"},
+      {{.threats = 1, .deleted = 3}, "0"},
+  };
+  std::string expected;
+  for (const auto& [counts, untreated] : cases) {
+    const std::uint32_t id = expected.size() + 1;
+    const ReportTaskInfo scan{u"Scan_Objects$5", u"ods", id};
+    Publish(scan, ScanStartedEvent{ODSScanTypeEnum::CustomScan});
+    Publish(scan, counts);
+    expected += (expected.empty() ? "" : " ") + std::string(untreated);
+  }
+  WriteStatistics();
+  FixInterruptedTaskStates(db);
+  EXPECT_EQ(Query("select untreated from ODSTaskStatisticsEvent order by taskId"), expected);
+  FixInterruptedTaskStates(db);
+  EXPECT_EQ(Query("select untreated from ODSTaskStatisticsEvent order by taskId"), expected);
+}
+
 TEST_F(ReportsDbModelTest, UpdatesAndBackupsHaveOneRowThatFollowsThem) {
   const ReportTaskInfo update{u"Updater", u"updater", 1};
   Publish(update, UpdaterProgressEvent{10, 20, 30});
