@@ -998,6 +998,29 @@ struct CustomObjects final : qon::Object<IScanTaskCustomObjects> {
   }
 };
 
+// Refuses two calls out of three, and throws at one of them.
+struct BusyThreats final : qon::Object<product::IThreatsInfoProvider> {
+  result_t GetTaskThreatStatistics(std::uint32_t, std::uint32_t, TaskStatistics& counts) override {
+    if (++calls % 3 == 1) throw std::runtime_error("busy");
+    if (calls % 3 == 2) return qon::eNotReady;
+    counts[1] = 7;
+    return qon::sOk;
+  }
+  int calls = 0;
+};
+
+TEST_F(LegacyEventSinkTest, CountsWhatAScanLeavesAlsoWhenTheEngineIsBusy) {
+  core.Register<product::IThreatsInfoProvider>(qon::MakeObject<BusyThreats>());
+  tessel::cProfileBase scan;
+  scan.m_nRuntimeId = 7;
+  scan.type = u"ods";
+  scan.name = u"Scan_Objects$12";
+  scan.state = tessel::kTaskCompleted;
+  core.Signals().OnTaskStateChanged(scan);
+  EXPECT_THAT(TakeLines(), ElementsAre("ods: TaskStateChangedEvent taskState=3",
+                                       "ods: ScanStateChangedEvent taskState=3 untreated=7"));
+}
+
 TEST_F(LegacyEventSinkTest, FollowsTheCourseOfTasks) {
   core.Register<IScanTaskCustomObjects>(qon::MakeObject<CustomObjects>());
   core.Get<fake::Threats>().SetTaskStatistics(7, {0, 1, 0, 0, 0, 2, 4});

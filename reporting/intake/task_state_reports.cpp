@@ -8,6 +8,7 @@
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "reporting/model/scan_type.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::reporting {
 namespace {
@@ -120,9 +121,12 @@ void TaskStateReports::ReportScanHalted(const ReportTaskInfo& task, TaskStateEnu
 
 std::uint32_t TaskStateReports::CountUntreated(std::uint32_t taskId) {
   product::IThreatsInfoProvider::TaskStatistics counters{};
+  const result_t counted = TryThreeTimes([&] {
+    return GetService<product::IThreatsInfoProvider>(m_road, 3598)
+        ->GetTaskThreatStatistics(taskId, 0, counters);
+  });
   // A scan whose engine has gone has ended all the same.
-  const auto threats = qon::TryGetInterface<product::IThreatsInfoProvider>(m_road.Locator());
-  if (!threats || threats->GetTaskThreatStatistics(taskId, 0, counters) < 0) return 0;
+  if (!qon::QON_SUCCEEDED(counted)) return 0;
   return counters[1] + counters[5] + counters[6];
 }
 
