@@ -3,7 +3,6 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <filesystem>
 #include <limits>
 
@@ -47,7 +46,7 @@ void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_fina
 
 SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
                    std::uint32_t traceLevel, OpenMode mode)
-    : m_tracer(std::move(tracer)), m_traceLevel(traceLevel) {
+    : m_tracer(std::move(tracer)), m_traceLevel(traceLevel), m_use{.path = path} {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
   const std::string file = FindNativeFile(path);
   // Locks of SQLite's own would only repeat the order that the owner keeps. A link in the place of
@@ -56,13 +55,14 @@ SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> trace
   const int flags = SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW |
                     (onlyReads ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE) |
                     (mode == OpenMode::kCreate ? SQLITE_OPEN_CREATE : 0);
-  int result = sqlite3_open_v2(file.c_str(), &m_handle, flags, nullptr);
+  int result = sqlite3_open_v2(file.c_str(), &m_handle, flags, GetVfsName());
   // SQLite is content with reading, and would leave files beside this one that stay read-only.
   if (!result && !onlyReads && sqlite3_db_readonly(m_handle, "main") == 1) result = SQLITE_READONLY;
   if (result) {
     sqlite3_close(m_handle);
     throw SqliteError(sqlite3_errstr(result), result);
   }
+  SetFileUse(m_handle, m_use);
   if (m_tracer) {
     const auto trace = [](unsigned, void* db, void* statement, void* text) {
       static_cast<SqliteDb*>(db)->Trace(static_cast<sqlite3_stmt*>(statement),
@@ -96,9 +96,10 @@ void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
 
 // SQLite takes a file for no database whose head names a later format. When this concerns only the
 // writing, it says "read-only" instead, as for a missing right; but nothing will change that.
-void SqliteDb::Throw(int code, const char* message) const {
+void SqliteDb::Throw(int code, const char* message) {
+  const int failedRead = TakeFailedRead();
   if ((code & 0xFF) == SQLITE_READONLY && HasLaterFormat()) code = SQLITE_NOTADB;
-  if ((code & 0xFF) == SQLITE_CORRUPT && HasFailedToRead()) code = SQLITE_IOERR_READ;
+  if ((code & 0xFF) == SQLITE_CORRUPT && failedRead) code = failedRead;
   throw SqliteError(message ? message : GetErrorMessage(), code);
 }
 
@@ -112,35 +113,12 @@ bool SqliteDb::HasLaterFormat() const {
          file->pMethods->xRead(file, &version, 1, kWriteVersion) == SQLITE_OK && version > 2;
 }
 
-// SQLite takes what a disk can't read for damaged content.
-bool SqliteDb::HasFailedToRead() const {
-  for (const int kind : {SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}) {
-    sqlite3_file* file = nullptr;
-    sqlite3_file_control(m_handle, "main", kind, &file);
-    int error = 0;
-    if (file && file->pMethods) {
-      file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
-    }
-    if (error == EIO || error == ENXIO) return true;
-  }
-  return false;
-}
-
 bool SqliteDb::IsInTransaction() const {
   if (!m_handle) throw std::logic_error("database already closed");
   return !sqlite3_get_autocommit(m_handle);
 }
 
 void SqliteDb::Interrupt() { sqlite3_interrupt(m_handle); }
-
-void SqliteDb::InterruptWhen(std::function<bool()> isOver) {
-  constexpr int kSteps = 10'000;  // less than a millisecond
-  m_isOver = std::move(isOver);
-  const auto ask = [](void* isOver) {
-    return static_cast<int>((*static_cast<std::function<bool()>*>(isOver))());
-  };
-  sqlite3_progress_handler(m_handle, m_isOver ? kSteps : 0, ask, &m_isOver);
-}
 
 bool SqliteDb::IsFileGone() const {
   int isGone = 0;

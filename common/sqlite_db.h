@@ -17,7 +17,9 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "common/sqlite_vfs.h"
 #include "platform/qon/tracer.h"
 #include "qon/object.h"
 #include "qon/variant.h"
@@ -77,8 +79,11 @@ class SqliteDb {
 
   // Any thread may call it, to end what the connection runs now: that throws code 9 (interrupt).
   void Interrupt();
-  // Ends what the connection runs in the same way, from now on, once `isOver` says so.
-  void InterruptWhen(std::function<bool()> isOver);
+  // Nothing is read from the file any more once `isOver` says so. That is no damage.
+  void StopReadingWhen(std::function<bool()> isOver) { m_use.isOver = std::move(isOver); }
+  // The code of a read that has failed since the last error or call; 0 for none. SQLite often takes
+  // it for damage.
+  int TakeFailedRead() { return std::exchange(m_use.failedRead, 0); }
 
   // Whether somebody has deleted the file or put another one in its place.
   bool IsFileGone() const;
@@ -111,13 +116,12 @@ class SqliteDb {
   void Keep(CompiledStatements& statement, bool holdsCopies);
   void Trace(sqlite3_stmt* statement, std::string_view text) const;
   bool HasLaterFormat() const;
-  bool HasFailedToRead() const;
-  [[noreturn]] void Throw(int code, const char* message = nullptr) const;
+  [[noreturn]] void Throw(int code, const char* message = nullptr);
 
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::uint32_t m_traceLevel;
-  std::function<bool()> m_isOver;
+  FileUse m_use;
   std::int64_t m_trustedSchema = -1;  // its version
   // Wait for their next use. The last ones that were used stand first, so that comparing texts
   // finds them sooner than a hash would.

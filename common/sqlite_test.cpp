@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "common/table_schema.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/tracer.h"
 #include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -74,6 +76,44 @@ TEST_F(SqliteTest, AFileThatIsNoDatabaseStaysAsItIs) {
     EXPECT_EQ(CodeOf([&] { notes.Prepare("select 1 from sqlite_master"); }), SQLITE_NOTADB);
   }
   EXPECT_EQ(windows::ReadWholeFile(u"C:\\notes.txt"), text);
+}
+
+// Users may add files beside a database. A journal holds pages to be written back, and can name a
+// file to be deleted.
+TEST_F(SqliteTest, NothingIsDoneThatAJournalBesideTheFileAsksFor) {
+  db.Exec("create table a(v); insert into a values ('old');");
+  const std::string file = windows::NativePath(u"C:\\test.db"), journal = file + "-journal";
+  sqlite3* other = nullptr;
+  sqlite3_open(file.c_str(), &other);
+  sqlite3_exec(other, "pragma synchronous=off; begin; update a set v='x'", nullptr, nullptr,
+               nullptr);
+  std::filesystem::copy(journal, journal + ".copy");
+  sqlite3_close(other);
+  db.Exec("update a set v='new'");
+  db.Close();
+  std::filesystem::rename(journal + ".copy", journal);
+  SqliteDb opened(u"C:\\test.db", nullptr);
+  EXPECT_EQ(opened.Prepare("select v from a").Step().GetColumnText16(0), u"new");
+  opened.Exec("insert into a values ('newer')");
+  EXPECT_TRUE(std::filesystem::exists(journal));
+}
+
+// Nor may somebody change by a log what he may not change himself.
+TEST_F(SqliteTest, NothingIsTakenFromALogThatSomebodyElseHasMade) {
+  db.Exec("pragma journal_mode=wal; create table a(v); insert into a values ('old');");
+  const std::string log = windows::NativePath(u"C:\\test.db") + "-wal";
+  db.Exec("pragma wal_checkpoint; update a set v='forged'");
+  std::filesystem::copy(log, log + ".copy");
+  db.Exec("update a set v='new'");
+  db.Close();
+  for (const bool isTheirs : {true, false}) {
+    std::filesystem::copy(log + ".copy", log);
+    const auto owner = isTheirs ? u"S-1-5-21-1" : windows::kLocalSystem;
+    windows::SetFileOwner(u"C:\\test.db-wal", *windows::ConvertStringSidToSid(owner));
+    SqliteDb opened(u"C:\\test.db", nullptr);
+    EXPECT_EQ(opened.Prepare("select v from a").Step().GetColumnText16(0),
+              isTheirs ? u"new" : u"forged");
+  }
 }
 
 // Without a right to write the same error comes from a sound file.

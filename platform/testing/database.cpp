@@ -3,8 +3,11 @@
 #include <signal.h>
 #include <sqlite3.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "platform/windows/path.h"
 
@@ -41,6 +44,37 @@ DatabaseReader::DatabaseReader(std::u16string_view path, const std::string& sql)
 DatabaseReader::~DatabaseReader() {
   kill(m_process, SIGKILL);
   waitpid(m_process, nullptr, 0);
+}
+
+DatabaseUser::DatabaseUser(std::u16string_view path) {
+  const std::string file = "file:" + windows::NativePath(path) + "?readonly_shm=1";
+  int ends[2];
+  socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
+  m_process = fork();
+  if (m_process == 0) {
+    for (int standard = 0; standard < 3; ++standard) dup2(ends[1], standard);
+    execlp("stdbuf", "stdbuf", "-oL", "sqlite3", file.c_str(), nullptr);
+    _exit(1);
+  }
+  close(ends[1]);
+  m_talk = ends[0];
+}
+
+DatabaseUser::~DatabaseUser() {
+  close(m_talk);  // it ends with its input
+  waitpid(m_process, nullptr, 0);
+}
+
+std::string DatabaseUser::Query(const std::string& sql) const {
+  const std::string request = ".timeout 10000\n" + sql + ";\n.print .\n";
+  std::string answer = "\n";
+  if (write(m_talk, request.data(), request.size()) < 0) return "gone";
+  for (char next = 0; !answer.ends_with("\n.\n"); answer += next) {
+    if (read(m_talk, &next, 1) != 1) return "gone";
+  }
+  answer = answer.substr(1, std::max<std::size_t>(answer.size(), 4) - 4);
+  std::replace(answer.begin(), answer.end(), '\n', ' ');
+  return answer;
 }
 
 }  // namespace fake

@@ -22,4 +22,19 @@ class DatabaseReader {
   const pid_t m_process;
 };
 
+// A user interface that keeps a database open. Users may only read the index of its log.
+class DatabaseUser {
+ public:
+  explicit DatabaseUser(std::u16string_view path);
+  ~DatabaseUser();
+  DatabaseUser(const DatabaseUser&) = delete;
+
+  // As above.
+  std::string Query(const std::string& sql) const;
+
+ private:
+  pid_t m_process;
+  int m_talk;
+};
+
 }  // namespace fake

@@ -132,11 +132,9 @@ int OpenFlags(std::uint32_t access, Disposition disposition) {
 bool CanReplace(const std::string& native) {
   struct stat status;
   if (lstat(native.c_str(), &status) != 0) return true;
-  return S_ISDIR(status.st_mode) ? Fail(ERROR_ACCESS_DENIED) : CanRemove(status);
+  if (S_ISDIR(status.st_mode)) return Fail(ERROR_ACCESS_DENIED);
+  return MayRemove(native) && CanRemove(status);
 }
-
-// The user for whom the thread acts may remove what is his, and anything from a folder of his.
-bool MayRemove(const std::string& native) { return MayChange(native) || MayChangeFolderOf(native); }
 
 // "*" stands for any run of characters, "?" for one.
 bool Matches(std::u16string_view name, std::u16string_view mask) {

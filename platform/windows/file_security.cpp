@@ -131,6 +131,18 @@ bool IsAmong(const Sid& user, const Sid& entry) {
   return user == entry || group == kEveryone || group == kInteractive || group == kUsers;
 }
 
+// Whether the user for whom the thread acts has one of these rights.
+bool HasOneOf(std::uint32_t rights, const fs::path& native) {
+  const std::optional<Token> token = OpenThreadToken();
+  if (!token || token->user == GetSystem()) return true;
+  if (GetOwner(native) == token->user) return true;
+  const AccessList list = GetAccessList(native);
+  return std::any_of(list.begin(), list.end(), [&](const AccessEntry& entry) {
+    return entry.mask & rights && !(entry.flags & INHERIT_ONLY_ACE) &&
+           IsAmong(token->user, entry.user);
+  });
+}
+
 bool IsNativeFile(const std::string& native) {
   if (native.empty()) return false;
   std::error_code error;
@@ -139,15 +151,13 @@ bool IsNativeFile(const std::string& native) {
 
 }  // namespace
 
-bool MayChange(const std::string& native) {
-  const std::optional<Token> token = OpenThreadToken();
-  if (!token || token->user == GetSystem()) return true;
-  if (GetOwner(native) == token->user) return true;
-  const AccessList list = GetAccessList(native);
-  return std::any_of(list.begin(), list.end(), [&](const AccessEntry& entry) {
-    return entry.mask & kRightsToChange && !(entry.flags & INHERIT_ONLY_ACE) &&
-           IsAmong(token->user, entry.user);
-  });
+bool MayChange(const std::string& native) { return HasOneOf(kRightsToChange, native); }
+
+bool MayRemove(const std::string& native) {
+  constexpr std::uint32_t kDeleteEntries = 0x40;
+  return HasOneOf(GENERIC_ALL | DELETE, native) ||
+         HasOneOf(GENERIC_ALL | kDeleteEntries, fs::path(native).parent_path()) ||
+         Fail(ERROR_ACCESS_DENIED);
 }
 
 bool MayChangeFolderOf(const std::string& native) {

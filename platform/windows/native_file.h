@@ -22,6 +22,8 @@ bool CanRemove(const struct stat& status);
 // remove them.
 bool MayChange(const std::string& native);
 bool MayChangeFolderOf(const std::string& native);
+// Whether he may delete or rename an entry: who may only add others may not.
+bool MayRemove(const std::string& native);
 // For an entry that the thread has just made.
 void BelongToThreadUser(const std::string& native);
 bool Rename(const std::string& from, const std::string& to, bool replace);

@@ -119,10 +119,10 @@ bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
   qon::filesystem::DeleteFile(copy);
   try {
     SqliteDb shared(m_path, m_tracer, 700, OpenMode::kOnlyRead);
+    shared.StopReadingWhen(m_mustEnd);
     shared.IgnoreTriggersViewsAndChecks();
     shared.WaitForLocks(m_lockTimeout);
     shared.RefuseComputedValues();
-    shared.InterruptWhen(m_mustEnd);
     shared.Prepare("select 1 from Version, TaskEvent;").Step();
     shared.CopyTo(copy);
     return true;
@@ -142,8 +142,10 @@ void ReportsDatabase::Create() {
 
 void ReportsDatabase::OpenExisting() {
   QON_TRACE(m_tracer, 700) << "Opening existing reports database: " << m_path;
-  // Whoever ends in order leaves no file of new rows.
-  if (!m_hasBeenReady) m_wasInterrupted = qon::filesystem::CheckExists(m_walPath) == qon::sOk;
+  // Whoever ends in order leaves no new rows. Somebody who has read since leaves an empty file.
+  std::uint64_t newRows = 0;
+  qon::filesystem::GetFileSize(m_walPath, newRows);
+  if (!m_hasBeenReady) m_wasInterrupted = newRows > 0;
   Open();
   if (!m_model.IsSchemaCurrent(*m_db) && !Upgrade()) {
     QON_TRACE(m_tracer, 700) << "Version is incompatible, recovering: " << m_path;
@@ -157,7 +159,6 @@ void ReportsDatabase::OpenExisting() {
 bool ReportsDatabase::Upgrade() {
   QON_TRACE(m_tracer, 700) << "Version is incompatible, converting: " << m_path;
   try {
-    m_db->InterruptWhen(m_mustEnd);  // that takes minutes for a large file
     m_model.UpgradeSchema(*m_db);
   } catch (const SqliteError& error) {
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot convert db for reports " << error;
@@ -168,12 +169,15 @@ bool ReportsDatabase::Upgrade() {
   return m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
 }
 
-std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t lockTimeout) const {
+// A log that was left behind is read while the connection is made, however large it is.
+std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t lockTimeout,
+                                                   const MustEnd& mustEnd) const {
   constexpr std::uint32_t kTraceLevel = 700;
   const windows::File folder = mode == OpenMode::kExisting
                                    ? HoldReportsFolder(m_path)
                                    : SecureReportsFolder(m_path, m_tracer.Get());
   auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, mode);
+  db->StopReadingWhen(mustEnd);
   db->IgnoreTriggersViewsAndChecks();
   db->WaitForLocks(lockTimeout);
   db->RefuseComputedValues();
@@ -189,7 +193,7 @@ void ReportsDatabase::WaitForOthers(std::uint32_t milliseconds) {
 void ReportsDatabase::Open() {
   m_db.reset();
   try {
-    m_db = Connect(OpenMode::kCreate, m_lockTimeout);
+    m_db = Connect(OpenMode::kCreate, m_lockTimeout, m_mustEnd);
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, m_failureLevel) << "Failed to open connection: " << error;
     throw;
@@ -224,7 +228,7 @@ std::optional<bool> ReportsDatabase::IsDamaged() {
 
 std::optional<bool> ReportsDatabase::CheckContent() {
   try {
-    const std::shared_ptr<SqliteDb> db = Connect();
+    const std::shared_ptr<SqliteDb> db = Connect(OpenMode::kExisting, 0, m_mustEnd);
     // As long as one statement is not at its end, an interruption holds for those that follow.
     Statement open = db->Prepare("select 1 from sqlite_master;");
     open.Step();
@@ -235,9 +239,7 @@ std::optional<bool> ReportsDatabase::CheckContent() {
     }
     const std::u16string found = db->Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
     QON_TRACE(m_tracer, 500) << "Checked reports: " << found;
-    if (found.find(u"unable to get the page") != found.npos) {
-      throw SqliteError("a page can't be read", SQLITE_IOERR_READ);
-    }
+    if (const int failed = db->TakeFailedRead()) throw SqliteError("a page can't be read", failed);
     std::scoped_lock lock(m_checkLock);
     m_damageForChecks.OnSuccess();
     // Other findings are rows that lack a value: an upgraded file has them.
@@ -272,7 +274,6 @@ bool ReportsDatabase::DropReports() {
     m_db->Exec("drop table " + table.Name() + ";");
   };
   try {
-    m_db->InterruptWhen(m_mustEnd);  // a large file takes seconds
     Savepoint changes(*m_db);
     SaveRunningTasks(*m_db);
     for (const auto& table : m_model.PlainTables()) drop(*table);
@@ -282,9 +283,7 @@ bool ReportsDatabase::DropReports() {
     RestoreRunningTasks(*m_db);
     changes.Release();
     FreeDroppedPages();
-    m_db->InterruptWhen({});
   } catch (const SqliteError& error) {
-    m_db->InterruptWhen({});
     if (!IsDamage(error) && !HasCode(error, SQLITE_FULL, SQLITE_IOERR)) throw;
     QON_TRACE(m_tracer, 500) << "Trying to repair reports after error: " << error.Code();
     return false;

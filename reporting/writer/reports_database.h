@@ -35,7 +35,7 @@ class ReportsDatabase {
 
   // Another connection, for whoever reads reports. Any thread may ask, and never waits.
   std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const {
-    return Connect(sqlite_wrappers::OpenMode::kExisting, 0);
+    return Connect(sqlite_wrappers::OpenMode::kExisting, 0, {});
   }
 
   // Stands in the transaction of each batch: age limits go by what the file knows of the time.
@@ -65,7 +65,8 @@ class ReportsDatabase {
 
  private:
   std::unique_ptr<sqlite_wrappers::SqliteDb> Connect(sqlite_wrappers::OpenMode mode,
-                                                     std::uint32_t lockTimeout) const;
+                                                     std::uint32_t lockTimeout,
+                                                     const MustEnd& mustEnd) const;
   void OpenOrCreate();
   void LeaveFileThatIsGone();
   void DeleteLog() const;

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "common/system_owned.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
@@ -70,9 +71,9 @@ TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
     return list;
   };
   database.MakeReady();
-  const windows::AccessEntry everybodyThere{*windows::ConvertStringSidToSid(u"S-1-5-4"), 0x10000000,
-                                            1};
-  EXPECT_THAT(users(), ElementsAre(everybodyThere));
+  const windows::Sid everybodyThere = *windows::ConvertStringSidToSid(u"S-1-5-4");
+  const windows::AccessEntry files{everybodyThere, 0x10000000, 1 | 8};
+  EXPECT_THAT(users(), ElementsAre(windows::AccessEntry{everybodyThere, 0xE0000000}, files));
   EXPECT_THAT(isProtected, Contains(kPath + std::u16string(u"-wal")));
   EXPECT_THAT(isProtected, Contains(kPath));
 
@@ -80,6 +81,98 @@ TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
   windows::SetFileAccessList(kFolder, {});
   database.MakeReady();
   EXPECT_THAT(users(), ElementsAre());
+
+  // As former versions have left it.
+  database.Close();
+  windows::SetFileAccessList(kFolder, {{everybodyThere, 0x10000000, 1}});
+  database.MakeReady();
+  EXPECT_THAT(users(), ElementsAre(windows::AccessEntry{everybodyThere, 0xE0000000}, files));
+}
+
+// Whoever writes to it ends the process.
+TEST_F(ReportsDatabaseTest, OthersOnlyReadTheIndexOfNewReports) {
+  const std::u16string index = kPath + std::u16string(u"-shm");
+  const auto isOurs = [&] {
+    windows::File file;
+    return file.Open(index, windows::READ_CONTROL, 7, windows::OPEN_EXISTING) &&
+           !IsOpenToOthers(file);
+  };
+  database.MakeReady();
+  EXPECT_TRUE(isOurs());
+  Add(4);
+  database.Close();
+  EXPECT_TRUE(isOurs());
+  EXPECT_EQ(windows::ReadWholeFile(index), "");
+  drives.Write(index, "theirs");
+  windows::SetFileAccessList(index, {});
+  EXPECT_FALSE(isOurs());
+  {
+    const fake::DatabaseUser reader(kPath);
+    EXPECT_EQ(reader.Query("select count(*) from TaskEvent"), "4");
+    EXPECT_FALSE(database.MakeReady());
+  }
+  EXPECT_TRUE(database.MakeReady());
+  EXPECT_TRUE(isOurs());
+}
+
+TEST_F(ReportsDatabaseTest, UsersReadAllReportsAlsoWhileTheProductIsOff) {
+  database.MakeReady();
+  Add(4);
+  const auto read = [&](const fake::DatabaseUser& user) {
+    return user.Query("select count(*) from TaskEvent");
+  };
+  const fake::DatabaseUser early(kPath);
+  EXPECT_EQ(read(early), "4");
+  database.Close();
+  EXPECT_EQ(read(early), "4");
+  const fake::DatabaseUser late(kPath);
+  EXPECT_EQ(read(late), "4");
+  // They keep nobody from going on.
+  EXPECT_TRUE(database.MakeReady());
+  Add(2);
+  EXPECT_EQ(read(early), "6");
+  EXPECT_EQ(read(late), "6");
+}
+
+// Anybody may leave a log that takes minutes to be read. What is refused then is no damage, however
+// often it comes.
+TEST_F(ReportsDatabaseTest, TheProductEndsWithoutReadingALongLog) {
+  database.MakeReady();
+  const std::string file = windows::NativePath(kPath);
+  database.Connection()->Exec("pragma wal_autocheckpoint=0");
+  for (int i = 0; i < 20; ++i) Add(1'000);
+  std::filesystem::copy(file + "-wal", file + ".log");
+  database.Close();
+  std::filesystem::rename(file + ".log", file + "-wal");
+  int reads = 0, most = 100;
+  ReportsDatabase other(
+      model, kPath, nullptr, [](const std::u16string&) {}, [&] { return ++reads > most; });
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_FALSE(other.MakeReady());
+    EXPECT_LT(std::exchange(reads, 0), 200);
+    clock.Advance(11 * 60 * 1000);
+  }
+  most = 1'000'000;
+  EXPECT_TRUE(other.MakeReady());
+  EXPECT_GT(reads, 1'000);
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "20000");
+}
+
+// A page that can't be read looks like a damaged one, in many ways.
+TEST_F(ReportsDatabaseTest, NoReadThatFailsOnceIsTakenForDamage) {
+  database.MakeReady();
+  Add(300, std::u16string(5'000, u'x'));
+  database.Connection()->Exec("delete from TaskEvent where id%3=0");
+  database.Close();
+  int reads = 0, failing = 0;
+  ReportsDatabase other(
+      model, kPath, nullptr, [](const std::u16string&) {}, [&] { return ++reads == failing; });
+  do {
+    reads = 0;
+    failing += 7;
+    EXPECT_NE(other.IsDamaged(), std::optional(true)) << failing;
+  } while (reads >= failing);
+  EXPECT_GT(failing, 500);
 }
 
 TEST_F(ReportsDatabaseTest, AFolderThatIsNotThereCannotBeOpenedToUsers) {

@@ -1,7 +1,9 @@
 #include "reporting/writer/reports_folder.h"
 
+#include "common/sqlite_vfs.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
+#include "platform/windows/security.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -17,14 +19,15 @@ constexpr const char* kSource = "reporting\\reports_writer";
 windows::File Hold(const std::u16string& path) {
   windows::File folder;
   const bool isHeld =
-      folder.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE,
-                  windows::OPEN_EXISTING,
+      folder.Open(path, windows::GENERIC_READ | windows::WRITE_DAC,
+                  windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
                   windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
   qon::Check(isHeld && qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
   return folder;
 }
 
-void Create(const std::u16string& folder, qon::ITracer* tracer) {
+void Create(const std::u16string& database, qon::ITracer* tracer) {
+  const std::u16string folder(qon::filesystem::GetParentPath(database));
   QON_TRACE(tracer, 700) << folder << " not exists";
   const qon::result_t created = qon::filesystem::CreateDirectories(folder);
   if (!qon::QON_SUCCEEDED(created)) {
@@ -33,6 +36,7 @@ void Create(const std::u16string& folder, qon::ITracer* tracer) {
                                        qon::FromUtf8(std::to_string(windows::GetLastError())) +
                                        u" code: " + qon::HexText16(created));
   }
+  sqlite_wrappers::MakeLogIndex(database);  // before anybody else can
   if (!SetFolderAccess(folder, tracer)) {
     QON_TRACE(tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
                               "may be inaccessible";
@@ -48,7 +52,7 @@ bool IsLink(const std::u16string& path) {
 // What stands in the place of the database or of SQLite's files beside it, and is none of them.
 std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNames allowed) {
   std::vector<std::u16string> foreign;
-  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-journal", u"-copy"}) {
+  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-copy"}) {
     const std::u16string file = database + std::u16string(ending);
     const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
     const bool mayBeShared =
@@ -82,9 +86,14 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   const bool isFile = qon::filesystem::CheckExists(path) == qon::sOk &&
                       qon::filesystem::CheckIsDirectory(path) == qon::sFalse;
   if (isFile || IsLink(path)) Remove(path, tracer);
-  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
+  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(database, tracer);
   windows::File folder = Hold(path);
+  LimitFolderAccess(folder);
   for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
+  // The writer finds none, but readers would do what it says.
+  if (qon::filesystem::CheckExists(database + u"-journal") == qon::sOk) {
+    Remove(database + u"-journal", tracer);
+  }
   return folder;
 }
 

@@ -161,8 +161,10 @@ TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {
   SecureReportsFolder(u"C:\\Report\\Database\\reports.db", nullptr);
   windows::AccessList list;
   ASSERT_TRUE(windows::GetFileAccessList(kFolder, list));
-  ASSERT_EQ(list.size(), 1u);
-  EXPECT_EQ(windows::ConvertSidToStringSid(list[0].user), windows::kInteractive);
+  ASSERT_EQ(list.size(), 2u);
+  for (const auto& entry : list) {
+    EXPECT_EQ(windows::ConvertSidToStringSid(entry.user), windows::kInteractive);
+  }
   ASSERT_TRUE(windows::GetFileAccessList(kForeign, list));
   EXPECT_TRUE(list.empty());
 }

@@ -502,7 +502,7 @@ TEST_F(DamagedReportsThreadsTest, AreFoundWhateverPageItIs) {
   WriteReports();
   const std::string native = windows::NativePath(kPath);
   const auto copy = [&](const std::string& from, const std::string& to) {
-    for (const char* side : {"", "-wal", "-shm"}) {
+    for (const char* side : {"", "-wal"}) {
       std::filesystem::remove(to + side);
       if (std::filesystem::exists(from + side)) std::filesystem::copy(from + side, to + side);
     }
@@ -510,7 +510,7 @@ TEST_F(DamagedReportsThreadsTest, AreFoundWhateverPageItIs) {
   copy(native, native + ".killed");
   core.Signals().OnStop();
   copy(native, native + ".stopped");
-  const int pages = std::stoi(Read("pragma page_count"));
+  const int pages = std::stoi(fake::DatabaseUser(kPath).Query("pragma page_count"));
 
   for (const char* state : {".killed", ".stopped"}) {
     for (const bool isRead : {false, true}) {
@@ -518,12 +518,11 @@ TEST_F(DamagedReportsThreadsTest, AreFoundWhateverPageItIs) {
         const int page = 1 + i * (pages - 1) / (pagesToTry - 1);
         copy(native + state, native);
         DamagePage(page);
-        sqlite3* reader = nullptr;
-        if (isRead) sqlite3_open(native.c_str(), &reader);
-        sqlite3_exec(reader, "select * from TaskEvent", nullptr, nullptr, nullptr);
+        const fake::DatabaseUser reader(kPath);
+        if (isRead) reader.Query("select * from TaskEvent");
         LiveWithDamage();
-        sqlite3_close(reader);
-        EXPECT_EQ(Read("pragma integrity_check"), "ok") << state << " " << isRead << " " << page;
+        EXPECT_EQ(reader.Query("pragma integrity_check"), "ok")
+            << state << " " << isRead << " " << page;
       }
     }
   }

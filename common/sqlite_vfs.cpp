@@ -1,0 +1,170 @@
+#include "common/sqlite_vfs.h"
+
+#include <sqlite3.h>
+
+#include <mutex>
+#include <string_view>
+#include <utility>
+
+#include "common/system_owned.h"
+#include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/reparse_point.h"
+
+namespace bl::sqlite_wrappers {
+namespace {
+
+sqlite3_vfs* Disk() {
+  static sqlite3_vfs* const disk = sqlite3_vfs_find(nullptr);
+  return disk;
+}
+
+// Lies behind what SQLite keeps of an open file.
+struct Addition {
+  sqlite3_io_methods methods;  // SQLite's, other than those below
+  const sqlite3_io_methods* disk;
+  FileUse* use;
+  bool hasIndex;
+};
+
+Addition& AdditionTo(sqlite3_file* file) {
+  return *reinterpret_cast<Addition*>(reinterpret_cast<char*>(file) + Disk()->szOsFile);
+}
+
+// Whether nobody else can write to the file, and it has no second name by which it is another's.
+// Looking needs no right to read: closing a file that was open for reading ends all locks in it.
+bool IsOnlyOurs(const std::u16string& path) {
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  windows::File file;
+  windows::FileData data;
+  windows::Sid owner;
+  return file.Open(path, windows::READ_CONTROL, kShareAll, windows::OPEN_EXISTING,
+                   windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+         file.GetData(data) && data.links == 1 &&
+         !(data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT) &&
+         windows::GetFileOwner(file, owner) && IsOfSystem(owner) && !IsOpenToOthers(file);
+}
+
+int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {
+  const Addition& own = AdditionTo(file);
+  const bool isOver = own.use && own.use->isOver && own.use->isOver();
+  const int result = isOver ? SQLITE_IOERR_BLOCKED : own.disk->xRead(file, buffer, size, offset);
+  const bool hasFailed = result != SQLITE_OK && result != SQLITE_IOERR_SHORT_READ;
+  if (hasFailed && own.use) own.use->failedRead = result;
+  return result;
+}
+
+// One that others may write to is replaced, unless somebody uses it: he would read on without
+// knowing what is written.
+bool SecureIndex(sqlite3_file* file) {
+  static std::mutex making;
+  std::scoped_lock lock(making);
+  const Addition& own = AdditionTo(file);
+  const std::u16string path = own.use->path + u"-shm";
+  if (IsOnlyOurs(path)) return true;
+  if (windows::GetFileAttributes(path) == windows::INVALID_FILE_ATTRIBUTES) {
+    return MakeLogIndex(own.use->path);
+  }
+  const bool isInUse = own.disk->xLock(file, SQLITE_LOCK_EXCLUSIVE) == SQLITE_BUSY;
+  const bool isMade = !isInUse && MakeLogIndex(own.use->path);
+  own.disk->xUnlock(file, SQLITE_LOCK_SHARED);
+  return isMade;
+}
+
+int MapIndex(sqlite3_file* file, int page, int size, int extend, void volatile** memory) {
+  Addition& own = AdditionTo(file);
+  if (!own.hasIndex && own.use) own.hasIndex = SecureIndex(file);
+  return own.hasIndex || !own.use ? own.disk->xShmMap(file, page, size, extend, memory)
+                                  : SQLITE_CANTOPEN;
+}
+
+// SQLite would delete the index with the log. Others couldn't read until the next start then, or
+// put one there.
+int UnmapIndex(sqlite3_file* file, int isLast) {
+  Addition& own = AdditionTo(file);
+  const bool isKept = std::exchange(own.hasIndex, false);
+  const int result = own.disk->xShmUnmap(file, isLast && !isKept);
+  if (isLast && isKept) MakeLogIndex(own.use->path);
+  return result;
+}
+
+// Who may not change a database must not do so by a log that he puts beside it.
+void RemoveForeignLog(const std::u16string& path) {
+  if (IsOnlyOurs(path) && !IsOnlyOurs(path + u"-wal")) windows::DeleteFile(path + u"-wal");
+}
+
+// Only a file that is new has a journal, until it gets its write-ahead log. Nobody else finds it.
+int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
+  if (flags & SQLITE_OPEN_MAIN_JOURNAL) {
+    name = nullptr;
+    flags ^= SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_TEMP_JOURNAL | SQLITE_OPEN_DELETEONCLOSE;
+  }
+  const bool isLog = flags & SQLITE_OPEN_WAL;
+  FileUse* const use = isLog ? AdditionTo(sqlite3_database_file_object(name)).use : nullptr;
+  if (use) RemoveForeignLog(use->path);
+  const int result = Disk()->xOpen(Disk(), name, file, flags, outFlags);
+  if (file->pMethods && flags & (SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_WAL)) {
+    Addition& own = AdditionTo(file);
+    own = {*file->pMethods, file->pMethods, use, false};
+    own.methods.xRead = &Read;
+    own.methods.xShmMap = &MapIndex;
+    own.methods.xShmUnmap = &UnmapIndex;
+    file->pMethods = &own.methods;
+  }
+  return result;
+}
+
+bool IsJournal(std::string_view name) { return name.ends_with("-journal"); }
+
+int Delete(sqlite3_vfs*, const char* name, int syncsFolder) {
+  return IsJournal(name) ? SQLITE_OK : Disk()->xDelete(Disk(), name, syncsFolder);
+}
+
+int Access(sqlite3_vfs*, const char* name, int flags, int* isThere) {
+  *isThere = 0;
+  return IsJournal(name) ? SQLITE_OK : Disk()->xAccess(Disk(), name, flags, isThere);
+}
+
+sqlite3_vfs Register() {
+  sqlite3_vfs own = *Disk();
+  own.zName = "product";
+  own.szOsFile += sizeof(Addition);
+  own.xOpen = &Open;
+  own.xDelete = &Delete;
+  own.xAccess = &Access;
+  return own;
+}
+
+}  // namespace
+
+bool MakeLogIndex(const std::u16string& database) {
+  using windows::ConvertStringSidToSid;
+  const windows::AccessList list = {
+      {*ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL},
+      {*ConvertStringSidToSid(windows::kAdministrators), windows::GENERIC_ALL},
+      {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
+  const std::u16string path = database + u"-shm", made = path + u"-new";
+  windows::DeleteFile(made);
+  windows::File index;
+  if (!index.Open(made, windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
+      !windows::SetFileAccessList(index, list, /*isProtected=*/true)) {
+    return false;
+  }
+  index.Close();
+  return windows::MoveFile(made, path, /*replace=*/true);
+}
+
+const char* GetVfsName() {
+  static sqlite3_vfs own = Register();
+  static const int registered = sqlite3_vfs_register(&own, /*makeDflt=*/0);
+  return registered == SQLITE_OK ? own.zName : nullptr;
+}
+
+void SetFileUse(sqlite3* db, FileUse& use) {
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  AdditionTo(file).use = &use;
+}
+
+}  // namespace bl::sqlite_wrappers
