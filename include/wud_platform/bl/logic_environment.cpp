@@ -6,9 +6,9 @@
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/host.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/message_dispatcher.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/signal_hub.h"
 
 namespace bl {
@@ -16,7 +16,8 @@ namespace bl {
 LogicEnvironment::LogicEnvironment(qon::IServiceLocator* locator,
                                    std::shared_ptr<SignalHub> signals, BlCore* core,
                                    std::shared_ptr<IMessageDispatcher> dispatcher)
-    : m_locator(locator),
+    : m_locator(MakePatientLocator(locator)),
+      m_tasks(std::make_unique<PatientTaskManager>(*this)),
       m_signals(std::move(signals)),
       m_dispatcher(std::move(dispatcher)),
       m_core(core, [isUsed = m_isCoreUsed](BlCore*) { *isUsed = false; }) {}
@@ -43,15 +44,7 @@ void LogicEnvironment::WaitForUsersOfCore() const {
 }
 
 qon::objptr_t<qon::IEnvironment> LogicEnvironment::GetEnvironment() const {
-  qon::objptr_t<qon::IEnvironment> environment;
-  TryThreeTimes(
-      [&] { return m_locator->GetService(qon::IEnvironment::iid, 0, environment.RefVoid()); });
-  return environment ? environment : qon::GetInterface<qon::IEnvironment>(m_locator);
-}
-
-tessel::ITaskManager* LogicEnvironment::GetTM() const {
-  const auto core = Core();
-  return core ? core->TaskManager() : nullptr;
+  return qon::GetInterface<qon::IEnvironment>(m_locator.Get());
 }
 
 qon::objptr_t<IScheduler> LogicEnvironment::GetScheduler() const {

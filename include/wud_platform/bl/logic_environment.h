@@ -37,7 +37,7 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
   SignalHub& Signals() const { return *m_signals; }
   IMessageDispatcher& Dispatcher() const { return *m_dispatcher; }
   // The host's root locator. It finds the module's published components as well.
-  qon::IServiceLocator* GetServiceLocator() const { return m_locator; }
+  qon::IServiceLocator* GetServiceLocator() const { return m_locator.Get(); }
   // Null once the core has ended: a host that kept a factory can outlive it. The core's destruction
   // waits for whoever holds what this answers, so hold it for the length of a call.
   std::shared_ptr<BlCore> Core() const;
@@ -47,8 +47,7 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
 
   // Expands "%ProductRoot%" and its like; throws when the host has no such service.
   qon::objptr_t<qon::IEnvironment> GetEnvironment() const;
-  // Null without the core.
-  tessel::ITaskManager* GetTM() const;
+  tessel::ITaskManager* GetTM() const { return m_tasks.get(); }
   // Throws when there is none.
   qon::objptr_t<IScheduler> GetScheduler() const;
 
@@ -57,7 +56,8 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
                             tessel::MessageBuffer buffer = {}) const;
 
  private:
-  qon::IServiceLocator* const m_locator;
+  const qon::objptr_t<qon::IServiceLocator> m_locator;
+  const std::unique_ptr<tessel::ITaskManager> m_tasks;
   const std::shared_ptr<SignalHub> m_signals;
   const std::shared_ptr<IMessageDispatcher> m_dispatcher;
   // Shared with those who hold the core, who may outlive this.

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/qon/settings_manager.h"
 #include "qon/exception.h"
+#include "qon/tessel_result.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -112,9 +114,14 @@ void RetriedStep::TakeLater() { m_tries->TakeLater(); }
 bool RetriedStep::IsAwaited() const { return m_tries->IsAwaited(); }
 void RetriedStep::Cancel() { m_tries->Cancel(); }
 
+bool IsRefused(qon::result_t result) {
+  return !qon::QON_SUCCEEDED(result) && result != qon::ISettingsManager::eSettingsNotFound &&
+         ts_qon::TesselErrorToQonResult(result) != qon::eNotFound;
+}
+
 qon::result_t TryThreeTimes(const RetriedStep::Step& step) {
   qon::result_t result = qon::eUnexpected;
-  for (int tries = 0; tries < 3 && !qon::QON_SUCCEEDED(result); ++tries) {
+  for (int tries = 0; tries < 3 && IsRefused(result); ++tries) {
     result = qon::Guard(ModuleTracer().Get(), step);
   }
   return result;

@@ -46,6 +46,9 @@ class RetriedStep {
   const std::shared_ptr<Tries> m_tries;
 };
 
+// Whether a later try may end better. What is missing stays so: not every edition has every task
+// and service.
+bool IsRefused(qon::result_t result);
 // For what has to be known or done at once: up to three tries, one right after the other. What a
 // try throws counts as a refusal.
 qon::result_t TryThreeTimes(const RetriedStep::Step& step);
