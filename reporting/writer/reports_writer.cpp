@@ -28,7 +28,6 @@ constexpr std::uint32_t kLongestStop = 5000;
 constexpr std::uint32_t kLongestClearing = 30'000;
 constexpr std::uint32_t kFirstLimitsDelay = 5 * qon::in_milliseconds::kMinute;
 constexpr std::uint32_t kCheckDelay = 5 * qon::in_milliseconds::kMinute;
-constexpr std::uint32_t kLimitsPeriod = qon::in_milliseconds::kDay;
 constexpr std::uint32_t kStatisticsPeriod = 15 * qon::in_milliseconds::kMinute;
 
 ApplicationLookups MakeLookups(ApplicationFinder& applications) {
@@ -65,6 +64,8 @@ bool IsRefusal(const std::exception& error) {
          sqlite->PrimaryCode() == SQLITE_TOOBIG;
 }
 
+std::uint64_t Today() { return qon::GetCurrentUtcTime() / qon::in_file_time::kDay; }
+
 // A limit of 0 is none: it would leave no reports.
 ReportsLimits LimitsOf(qon::RecordRef settings) {
   ReportsLimits limits;
@@ -91,8 +92,8 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
           [this](const std::u16string& path) { ProtectFile(path); },
           [this] { return IsTimeOver(); }),
+      m_day(Today()),
       m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForLimits))),
-      m_dailyLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForLimits))),
       m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForStatistics))),
       m_check(MakeTask(MakeTrackedHandler(&ReportsWriter::StartCheck))) {
   const result_t found = GetServiceLocator()->GetService(product::ISelfDefenceControl::iid, 0,
@@ -116,7 +117,6 @@ ReportsWriter::~ReportsWriter() { EndWriting(); }
 void ReportsWriter::OnStartup(bool) {
   if (m_isOff) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
-  SetTimer(&qon::ITimer::RunPeriodic, m_dailyLimits, kLimitsPeriod);
   SetTimer(&qon::ITimer::RunPeriodic, m_regularStatistics, kStatisticsPeriod);
   SetTimer(&qon::ITimer::RunOnce, m_check, kCheckDelay);
   try {
@@ -149,7 +149,7 @@ void ReportsWriter::EndWriting() {
   Wake();
   m_database.EndChecks();
   if (m_thread.joinable()) m_thread.join();
-  for (const auto& task : {m_firstLimits, m_dailyLimits, m_regularStatistics, m_check}) {
+  for (const auto& task : {m_firstLimits, m_regularStatistics, m_check}) {
     TryThreeTimes([&] { return m_timer->Stop(task.Get()); });
   }
 }
@@ -370,7 +370,11 @@ void ReportsWriter::Write(const Batch& batch) {
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
   m_writtenJobs += batch.jobs.size();
-  if (before < m_writtenJobs / kJobsBetweenLimits) m_areLimitsDue = true;
+  // By the clock: a timer of a day would take months on a laptop that sleeps most of the time.
+  const std::uint64_t day = Today();
+  if (std::exchange(m_day, day) != day || before < m_writtenJobs / kJobsBetweenLimits) {
+    m_areLimitsDue = true;
+  }
 }
 
 void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {

@@ -131,6 +131,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Used by the writing thread only, except where any may.
   ReportsDatabase m_database;
   std::uint32_t m_writtenJobs = 0;
+  std::uint64_t m_day;  // of the last writing
   // While old reports are removed: the tick of the next writing, and the pieces to be removed
   // before.
   std::uint64_t m_nextWriting = 0;
@@ -139,7 +140,6 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   bool m_isFailureTraced = false;  // since something was written
 
   const qon::objptr_t<qon::ITask> m_firstLimits;
-  const qon::objptr_t<qon::ITask> m_dailyLimits;
   const qon::objptr_t<qon::ITask> m_regularStatistics;
   const qon::objptr_t<qon::ITask> m_check;
 };

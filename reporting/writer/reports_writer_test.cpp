@@ -647,7 +647,8 @@ TEST_F(ReportsWriterThreadsTest, LimitsFollowTheSettingsAndTheClock) {
   AwaitResult("select count(*) from TaskEvent", "1");
   EXPECT_EQ(core.calls->Take().size(), 2u);  // the protection of two files
   addOld(1);
-  clock.Advance(2 * 86'400'000);
+  clock.SetTime(qon::GetCurrentUtcTime() + 2 * 864'000'000'000);  // timers sleep with a laptop
+  clock.Advance(15 * 60 * 1000);
   AwaitResult("select count(*) from TaskEvent", "0");
 }
 
