@@ -152,7 +152,11 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
       static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10'000'000);
   std::deque<Event> events;
   bool isSending = false;
-  std::map<std::string, result_t> results;
+  struct ScriptedResult {
+    result_t result;
+    int calls;
+  };
+  std::map<std::string, ScriptedResult> results;
   std::map<std::uint32_t, Answer> answers;
   std::map<std::uint32_t, Answer> sessions;
   std::map<std::string, Object*, std::less<>> services;
@@ -164,7 +168,10 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
 result_t TaskManager::Impl::Scripted(const std::string& call) {
   std::scoped_lock guard(lock);
   const auto found = results.find(call);
-  return found == results.end() ? 0 : found->second;
+  if (found == results.end()) return 0;
+  const result_t result = found->second.result;
+  if (found->second.calls > 0 && --found->second.calls == 0) results.erase(found);
+  return result;
 }
 
 result_t TaskManager::Impl::Log(const std::string& call) {
@@ -627,9 +634,9 @@ void TaskManager::AddProfile(const ProfileName& parent, const cProfileTree& prof
   m_impl->SendEvents();
 }
 
-void TaskManager::SetResult(const std::string& call, result_t result) {
+void TaskManager::SetResult(const std::string& call, result_t result, int calls) {
   std::scoped_lock guard(m_impl->lock);
-  m_impl->results[call] = result;
+  m_impl->results[call] = {result, calls};
 }
 
 result_t TaskManager::Impl::MsgReceive(const Message& question) {

@@ -61,8 +61,8 @@ class TaskManager final : public tessel::ITaskManager {
   void AddProfile(const ProfileName& parent, const tessel::cProfileTree& profile);
 
   // What calls of the module are answered with instead of being carried out, until it is 0:
-  // SetResult("GetProfileInfo Updater", qon::eAccessDenied).
-  void SetResult(const std::string& call, result_t result);
+  // SetResult("GetProfileInfo Updater", qon::eAccessDenied). With a number only the next calls are.
+  void SetResult(const std::string& call, result_t result, int calls = 0);
   // How the user answers questions that the business logic leaves to him. Without an answer there
   // is no user interface.
   using Answer = std::function<result_t(qon::RecordRef request)>;

@@ -190,6 +190,11 @@ bool SetFileOwner(std::u16string_view path, const Sid& owner) {
   return IsNativeFile(native) && WriteAttribute(native, kOwner, ToText(owner));
 }
 
+bool SetFileOwner(const File& file, const Sid& owner) {
+  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  return WriteAttribute(PathOf(file), kOwner, ToText(owner));
+}
+
 bool GetFileAccessList(std::u16string_view path, AccessList& list) {
   const std::string native = NativePath(path);
   if (!IsNativeFile(native)) return false;

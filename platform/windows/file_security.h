@@ -18,6 +18,7 @@ namespace windows {
 bool GetFileOwner(std::u16string_view path, Sid& owner);
 bool GetFileOwner(const File& file, Sid& owner);
 bool SetFileOwner(std::u16string_view path, const Sid& owner);
+bool SetFileOwner(const File& file, const Sid& owner);
 
 // To write to a file or its attributes, to add to a folder or remove from it, to delete it, to
 // change its list or its owner: whoever has one of these can make of it what he wants.

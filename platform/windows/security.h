@@ -49,6 +49,7 @@ Sid GetThreadUser();
 // Of files and keys alike: to read their access list, and to write it.
 inline constexpr std::uint32_t READ_CONTROL = 0x20000;
 inline constexpr std::uint32_t WRITE_DAC = 0x40000;
+inline constexpr std::uint32_t WRITE_OWNER = 0x80000;
 inline constexpr std::uint32_t GENERIC_ALL = 0x10000000;
 inline constexpr std::uint8_t OBJECT_INHERIT_ACE = 1;
 inline constexpr std::uint8_t CONTAINER_INHERIT_ACE = 2;

@@ -13,13 +13,15 @@ namespace {
 using tessel::task_type::kHttpScan;
 using tessel::task_type::kSecureBanking;
 
-// Settings that cannot be read count as off.
+// Settings that can't be read, whoever asks again, count as off.
 template <class Settings>
 std::uint32_t ReadFlag(tessel::ITaskManager* tasks, const tessel::ProfileName& profile,
                        std::uint32_t (*getFlag)(const Settings&)) {
   Settings settings;
-  const bool isRead = tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, settings));
-  return isRead ? getFlag(settings) : 0;
+  const result_t read =
+      tasks ? TryThreeTimes([&] { return tasks->GetProfileInfo(profile, settings); })
+            : qon::eNotFound;
+  return qon::QON_SUCCEEDED(read) ? getFlag(settings) : 0;
 }
 
 }  // namespace

@@ -57,7 +57,10 @@ TEST_F(AntiPhishingStateTest, IsOnWhileOneTaskLooksForPhishing) {
     TellOf(u"httpscan");
     TellOf(u"Orvik");
   }
-  EXPECT_THAT(listener->told, ElementsAre(false, true));
+  core.tasks.SetResult("GetProfileInfo httpscan", qon::eLocked, 1);
+  core.tasks.SetResult("GetProfileInfo Orvik", qon::eLocked, 1);
+  TellOf(u"Orvik");
+  EXPECT_THAT(listener->told, ElementsAre(false, true)) << "the host was busy once";
   for (const char* call : {"GetProfileInfo httpscan", "GetProfileInfo Orvik"}) {
     core.tasks.SetResult(call, qon::eNotReady);
   }

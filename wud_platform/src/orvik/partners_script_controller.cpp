@@ -24,21 +24,24 @@ OrvikPartnersScriptController::OrvikPartnersScriptController(LogicEnvironment& e
   Connect(Signals().OnObjectInitDone, &OrvikPartnersScriptController::Initialize);
 }
 
-// Without the masks no page gets the script: no reason to keep the product from starting.
+// Until the masks are there no page gets the script: no reason to keep the product from starting.
 result_t OrvikPartnersScriptController::Initialize() {
-  Guard([this] {
-    qon::objptr_t<product::IUrlMatcherFactory> factory;
-    Require(qon::GetInterface(GetServiceLocator(), factory), u"IUrlMatcherFactory creation error");
-    qon::objptr_t<product::IConfigurationInfoProvider> banks;
-    Require(qon::GetInterface(GetServiceLocator(), banks),
-            u"IConfigurationInfoProvider create error");
-    const std::vector<std::u16string> masks = ReadPartnerMasks(*banks);
-    if (masks.empty()) return;
-    Matcher matcher;
-    Require(factory->CreateUrlMatcher(masks, true, matcher.Ref()), u"IUrlMatcher creation error");
-    std::scoped_lock lock(Lock());
-    std::swap(m_matcher, matcher);
-  });
+  RetryUntilDone([this] { return LoadMatcher(); });
+  return qon::sOk;
+}
+
+result_t OrvikPartnersScriptController::LoadMatcher() {
+  qon::objptr_t<product::IUrlMatcherFactory> factory;
+  Require(qon::GetInterface(GetServiceLocator(), factory), u"IUrlMatcherFactory creation error");
+  qon::objptr_t<product::IConfigurationInfoProvider> banks;
+  Require(qon::GetInterface(GetServiceLocator(), banks),
+          u"IConfigurationInfoProvider create error");
+  const std::vector<std::u16string> masks = ReadPartnerMasks(*banks);
+  if (masks.empty()) return qon::sOk;
+  Matcher matcher;
+  Require(factory->CreateUrlMatcher(masks, true, matcher.Ref()), u"IUrlMatcher creation error");
+  std::scoped_lock lock(Lock());
+  std::swap(m_matcher, matcher);
   return qon::sOk;
 }
 

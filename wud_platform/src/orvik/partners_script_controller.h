@@ -18,6 +18,7 @@ class OrvikPartnersScriptController final : public Logic<IPartnersScriptControll
   using Matcher = qon::objptr_t<product::IUrlMatcher>;
 
   result_t Initialize();
+  result_t LoadMatcher();
   std::vector<std::u16string> ReadPartnerMasks(product::IConfigurationInfoProvider& banks) const;
   void AddCustomPartnerMask(std::vector<std::u16string>& masks) const;
   Matcher GetMatcher();

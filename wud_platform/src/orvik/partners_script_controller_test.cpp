@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/environment.h"
 #include "platform/testing/secure_banking.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -17,6 +18,7 @@ class PartnersScriptControllerTest : public ::testing::Test {
     return allowed;
   }
 
+  fake::StoppedClock clock;
   TestEnvironment host;
   const qon::objptr_t<OrvikPartnersScriptController> controller =
       MakeLogic<OrvikPartnersScriptController>(host.Environment());
@@ -37,11 +39,16 @@ TEST_F(PartnersScriptControllerTest, LetsTheScriptIntoThePagesOfBanksOnly) {
   EXPECT_FALSE(IsAllowed(u"https://bank.example.evil/"));
 }
 
-TEST_F(PartnersScriptControllerTest, LetsItIntoNoPageWithoutTheBanks) {
+TEST_F(PartnersScriptControllerTest, LetsItIntoNoPageBeforeTheBanksAreKnown) {
+  const qon::objptr_t<product::IConfigurationInfoProvider> banks(
+      &host.Get<fake::BankConfigurations>());
   host.Remove<product::IConfigurationInfoProvider>();
   host.environment->Set(u"CustomPartnerMask", u"*");
   EXPECT_EQ(host.signals->OnObjectInitDone(), qon::sOk);
   EXPECT_FALSE(IsAllowed(u"https://own.example/x"));
+  host.Register(banks);
+  clock.Advance(1'000);
+  EXPECT_TRUE(IsAllowed(u"https://own.example/x"));
 }
 
 }  // namespace

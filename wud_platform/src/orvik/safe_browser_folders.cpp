@@ -32,9 +32,11 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
 void OpenFolderItself(const std::u16string& path, windows::File& folder) {
   constexpr std::uint32_t kShareAll =
       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
-  const bool isOpen = folder.Open(
-      path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll, windows::OPEN_EXISTING,
-      windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+  constexpr std::uint32_t kAccess =
+      windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
+  const bool isOpen =
+      folder.Open(path, kAccess, kShareAll, windows::OPEN_EXISTING,
+                  windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
   windows::FileData data;
   if (!isOpen || !folder.GetData(data)) {
     qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
@@ -59,6 +61,11 @@ bool MayOwn(const windows::Sid& owner, const windows::Sid& user) {
   return owner == user || IsOfSystem(owner);
 }
 
+bool IsSystems(const std::u16string& path) {
+  windows::Sid owner;
+  return windows::GetFileOwner(path, owner) && IsOfSystem(owner);
+}
+
 // A link, or a folder that another user has made.
 bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
   windows::FileData entry;
@@ -69,7 +76,8 @@ bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
          (windows::GetFileOwner(path, owner) && !MayOwn(owner, *user));
 }
 
-// Replaces what the folder itself allows; what comes from above stays.
+// Replaces what the folder itself allows; what comes from above stays. It becomes the user's before
+// he may move it: elsewhere the system's ownership is trusted.
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
                          const std::u16string& userSid) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
@@ -82,7 +90,10 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     OpenFolderItself(path, folder);
     windows::Sid owner;
     qon::Check(windows::GetFileOwner(folder, owner) && MayOwn(owner, *user), kSource, 0);
-    if (windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) return;
+    if (windows::SetFileOwner(folder, *user) &&
+        windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) {
+      return;
+    }
     const std::uint32_t error = windows::GetLastError();
     QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
     qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
@@ -140,13 +151,15 @@ result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
   return created;
 }
 
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder) {
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
+                          Folders folders) {
   if (qon::filesystem::CheckExists(traceFolder) != qon::sOk) return;
   qon::FileFind search;
   for (result_t found = search.Open(traceFolder); found == qon::sOk; found = search.Next()) {
     const std::u16string& name = search.GetName();
     if (qon::FileFind::IsDotOrDotDot(name) || !search.Current().IsDirectory()) continue;
-    GrantUserFullAccess(tracer, qon::filesystem::Join(traceFolder, name), name);
+    const std::u16string folder = qon::filesystem::Join(traceFolder, name);
+    if (folders == Folders::kAll || IsSystems(folder)) GrantUserFullAccess(tracer, folder, name);
   }
 }
 

@@ -16,14 +16,16 @@ std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator);
 std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
                                              const std::u16string& userSid);
 
-// With the folders above it, and access for the user.
+// With the folders above it. It belongs to the user.
 result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                           const std::u16string& userSid);
 // Another user may have put something in its place, which he could always open.
 void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
                          const std::u16string& userSid);
-// Gives each user access to the folder that bears his SID. Failures are traced.
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder);
+// Gives each user the folder that bears his SID, with access to it. Failures are traced.
+enum class Folders { kAll, kOfSystem };
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
+                          Folders folders = Folders::kAll);
 
 // Adds the folder's files to the resources that are guarded; those that are there already follow
 // the folder. Without the group for them, which comes with the product's rules, nothing changes.

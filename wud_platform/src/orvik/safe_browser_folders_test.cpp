@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "common/system_owned.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/tracer.h"
@@ -38,6 +41,33 @@ TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
   windows::SetFileOwner(u"C:\\Trace", *windows::ConvertStringSidToSid(windows::kLocalSystem));
   AdjustProfileFolders(nullptr, u"C:\\Trace");
   EXPECT_TRUE(IsOpenToAnybody(kFolder));
+}
+
+// What the system owns is trusted in other places, such as that of configurations to be installed.
+TEST(SafeBrowserFoldersThreads, AreTheirUsersWhereverHeMovesThem) {
+  constexpr const char16_t* kElsewhere = u"C:\\Data\\PostponedAddConfiguration";
+  const std::u16string sid(std::u16string_view(kFolder).substr(9));
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  drives.MakeFolder(u"C:\\Trace");
+  drives.MakeFolder(u"C:\\Data");
+  const windows::Sid user = *windows::ConvertStringSidToSid(sid);
+  windows::SetFileAccessList(u"C:\\Data", {{user, 0x4}});
+  std::atomic<int> moves = 0, thefts = 0;
+  std::jthread thief([&](std::stop_token stop) {
+    windows::ImpersonateLoggedOnUser({user});
+    while (!stop.stop_requested()) {
+      if (!windows::MoveFile(kFolder, kElsewhere)) continue;
+      windows::Sid owner;
+      if (!windows::GetFileOwner(kElsewhere, owner) || IsOfSystem(owner)) ++thefts;
+      windows::RemoveDirectory(kElsewhere);
+      ++moves;
+    }
+  });
+  while (moves < 50) CreateUserFolder(nullptr, kFolder, sid);
+  thief.request_stop();
+  thief.join();
+  EXPECT_EQ(thefts, 0);
 }
 
 // The keys of the system, for one, lie in folders that bear SIDs.

@@ -69,7 +69,7 @@ result_t SafeBrowserProfilesController::Start() {
   HandleStartedUiSessions();
   RefreshAccountProfiles();
   ApplyPluginsSettings();
-  AdjustProfilesOnce();
+  AdjustProfiles();
   return qon::sOk;
 }
 
@@ -157,10 +157,12 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
   }
 }
 
-void SafeBrowserProfilesController::AdjustProfilesOnce() {
-  if (GetPersistentValue<bool>(m_areProfilesAdjusted)) return;
-  orvik::AdjustProfileFolders(Tracer(), orvik::GetSafeBrowserTraceFolder(GetServiceLocator()));
-  SetPersistentValue(m_areProfilesAdjusted, true);
+// Older versions have left the system's ownership of folders that their users can move.
+void SafeBrowserProfilesController::AdjustProfiles() {
+  const bool areAdjusted = GetPersistentValue<bool>(m_areProfilesAdjusted);
+  orvik::AdjustProfileFolders(Tracer(), orvik::GetSafeBrowserTraceFolder(GetServiceLocator()),
+                              areAdjusted ? orvik::Folders::kOfSystem : orvik::Folders::kAll);
+  if (!areAdjusted) SetPersistentValue(m_areProfilesAdjusted, true);
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {

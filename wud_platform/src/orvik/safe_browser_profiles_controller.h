@@ -44,7 +44,7 @@ class SafeBrowserProfilesController final
                            const std::vector<std::u16string>& accounts) const;
   bool RegisterProfile(std::uint32_t browserType, const std::u16string& path);
   void EnsureUserFolder(std::uint32_t processId) const;
-  void AdjustProfilesOnce();
+  void AdjustProfiles();
 
   void ApplyPluginsSettings();
   void UpdatePluginsSettings();

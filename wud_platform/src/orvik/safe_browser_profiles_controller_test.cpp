@@ -127,6 +127,13 @@ TEST_F(SafeBrowserProfilesControllerTest, OpensTheFoldersOfTheirUsersOnce) {
   windows::SetFileAccessList(folder, {});
   core.Signals().OnStartupDelayed();
   EXPECT_FALSE(IsOpenTo(folder, kSid));
+
+  // An older version has left it to the system.
+  windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  core.Signals().OnStartupDelayed();
+  windows::Sid owner;
+  EXPECT_TRUE(windows::GetFileOwner(folder, owner));
+  EXPECT_EQ(windows::ConvertSidToStringSid(owner), kSid);
 }
 
 // Whoever has made a folder can open it, whatever it allows.

@@ -10,30 +10,44 @@ namespace {
 constexpr const char* kSource = "logic\\win10support\\reinstall_certificates";
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ReinstallCertificates>(0xE96ED7EF);
+const LogicConstructor kConstructor =
+    Constructs<ReinstallCertificates, IPersistentStorage>(0xE96ED7EF);
 
-ReinstallCertificates::ReinstallCertificates(LogicEnvironment& environment)
-    : Logic(environment, "ReinstallCertificates") {
+ReinstallCertificates::ReinstallCertificates(LogicEnvironment& environment,
+                                             const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "ReinstallCertificates"),
+      m_isDue(OpenPersistentValue<bool>(storage, "ReinstallCertificates", "IsDue", false)) {
   Connect(Signals().OnPostOsUpgrade, &ReinstallCertificates::ReinstallAfterOsUpgrade);
+  Connect(Signals().OnStartup, &ReinstallCertificates::ReinstallIfDue);
+}
+
+void ReinstallCertificates::ReinstallAfterOsUpgrade() {
+  SetPersistentValue(m_isDue, true);
+  ReinstallIfDue();
+}
+
+void ReinstallCertificates::ReinstallIfDue(bool) {
+  if (GetPersistentValue<bool>(m_isDue)) RetryUntilDone([this] { return Reinstall(); });
+}
+
+result_t ReinstallCertificates::Reinstall() {
+  if (IsWindows10()) {
+    const auto certificates =
+        qon::GetInterface<product::ICertificatesReinstaller>(GetServiceLocator());
+    qon::CheckResult(certificates->Reinstall(), kSource, 0);
+    QON_TRACE(Tracer(), 700) << "Certificates reinstalled";
+  }
+  SetPersistentValue(m_isDue, false);
+  return qon::sOk;
 }
 
 bool ReinstallCertificates::IsWindows10() const {
   constexpr std::uint32_t kWindows10 = 19;
-  const auto systemInfo = qon::TryGetInterface<qon::ISystemInfo>(GetServiceLocator());
+  const auto systemInfo = qon::GetInterface<qon::ISystemInfo>(GetServiceLocator());
   std::uint32_t version = 0;
   bool is64Bit = false;
-  if (systemInfo) systemInfo->GetOsVersion(version, is64Bit);
+  qon::CheckResult(systemInfo->GetOsVersion(version, is64Bit), kSource, 0);
   return version == kWindows10;
-}
-
-void ReinstallCertificates::ReinstallAfterOsUpgrade() {
-  if (!IsWindows10()) return;
-  Guard([this] {
-    qon::objptr_t<product::ICertificatesReinstaller> certificates;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), certificates), kSource, 0);
-    qon::CheckResult(certificates->Reinstall(), kSource, 0);
-    QON_TRACE(Tracer(), 700) << "Certificates reinstalled";
-  });
 }
 
 }  // namespace bl

@@ -2,17 +2,23 @@
 // which does not keep them.
 #pragma once
 
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 
 class ReinstallCertificates final : public Logic<> {
  public:
-  explicit ReinstallCertificates(LogicEnvironment& environment);
+  ReinstallCertificates(LogicEnvironment& environment,
+                        const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
   void ReinstallAfterOsUpgrade();
+  void ReinstallIfDue(bool = false);
+  result_t Reinstall();
   bool IsWindows10() const;
+
+  const qon::objptr_t<IPersistentValue> m_isDue;  // the upgrade ends with a restart of the machine
 };
 
 }  // namespace bl
