@@ -17,6 +17,8 @@
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
 
+QON_RECORD(bl::upgrade::NamedProgram)
+
 namespace bl::upgrade {
 namespace {
 
@@ -33,6 +35,7 @@ using IdMap = std::unordered_map<std::uint64_t, std::uint64_t>;  // new ids by t
 struct Renumbering {
   IdMap newIds;
   bool hasChanged = false;
+  bool isDone = false;
 };
 
 result_t Traced(std::uint32_t line, const char* call, result_t result) {
@@ -123,7 +126,7 @@ Renumbering Renumber(CHipsSettings& settings, const std::vector<std::uint32_t>& 
 }
 
 // 1 when all ids were right. After a failure `done` tells what has changed all the same.
-result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done) {
+result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Forget forget, Renumbering& done) {
   qon::objptr_t<product::IApplicationManager> manager;
   result_t result = Traced(58, "qon::GetInterface(locator, applicationManager.Ref())",
                            qon::GetInterface(ts_qon::GetSL(), manager));
@@ -132,7 +135,7 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done)
   result = AskForIds(settings, ids, *manager);
   if (result != qon::sOk) return result;
   result_t removed = qon::sOk;
-  if (HasOtherIds(settings, ids)) {
+  if (forget == Forget::kIfIdsDiffer && HasOtherIds(settings, ids)) {
     removed =
         Traced(118, "applicationManager->RemoveApplications()", manager->RemoveApplications());
     // It may have forgotten the ids as well, and give others from now on.
@@ -140,6 +143,7 @@ result_t CoordinateAppIdsWithProcmon(CHipsSettings& settings, Renumbering& done)
     if (result != qon::sOk) return result;
   }
   done = Renumber(settings, ids);
+  done.isDone = true;
   FixHipsSettingsConsistency(settings);
   if (removed != qon::sOk) return removed;
   const auto storage = qon::TryGetInterface<product::IProcessMonitorStorage>(ts_qon::GetSL());
@@ -168,15 +172,20 @@ void Follow(std::vector<tessel::cParCtlApplication>& applications, const IdMap& 
   });
 }
 
-void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parentalControl) {
-  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with parental control");
+template <class Visit>
+void ForEachUser(qon::RecordRef parentalControl, const Visit& visit) {
   const auto* const settings = parentalControl.As<tessel::cPerUserSettings>();
   if (!settings) return;
   for (const tessel::cUserSettings& user : settings->users) {
     auto* const own = user.settings.As<tessel::cParCtlUserSettings>();
     const bool isUser = !user.sid.empty() && !user.sid.starts_with(u'.');
-    if (isUser && own) Follow(own->applications.entries, newIds);
+    if (isUser && own) visit(own->applications.entries);
   }
+}
+
+void CoordinateHipsAppIdsWithParCtl(const IdMap& newIds, qon::RecordRef parentalControl) {
+  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips app IDs with parental control");
+  ForEachUser(parentalControl, [&](auto& applications) { Follow(applications, newIds); });
   TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate hips appids with parental control OK");
 }
 
@@ -205,18 +214,59 @@ bool HasAppIdsOfProcmon(CHipsSettings& settings) {
   return !manager || AskForIds(settings, ids, *manager) != qon::sOk || !HasOtherIds(settings, ids);
 }
 
-void RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl) {
+result_t RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalControl,
+                            Forget forget) {
   Renumbering done;
-  const result_t result = CoordinateAppIdsWithProcmon(settings, done);
+  const result_t result = CoordinateAppIdsWithProcmon(settings, forget, done);
   if (result < 0) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to repair Hips settings, %terr", result);
   } else if (result == qon::sFalse) {
     TraceFormatted(nullptr, 600, BL_TRACE_TAG "Hips settings repair didn't find any problems");
   }
-  if (!done.hasChanged) return;
-  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Updating ParCtl settings after Hips settings repair");
-  CoordinateHipsAppIdsWithParCtl(done.newIds, parentalControl);
-  TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate Hips app IDs with procmon done.");
+  if (done.hasChanged) {
+    TraceFormatted(nullptr, 600,
+                   BL_TRACE_TAG "Updating ParCtl settings after Hips settings repair");
+    CoordinateHipsAppIdsWithParCtl(done.newIds, parentalControl);
+    TraceFormatted(nullptr, 600, BL_TRACE_TAG "Coordinate Hips app IDs with procmon done.");
+  }
+  if (!done.isDone && IsRefused(result)) return result;
+  return done.hasChanged ? qon::sOk : qon::sFalse;
+}
+
+NamedPrograms NameLimitedPrograms(qon::RecordRef parentalControl, CHipsSettings& settings,
+                                  const NamedPrograms& known) {
+  std::unordered_map<std::uint64_t, std::u16string> names;
+  for (const auto& [id, name] : known) names.emplace(id, name);
+  ForEachProgram(settings.applications, [&](const HipsApplication& application) {
+    names.emplace(application.id, application.name);
+  });
+  NamedPrograms limited;
+  ForEachUser(parentalControl, [&](const auto& applications) {
+    for (const tessel::cParCtlApplication& application : applications) {
+      if (auto found = names.extract(application.id)) {
+        limited.push_back({found.key(), std::move(found.mapped())});
+      }
+    }
+  });
+  return limited;
+}
+
+result_t TakeAppIdsFromProcmon(NamedPrograms& limited, qon::RecordRef parentalControl) {
+  const auto manager = FindApplicationManager();
+  if (!manager) return qon::sFalse;
+  IdMap newIds;
+  NamedPrograms renumbered;
+  for (const NamedProgram& program : limited) {
+    std::uint32_t id = 0;
+    const result_t result = Insist([&] { return manager->GetApplicationId(program.name, id); });
+    if (IsRefused(result)) return result;
+    renumbered.push_back({result == qon::sOk ? id : program.id, program.name});
+    newIds[program.id] = renumbered.back().id;
+  }
+  if (renumbered == limited) return qon::sFalse;
+  CoordinateHipsAppIdsWithParCtl(newIds, parentalControl);
+  limited = std::move(renumbered);
+  return qon::sOk;
 }
 
 void CoordinateAppIdsWithProcmonForProfiles(tessel::cProfileTree& profiles) {

@@ -8,12 +8,17 @@
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/product/keyboard_settings.h"
 #include "platform/tessel/records/banking_settings.h"
+#include "platform/tessel/records/hips_settings.h"
+#include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
+#include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/settings.h"
 #include "platform/windows/last_error.h"
+#include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
+#include "wud_platform/bl/interfaces/product_settings_upgrader.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/interfaces/reset_settings.h"
 
@@ -104,6 +109,64 @@ TEST_F(UserSettings, KeyboardsThatComeLateAreTheUsersAtOnce) {
 }
 
 // It stores all settings as it has read them.
+// The application control gives programs new ids each time.
+TEST_F(UserSettings, LimitAChildsProgramsWhateverBecomesOfThoseOfOthers) {
+  using tessel::HipsApplication;
+  constexpr std::uint32_t kTrusted = HipsApplication::kGroup | 2;
+  const auto idOf = [this](const std::u16string& name) {
+    std::uint32_t id = 0;
+    product.Get<fake::ApplicationControl>().GetApplicationId(name, id);
+    return id;
+  };
+  const auto describe = [](const std::u16string& program, std::uint32_t id) {
+    tessel::CHipsSettings settings;
+    settings.applications.children = {
+        {.id = kTrusted, .parentId = HipsApplication::kRootId, .name = u"ZTAppTrusted"}};
+    settings.applications.children[0].children = {
+        {.id = id, .parentId = kTrusted, .name = program}};
+    return settings;
+  };
+  product.WriteMakersRules(describe(u"maker.exe", 5));
+  product.tasks.SetProfileInfo("Hips", describe(u"game.exe", idOf(u"game.exe")));
+  tessel::cParCtlUserSettings child;
+  child.applications.entries = {{.id = idOf(u"game.exe")}};
+  tessel::cParCtlSettings parentalControl;
+  parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
+  product.tasks.SetProfileInfo("ParCtl", parentalControl);
+  tessel::RegistryKey exported = upgrade::MakeOldSettings(16);
+  WriteRecord(describe(u"other.exe", 1000), *exported.Open(u"Product\\profiles\\Hips\\settings"));
+  product.drives.MakeFolder(u"C:\\Exported");
+  upgrade::WriteTesselSettings(u"C:\\Exported\\settings.cfg", exported);
+
+  tessel::CHipsSettings defaults;
+  const auto look = [&] {
+    product.tasks.GetSettingsByLevel("Hips", tessel::kSettingsRecommended, false, defaults);
+  };
+  const std::pair<const char*, std::function<void()>> kSteps[] = {
+      {"looks at the defaults", look},
+      {"restores them", [&] { look(), product.tasks.SetProfileInfo("Hips", defaults); }},
+      {"imports settings",
+       [&] {
+         const auto upgrader = product.GetService<IProductSettingsUpgrader>();
+         EXPECT_EQ(upgrader->Upgrade(u"C:\\Exported\\settings.cfg", 2), qon::sOk);
+       }},
+      {"restarts the machine", [&] { Restart(); }},
+  };
+  for (int day = 0; day < 2; ++day) {
+    for (const auto& [what, step] : kSteps) {
+      step();
+      const auto now = SettingsOf<tessel::cParCtlSettings>("ParCtl");
+      const auto* limits = now.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+      ASSERT_EQ(limits->applications.entries.size(), 1u) << what;
+      EXPECT_EQ(limits->applications.entries[0].id, idOf(u"game.exe")) << what;
+      const auto hips = SettingsOf<tessel::CHipsSettings>("Hips");
+      for (const auto& program : hips.applications.children.at(0).children) {
+        EXPECT_EQ(program.id, idOf(program.name)) << what;
+      }
+    }
+  }
+}
+
 TEST_F(UserSettings, APasswordOutlivesAWindowFromBeforeIt) {
   const auto isGuardedBy = [this](const char16_t* password) {
     const auto handler = product.GetService<IPasswordHandler>();

@@ -26,7 +26,7 @@ OrvikPartnersScriptController::OrvikPartnersScriptController(LogicEnvironment& e
 
 // Until the masks are there no page gets the script: no reason to keep the product from starting.
 result_t OrvikPartnersScriptController::Initialize() {
-  RetryUntilDone([this] { return LoadMatcher(); });
+  RetryUntilDone(&OrvikPartnersScriptController::LoadMatcher);
   return qon::sOk;
 }
 

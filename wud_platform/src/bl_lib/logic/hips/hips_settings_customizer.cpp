@@ -2,11 +2,15 @@
 
 #include "platform/product/application_control.h"
 #include "platform/qon/storage.h"
+#include "platform/tessel/legacy_bl_service.h"
+#include "platform/tessel/records/parental_control.h"
+#include "platform/tessel/structure.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "settings_merge.h"
-#include "upgrade/hips_repair.h"
 #include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -22,37 +26,166 @@ constexpr const char* kSource = "logic\\hips_settings_customizer";
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<HipsSettingsCustomizer>(0x07E36C7B);
+const LogicConstructor kConstructor =
+    Constructs<HipsSettingsCustomizer, IPersistentStorage>(0x07E36C7B);
 
-HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment)
-    : Logic(environment, "HipsSettingsCustomizer") {
-  Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeSettings);
+HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment,
+                                               const qon::objptr_t<IPersistentStorage>& storage)
+    : Logic(environment, "HipsSettingsCustomizer"),
+      m_limitedPrograms(GetServiceLocator(), storage, "HipsSettingsCustomizer", "LimitedPrograms") {
+  Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeDefaults);
+  Connect(Signals().OnCustomizeSettings, &HipsSettingsCustomizer::OnCustomizeSettings);
   Connect(Signals().OnReportDbCreated, &HipsSettingsCustomizer::OnReportDbCreated);
 }
 
 // What the application control knows of programs goes in any case: it may rest on old rules. It
-// goes first, so that the settings have the ids that are given from now on.
-void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
+// goes first, so that all settings have the ids that are given from now on.
+void HipsSettingsCustomizer::OnCustomizeDefaults(const std::string&, qon::RecordRef settings,
                                                  std::uint32_t, std::uint32_t) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!hips) return;
   QON_TRACE(Tracer(), 700) << "MergeSettingsWithDatabase start";
   RemoveApplications();
-  auto updated = LoadUpdatedSettings();
-  if (qon::TraceFailedCheck(Tracer(), kSource, 138, "updatedSettings", updated.has_value(),
-                            " Can't load setting from xml")) {
-    Merge(*hips, *updated);
-  }
+  RetryUntilDone(&HipsSettingsCustomizer::FollowNewAppIds);
+  TryNow([&] {
+    auto updated = LoadUpdatedSettings();
+    if (qon::TraceFailedCheck(Tracer(), kSource, 138, "updatedSettings", updated.has_value(),
+                              " Can't load setting from xml")) {
+      Merge(*hips, *updated);
+    }
+  });
 }
 
+// Settings of an older version, or of a file, that come into force.
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
-  const result_t result = Guard([&] {
+  RetryUntilDone(&HipsSettingsCustomizer::FollowNewAppIds);
+  bool isMerged = false;
+  const bool isTried = TryNow([&] {
     auto database = LoadDatabase();
-    return database && Merge(*hips, *database) ? qon::sOk : qon::sFalse;
+    isMerged = database && Merge(*hips, *database);
   });
-  return result == qon::sOk;
+  // Where former databases had programs says nothing of these settings.
+  if (!isTried) hips::StoreProgramPlaces(GetPlacesPath(), {});
+  return isMerged;
+}
+
+// The caller can't wait. What he gets without the maker's rules may be in force soon.
+bool HipsSettingsCustomizer::TryNow(const std::function<void()>& merge) {
+  const bool isTried = qon::QON_SUCCEEDED(Guard(merge));
+  if (!isTried) RetryLater(&HipsSettingsCustomizer::MergeInForce);
+  return isTried;
+}
+
+// Others may replace the settings, also by some that don't know a program that somebody may not
+// use.
+void HipsSettingsCustomizer::OnCustomizeSettings(const std::string& profile, qon::RecordRef,
+                                                 std::uint32_t, std::uint32_t direction,
+                                                 std::uint32_t*) {
+  auto* const tasks = Environment().GetTM();
+  if (direction != tessel::kSettingsStored || tessel::profile::kHips != profile || !tasks) return;
+  CHipsSettings inForce;
+  if (QON_SUCCEEDED(TryThreeTimes([&] { return tasks->GetProfileInfo(profile, inForce); }))) {
+    NameLimitedPrograms(inForce);
+  }
+}
+
+void HipsSettingsCustomizer::OnReportDbCreated() {
+  RetryUntilDone(&HipsSettingsCustomizer::CoordinateHipsSettings);
+}
+
+// A new reports database knows nothing of the programs that the settings speak of.
+result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
+  const result_t result =
+      ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
+        if (!ShouldCoordinate(settings)) return false;
+        QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
+        NameLimitedPrograms(settings);
+        qon::CheckResult(upgrade::RepairHipsSettings(settings, {}), kSource, 0);
+        qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/true), kSource, 209);
+        return true;
+      });
+  return QON_SUCCEEDED(result) ? MergeInForce() : result;
+}
+
+// The application control has just forgotten the former ones.
+result_t HipsSettingsCustomizer::FollowNewAppIds() {
+  return ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
+    NameLimitedPrograms(settings);
+    const result_t repaired = upgrade::RepairHipsSettings(settings, {}, upgrade::Forget::kNothing);
+    qon::CheckResult(repaired, kSource, 0);
+    qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/false), kSource, 209);
+    return repaired == qon::sOk;
+  });
+}
+
+result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
+  upgrade::NamedPrograms limited = m_limitedPrograms.Get();
+  const result_t result = ChangeInForce<tessel::cParCtlSettings>(
+      tessel::profile::kParentalControl, 209, [&](tessel::cParCtlSettings& settings) {
+        const result_t taken = upgrade::TakeAppIdsFromProcmon(limited, settings);
+        qon::CheckResult(taken, kSource, 209);
+        return isCoordinated || taken == qon::sOk;
+      });
+  if (QON_SUCCEEDED(result)) Guard([&] { m_limitedPrograms.Set(limited); });
+  return result;
+}
+
+void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& inForce) {
+  tessel::cParCtlSettings parentalControl;
+  const result_t result = TryThreeTimes([&] {
+    return Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl,
+                                                 parentalControl);
+  });
+  if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
+  const upgrade::NamedPrograms known = m_limitedPrograms.Get();
+  // What can't be written is known all the same, until the product ends.
+  Guard([&] {
+    m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, inForce, known));
+  });
+}
+
+result_t HipsSettingsCustomizer::MergeInForce() {
+  ProgramPlaces places;
+  const result_t result =
+      ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [&](CHipsSettings& settings) {
+        auto database = LoadDatabase();
+        if (!database) return true;
+        const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
+        places = hips::GetProgramPlaces(*database);
+        hips::KeepPlacesOfOthers(former, places);
+        if (!Merge(settings, *database, former)) places = former;
+        return true;
+      });
+  if (!QON_SUCCEEDED(result) || places.empty()) return result;
+  RetryUntilDone("places",
+                 [this, places] { return hips::StoreProgramPlaces(GetPlacesPath(), places); });
+  return result;
+}
+
+// Settings that others have stored meanwhile are not overwritten: the change is made anew.
+template <class Settings, class Change>
+result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profile,
+                                               std::uint32_t line, const Change& change) const {
+  auto* const tasks = Environment().GetTM();
+  if (!tasks) return qon::sOk;
+  Settings former, settings, present;
+  for (Settings* copy : {&former, &settings}) {
+    const result_t result = tasks->GetProfileInfo(profile, *copy);
+    if (QON_SUCCEEDED(result)) continue;
+    QON_TRACE(Tracer(), 500) << "Can't get profile info for '" << profile.Text()
+                             << "': " << qon::Hex(result);
+    return upgrade::IsRefused(result) ? result : qon::sOk;
+  }
+  if (!change(settings)) return qon::sOk;
+  const auto require = [&](result_t result) {
+    qon::RequireResult(Tracer(), kSource, line, "ts_qon::TesselErrorToQonResult(err)", result);
+  };
+  require(tasks->GetProfileInfo(profile, present));
+  if (!tessel::IsEqual(present, former)) return qon::eLocked;
+  require(tasks->SetProfileInfo(profile, settings));
+  return qon::sOk;
 }
 
 // With its own ids the database's programs would pass for others that the settings have.
@@ -67,16 +200,13 @@ std::optional<CHipsSettings> HipsSettingsCustomizer::LoadDatabase() const {
   return database;
 }
 
-std::optional<ProgramPlaces> HipsSettingsCustomizer::Merge(CHipsSettings& settings,
-                                                           CHipsSettings& updated) {
-  ProgramPlaces places = hips::GetProgramPlaces(updated);
-  const ProgramPlaces formerPlaces = AddPlaces(places);
-  hips::KeepPlacesOfOthers(formerPlaces, places);
-  const result_t result = hips::MergeSettings(Tracer(), settings, updated, &formerPlaces);
+bool HipsSettingsCustomizer::Merge(CHipsSettings& settings, CHipsSettings& updated,
+                                   const ProgramPlaces& formerPlaces) const {
+  const result_t result = hips::MergeSettings(Tracer(), settings, updated, formerPlaces);
   QON_TRACE(Tracer(), 600) << "MergeSettingsWithDatabase end with result:" << result;
-  if (!QON_SUCCEEDED(result)) return std::nullopt;
+  if (!QON_SUCCEEDED(result)) return false;
   settings = std::move(updated);
-  return places;
+  return true;
 }
 
 // Empty, which is no file, while nobody knows the folder.
@@ -85,28 +215,19 @@ std::u16string HipsSettingsCustomizer::GetPlacesPath() const {
   return folder.empty() ? folder : qon::filesystem::Join(folder, u"hips_places.txt");
 }
 
-// Answers those that were known before. They stay until settings with the new ones are in force.
-ProgramPlaces HipsSettingsCustomizer::AddPlaces(const ProgramPlaces& places) {
-  std::scoped_lock lock(m_placesLock);
-  const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
-  ProgramPlaces all = former;
-  all.insert(places.begin(), places.end());
-  if (all != former) hips::StoreProgramPlaces(GetPlacesPath(), all);
-  return former;
-}
-
-result_t HipsSettingsCustomizer::ReplacePlaces(const ProgramPlaces& places) {
-  std::scoped_lock lock(m_placesLock);
-  if (hips::LoadProgramPlaces(GetPlacesPath()) == places) return qon::sOk;
-  return hips::StoreProgramPlaces(GetPlacesPath(), places);
-}
-
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
   const std::u16string path =
       qon::filesystem::Join(ExpandEnvironmentString(u"%Bases%"), u"hipsdb5.xml");
   if (qon::filesystem::CheckExists(path) != qon::sOk) {
     QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), file '" << path << "' is not found.";
     return std::nullopt;
+  }
+  // A backup program may hold it for a moment. It stays open until it is read.
+  windows::File held;
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  if (!held.Open(path, windows::GENERIC_READ, kShareAll, windows::OPEN_EXISTING)) {
+    qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
   }
   qon::anyptr_t record;
   result_t result = Guard([&] {
@@ -138,67 +259,7 @@ void HipsSettingsCustomizer::RemoveApplications() const {
                          manager->RemoveApplications());
 }
 
-void HipsSettingsCustomizer::OnReportDbCreated() {
-  RetryUntilDone(&HipsSettingsCustomizer::CoordinateHipsSettings);
-}
-
-// A new reports database knows nothing of the programs that the settings speak of.
-result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
-  auto* const tasks = Environment().GetTM();
-  if (!tasks) return qon::sOk;
-  CHipsSettings settings;
-  const result_t result = tasks->GetProfileInfo(tessel::profile::kHips, settings);
-  if (!QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 500) << "Can't get profile info for 'Hips': " << qon::Hex(result);
-    return upgrade::IsRefused(result) ? result : qon::sOk;
-  }
-  // Both sides have the same ids when they meet.
-  std::optional<tessel::cParCtlSettings> parentalControl;
-  if (ShouldCoordinate(settings)) parentalControl = CoordinateWithProcessMonitor(settings);
-  auto database = LoadDatabase();
-  const auto places = database ? Merge(settings, *database) : std::nullopt;
-  Store(settings, parentalControl);
-  if (places) RetryUntilDone("places", [this, places] { return ReplacePlaces(*places); });
-  return qon::sOk;
-}
-
-// Answers the settings of the parental control with the same ids, if there are any.
-std::optional<tessel::cParCtlSettings> HipsSettingsCustomizer::CoordinateWithProcessMonitor(
-    CHipsSettings& settings) const {
-  QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
-  tessel::cParCtlSettings parentalControl;
-  const result_t result =
-      Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
-  if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
-  if (!QON_SUCCEEDED(result)) {
-    upgrade::RepairHipsSettings(settings, {});
-    return std::nullopt;
-  }
-  upgrade::RepairHipsSettings(settings, parentalControl);
-  return parentalControl;
-}
-
-// Either both settings are stored or none: their ids have to agree.
-void HipsSettingsCustomizer::Store(
-    const CHipsSettings& settings,
-    const std::optional<tessel::cParCtlSettings>& parentalControl) const {
-  auto* const tasks = Environment().GetTM();
-  const auto require = [this](std::uint32_t line, result_t result) {
-    qon::RequireResult(Tracer(), kSource, line, "ts_qon::TesselErrorToQonResult(err)", result);
-  };
-  tessel::cParCtlSettings former;
-  if (parentalControl) {
-    require(209, tasks->GetProfileInfo(tessel::profile::kParentalControl, former));
-    require(209, tasks->SetProfileInfo(tessel::profile::kParentalControl, *parentalControl));
-  }
-  const result_t result = tasks->SetProfileInfo(tessel::profile::kHips, settings);
-  if (parentalControl && !QON_SUCCEEDED(result)) {
-    tasks->SetProfileInfo(tessel::profile::kParentalControl, former);
-  }
-  require(222, result);
-}
-
-bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) const {
+bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) {
   qon::objptr_t<IReportDbState> reports;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), reports), kSource, 233);
   if (reports->IsDataCorrupted()) {
@@ -212,7 +273,11 @@ bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) const {
     return true;
   }
   // Others may have made the application control give new ids, or a former attempt has failed.
-  if (IsProcessMonitorStorageInitialized()) return !upgrade::HasAppIdsOfProcmon(settings);
+  if (IsProcessMonitorStorageInitialized()) {
+    upgrade::NamedPrograms limited = m_limitedPrograms.Get();
+    return !upgrade::HasAppIdsOfProcmon(settings) ||
+           upgrade::TakeAppIdsFromProcmon(limited, {}) == qon::sOk;
+  }
   QON_TRACE(Tracer(), 600)
       << "ProcessMonitorStorage is not initialized. Should synchronize hips settings.";
   return true;

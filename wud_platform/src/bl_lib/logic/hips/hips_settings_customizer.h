@@ -2,47 +2,57 @@
 // with the databases in the file "hipsdb5.xml".
 #pragma once
 
-#include <mutex>
+#include <functional>
 #include <optional>
 
 #include "platform/tessel/records/hips_settings.h"
-#include "platform/tessel/records/parental_control.h"
+#include "platform/tessel/task_manager.h"
 #include "program_places.h"
+#include "upgrade/hips_repair.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/bl/logic_base.h"
+#include "wud_platform/bl/persistent_qon_struct.h"
 
 namespace bl {
 
 class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
  public:
-  explicit HipsSettingsCustomizer(LogicEnvironment& environment);
+  HipsSettingsCustomizer(LogicEnvironment& environment,
+                         const qon::objptr_t<IPersistentStorage>& storage);
 
   bool MergeSettingsWithDatabase(qon::RecordRef settings) override;
 
  private:
-  void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t,
+  void OnCustomizeDefaults(const std::string& profile, qon::RecordRef settings, std::uint32_t,
                            std::uint32_t);
+  void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t,
+                           std::uint32_t direction, std::uint32_t*);
   void OnReportDbCreated();
+
+  // Steps for the settings in force.
   result_t CoordinateHipsSettings();
+  result_t FollowNewAppIds();
+  result_t MergeInForce();
+
+  template <class Settings, class Change>
+  result_t ChangeInForce(const tessel::ProfileName& profile, std::uint32_t line,
+                         const Change& change) const;
+  result_t FollowInParentalControl(bool isCoordinated);
+  void NameLimitedPrograms(tessel::CHipsSettings& inForce);
 
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;
   // With its rules as the default ones.
   std::optional<tessel::CHipsSettings> LoadDatabase() const;
-  // Answers where the database has its programs, and nothing after a failure.
-  std::optional<hips::ProgramPlaces> Merge(tessel::CHipsSettings& settings,
-                                           tessel::CHipsSettings& updated);
+  bool Merge(tessel::CHipsSettings& settings, tessel::CHipsSettings& updated,
+             const hips::ProgramPlaces& formerPlaces = {}) const;
+  bool TryNow(const std::function<void()>& merge);
   std::u16string GetPlacesPath() const;
-  hips::ProgramPlaces AddPlaces(const hips::ProgramPlaces& places);
-  result_t ReplacePlaces(const hips::ProgramPlaces& places);
   void RemoveApplications() const;
-  bool ShouldCoordinate(tessel::CHipsSettings& settings) const;
+  bool ShouldCoordinate(tessel::CHipsSettings& settings);
   bool IsProcessMonitorStorageInitialized() const;
-  std::optional<tessel::cParCtlSettings> CoordinateWithProcessMonitor(
-      tessel::CHipsSettings& settings) const;
-  void Store(const tessel::CHipsSettings& settings,
-             const std::optional<tessel::cParCtlSettings>& parentalControl) const;
 
-  std::mutex m_placesLock;  // guards their file
+  // Whom the ids in the settings of the parental control mean, whatever becomes of the others.
+  PersistentStruct<upgrade::NamedPrograms> m_limitedPrograms;
 };
 
 }  // namespace bl

@@ -5,13 +5,16 @@
 
 #include "common/hips_tree.h"
 #include "platform/qon/storage.h"
+#include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/parental_control.h"
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
+#include "platform/windows/file.h"
 #include "settings_merge.h"
 #include "wud_platform/bl/interfaces/report_db.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -25,6 +28,7 @@ using tessel::HipsRule;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using ::testing::UnorderedElementsAre;
 
 constexpr std::uint32_t kGroup = HipsApplication::kGroup;
 constexpr std::uint32_t kRoot = HipsApplication::kRootId;
@@ -200,8 +204,8 @@ struct HipsSettingsCustomizerTest : testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   const qon::objptr_t<FakeReportDb> reports = qon::MakeObject<FakeReportDb>();
-  const qon::objptr_t<HipsSettingsCustomizer> customizer =
-      MakeLogic<HipsSettingsCustomizer>(core.Environment());
+  const qon::objptr_t<HipsSettingsCustomizer> customizer = MakeLogic<HipsSettingsCustomizer>(
+      core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   CHipsSettings settings;
 };
 
@@ -307,6 +311,12 @@ struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
   }
   HipsApplication& Group(std::u16string_view name) {
     return *hips::FindApplicationGroup(settings.applications, name);
+  }
+  // As a backup program does it.
+  static windows::File Hold(std::u16string_view path) {
+    windows::File file;
+    EXPECT_TRUE(file.Open(path, windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+    return file;
   }
 };
 
@@ -420,11 +430,149 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   check();
   Start();
   check();
+  {
+    const auto held = Hold(u"C:\\Data\\hips_places.txt");
+    Start();
+  }
+  clock.Advance(1000);
+  check();
+  // Nobody knows any more who has put them there.
   for (const char* content : {"", "x\n5\n99999999999 a.exe\n7 \xFF\n\n"}) {
+    Move(u"a.exe", Group(u"locked"));
     drives.Write(u"C:\\Data\\hips_places.txt", content);
     Start();
-    check();
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"c.exe"));
+    EXPECT_THAT(Names(Group(u"mine")), ElementsAre(u"b.exe"));
+    EXPECT_THAT(Names(Group(u"trusted")), ElementsAre(u"a.exe"));
   }
+}
+
+TEST_F(ProgramsOfTheMaker, FollowTheMakerThoughTheyWereThereBefore) {
+  const std::vector<std::u16string> known = {u"a.exe", u"b.exe", u"c.exe"};
+  const auto isLocked = [this] { return !Names(Group(u"locked")).empty(); };
+  for (const bool isFirstLocked : {false, true}) {
+    std::u16string name = isFirstLocked ? u"strict.exe" : u"new.exe";
+    HipsApplication& group = Group(isFirstLocked ? u"locked" : u"trusted");
+    group.children.push_back(Application(77, group.id, name));
+    core.tasks.SetProfileInfo("Hips", settings);
+    Start();
+    EXPECT_EQ(isLocked(), isFirstLocked);
+    // The stricter group counts, as nobody knows who has put it there.
+    isFirstLocked ? SetDatabase({name}, {}) : SetDatabase(known, {name});
+    Start();
+    EXPECT_TRUE(isLocked()) << isFirstLocked;
+    if (isFirstLocked) continue;
+    SetDatabase({name}, {});
+    Start();
+    EXPECT_FALSE(isLocked());
+  }
+}
+
+TEST_F(ProgramsOfTheMaker, FollowTheMakerInSettingsOfAnOlderVersion) {
+  for (const bool isHeld : {false, true}) {
+    CHipsSettings old;
+    old.applications.children = Groups({u"a.exe", u"old.exe"}, {});
+    SetDatabase({u"b.exe"}, {u"a.exe"});
+    {
+      const auto held = isHeld ? Hold(u"C:\\Bases\\hipsdb5.xml") : windows::File();
+      EXPECT_EQ(customizer->MergeSettingsWithDatabase(old), !isHeld);
+    }
+    core.tasks.SetProfileInfo("Hips", old);
+    clock.Advance(1000);
+    core.tasks.GetProfileInfo("Hips", settings);
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe")) << isHeld;
+    EXPECT_THAT(Names(Group(u"trusted")), UnorderedElementsAre(u"b.exe", u"old.exe")) << isHeld;
+  }
+}
+
+TEST_F(ProgramsOfTheMaker, StayLockedByTheUserWhoeverLooksAtTheDefaults) {
+  Move(u"a.exe", Group(u"locked"));
+  SetDatabase({u"b.exe"}, {u"a.exe"});
+  CHipsSettings defaults;
+  Customize(defaults);
+  SetDatabase({u"a.exe", u"b.exe"}, {});
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+}
+
+TEST_F(ProgramsOfTheMaker, FollowADatabaseAsSoonAsItCanBeRead) {
+  SetDatabase({u"b.exe"}, {u"a.exe"});
+  {
+    const auto held = Hold(u"C:\\Bases\\hipsdb5.xml");
+    Start();
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre());
+  }
+  clock.Advance(1000);
+  core.tasks.GetProfileInfo("Hips", settings);
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+}
+
+// A child may not use the game, which the maker doesn't know.
+struct LimitedPrograms : ProgramsOfTheMaker {
+  LimitedPrograms() {
+    Group(u"trusted").children.push_back(Application(IdOf(u"game.exe"), kTrusted, u"game.exe"));
+    core.tasks.SetProfileInfo("Hips", settings);
+    tessel::cParCtlUserSettings child;
+    child.applications.entries = {{.id = IdOf(u"game.exe")}};
+    tessel::cParCtlSettings parentalControl;
+    parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
+    core.tasks.SetProfileInfo("ParCtl", parentalControl);
+  }
+  std::uint32_t IdOf(const std::u16string& name) {
+    std::uint32_t id = 0;
+    core.Get<fake::ApplicationControl>().GetApplicationId(name, id);
+    return id;
+  }
+  std::vector<std::uint64_t> Limited() {
+    tessel::cParCtlSettings parentalControl;
+    core.tasks.GetProfileInfo("ParCtl", parentalControl);
+    std::vector<std::uint64_t> ids;
+    const auto* child = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+    for (const auto& entry : child->applications.entries) ids.push_back(entry.id);
+    return ids;
+  }
+};
+
+TEST_F(LimitedPrograms, StayLimitedWhoeverRestoresTheDefaults) {
+  const char* const kRefused[] = {"", "SetProfileInfo ParCtl", "GetProfileInfo ParCtl",
+                                  "SetProfileInfo Hips", "GetProfileInfo Hips"};
+  for (const char* refused : kRefused) {
+    for (const bool isRestored : {false, true, true}) {
+      core.tasks.SetResult(refused, qon::eLocked, 1);
+      CHipsSettings defaults;
+      Customize(defaults);
+      core.tasks.SetResult(refused, 0);
+      if (isRestored) {
+        core.Signals().OnCustomizeSettings("Hips", defaults, 0, tessel::kSettingsStored, nullptr);
+        core.tasks.SetProfileInfo("Hips", defaults);
+      }
+      clock.Advance(1000);
+      EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe"))) << refused << isRestored;
+      core.tasks.GetProfileInfo("Hips", settings);
+      EXPECT_EQ(Group(u"trusted").children.at(0).id, IdOf(u"a.exe")) << refused << isRestored;
+    }
+  }
+}
+
+TEST_F(LimitedPrograms, FollowTheirNewIdsOverDefaultsThatAreRestoredMeanwhile) {
+  CHipsSettings restored = settings;
+  restored.option12 = 4711;
+  core.tasks.SetResult("SetProfileInfo ParCtl", qon::eLocked);
+  CHipsSettings defaults;
+  Customize(defaults);
+  core.tasks.SetResult("SetProfileInfo ParCtl", 0);
+  bool isRestored = false;
+  core.Signals().OnTaskChanged.Connect([&](const tessel::cProfileBase& profile) {
+    // Between the reading of the settings and their storing.
+    if (profile.name != u"ParCtl" || std::exchange(isRestored, true)) return;
+    core.tasks.SetProfileInfo("Hips", restored);
+  });
+  clock.Advance(10'000);
+  core.tasks.GetProfileInfo("Hips", settings);
+  EXPECT_TRUE(isRestored);
+  EXPECT_EQ(settings.option12, 4711u);
+  EXPECT_EQ(Group(u"trusted").children.at(0).id, IdOf(u"a.exe"));
+  EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe")));
 }
 
 }  // namespace

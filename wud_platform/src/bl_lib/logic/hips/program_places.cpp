@@ -5,6 +5,7 @@
 #include "common/hips_tree.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
+#include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/utf.h"
 
@@ -44,9 +45,12 @@ void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places) {
 }
 
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
-  const std::string text = windows::ReadWholeFile(path, kMaximumSize).value_or("");
+  const auto text = windows::ReadWholeFile(path, kMaximumSize);
+  if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
+    throw qon::ResultCodeException("program_places", 0, qon::eLocked);
+  }
   ProgramPlaces places;
-  for (std::string_view rest = text; !rest.empty();) {
+  for (std::string_view rest = text ? *text : std::string_view(); !rest.empty();) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
     AddLine(line, places);
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));

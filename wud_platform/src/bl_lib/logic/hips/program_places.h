@@ -21,7 +21,7 @@ ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database);
 void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places);
 
 // They are kept in a file: one line for each, "<id> <name>". Nothing for a file that cannot be
-// read; damaged lines are left out.
+// read; damaged lines are left out. Throws while somebody holds it: he gives it back.
 ProgramPlaces LoadProgramPlaces(const std::u16string& path);
 qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces& places);
 

@@ -1,5 +1,6 @@
 #include "settings_merge.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -36,7 +37,7 @@ struct Details {
 class Merge {
  public:
   Merge(qon::ITracer* tracer, const CHipsSettings& current, CHipsSettings& updated,
-        const ProgramPlaces* formerPlaces)
+        const ProgramPlaces& formerPlaces)
       : m_tracer(tracer), m_current(current), m_updated(updated), m_formerPlaces(formerPlaces) {}
 
   void Run() {
@@ -162,7 +163,9 @@ class Merge {
     } else if (const HipsApplication* const same = FindProgram(updated, application)) {
       QON_TRACE(m_tracer, 600) << "Application exist, name: " << Details{application};
       m_newIds[application.id] = same->id;
-      if (IsMovedByUser(application, *same)) m_moved[same->id] = NewId(application.parentId);
+      if (StaysInPlace(updated, application, *same)) {
+        m_moved[same->id] = NewId(application.parentId);
+      }
     } else {
       QON_TRACE(m_tracer, 600) << "Application added, name: " << Details{application};
       Add(updated, application);
@@ -178,9 +181,26 @@ class Merge {
     return named == m_programs.end() ? nullptr : updated.Find(named->second);
   }
 
-  bool IsMovedByUser(const HipsApplication& application, const HipsApplication& updated) const {
-    return m_formerPlaces && NewId(application.parentId) != updated.parentId &&
-           !m_formerPlaces->contains({application.name, application.parentId});
+  // Though the database has it elsewhere.
+  bool StaysInPlace(GrowingTree<HipsApplication>& updated, const HipsApplication& application,
+                    const HipsApplication& same) const {
+    const std::uint32_t place = NewId(application.parentId);
+    if (place == same.parentId) return false;
+    if (place & kOwnNode) return true;
+    if (m_formerPlaces.empty()) return false;
+    const auto former = m_formerPlaces.lower_bound({application.name, 0});
+    const bool isKnown = former != m_formerPlaces.end() && former->first == application.name;
+    if (isKnown) return !m_formerPlaces.contains({application.name, application.parentId});
+    return Strictness(updated.Find(place)) > Strictness(updated.Find(same.parentId));
+  }
+
+  // "ZTAppUntrusted" is the strictest group. Any others are stricter than these, too, and come in
+  // the order of their numbers.
+  static std::pair<std::ptrdiff_t, std::uint32_t> Strictness(const HipsApplication* group) {
+    constexpr std::u16string_view kLenient[] = {u"ZTAppTrusted", u"ZTAppRestrictedLow",
+                                                u"ZTAppRestrictedHi"};
+    if (!group) return {};
+    return {std::ranges::find(kLenient, group->name) - kLenient, group->id};
   }
 
   void MovePrograms() {
@@ -242,7 +262,7 @@ class Merge {
   qon::ITracer* const m_tracer;
   const CHipsSettings& m_current;
   CHipsSettings& m_updated;
-  const ProgramPlaces* const m_formerPlaces;
+  const ProgramPlaces& m_formerPlaces;
   // Of applications: what has another id in the updated settings, and where programs are to go.
   std::unordered_map<std::uint32_t, std::uint32_t> m_newIds;
   std::unordered_map<std::uint32_t, std::uint32_t> m_moved;
@@ -252,7 +272,7 @@ class Merge {
 }  // namespace
 
 qon::result_t MergeSettings(qon::ITracer* tracer, const CHipsSettings& current,
-                            CHipsSettings& updated, const ProgramPlaces* formerPlaces) {
+                            CHipsSettings& updated, const ProgramPlaces& formerPlaces) {
   return qon::Guard(tracer, [&] { Merge(tracer, current, updated, formerPlaces).Run(); });
 }
 

@@ -10,10 +10,10 @@
 namespace bl::hips {
 
 // `updated` comes as the database has it, and becomes the settings to use. After a failure it is
-// good for nothing. Single programs stay where the user has put them, unless nobody knows the
-// places that earlier databases have given them: then those of the new one count.
+// good for nothing. Single programs stay where the user has put them: in a group of his own, or in
+// another one than earlier databases did. Of a program that those didn't have, the stricter group
+// counts; where nobody knows their places, the new ones count.
 qon::result_t MergeSettings(qon::ITracer* tracer, const tessel::CHipsSettings& current,
-                            tessel::CHipsSettings& updated,
-                            const ProgramPlaces* formerPlaces = nullptr);
+                            tessel::CHipsSettings& updated, const ProgramPlaces& formerPlaces = {});
 
 }  // namespace bl::hips

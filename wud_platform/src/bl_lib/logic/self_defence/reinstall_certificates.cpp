@@ -27,7 +27,7 @@ void ReinstallCertificates::ReinstallAfterOsUpgrade() {
 }
 
 void ReinstallCertificates::ReinstallIfDue(bool) {
-  if (GetPersistentValue<bool>(m_isDue)) RetryUntilDone([this] { return Reinstall(); });
+  if (GetPersistentValue<bool>(m_isDue)) RetryUntilDone(&ReinstallCertificates::Reinstall);
 }
 
 result_t ReinstallCertificates::Reinstall() {
