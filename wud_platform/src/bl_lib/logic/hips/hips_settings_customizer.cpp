@@ -48,6 +48,7 @@ void HipsSettingsCustomizer::OnCustomizeDefaults(const std::string&, qon::Record
   RemoveApplications();
   RetryUntilDone(&HipsSettingsCustomizer::FollowNewAppIds);
   TryNow([&] {
+    qon::CheckResult(upgrade::TakeAppIdsFromProcmon(*hips), kSource, 0);
     auto updated = LoadUpdatedSettings();
     if (qon::TraceFailedCheck(Tracer(), kSource, 138, "updatedSettings", updated.has_value(),
                               " Can't load setting from xml")) {
@@ -67,7 +68,7 @@ bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) 
     isMerged = database && Merge(*hips, *database);
   });
   // Where former databases had programs says nothing of these settings.
-  if (!isTried) hips::StoreProgramPlaces(GetPlacesPath(), {});
+  if (!isTried) StorePlaces({});
   return isMerged;
 }
 
@@ -106,7 +107,8 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
         qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/true), kSource, 209);
         return true;
       });
-  return QON_SUCCEEDED(result) ? MergeInForce() : result;
+  if (QON_SUCCEEDED(result)) RetryUntilDone(&HipsSettingsCustomizer::MergeInForce);
+  return result;
 }
 
 // The application control has just forgotten the former ones.
@@ -121,7 +123,7 @@ result_t HipsSettingsCustomizer::FollowNewAppIds() {
 }
 
 result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
-  upgrade::NamedPrograms limited = m_limitedPrograms.Get();
+  upgrade::NamedPrograms limited = GetLimitedPrograms();
   const result_t result = ChangeInForce<tessel::cParCtlSettings>(
       tessel::profile::kParentalControl, 209, [&](tessel::cParCtlSettings& settings) {
         const result_t taken = upgrade::TakeAppIdsFromProcmon(limited, settings);
@@ -139,11 +141,18 @@ void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& inForce) {
                                                  parentalControl);
   });
   if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
-  const upgrade::NamedPrograms known = m_limitedPrograms.Get();
+  const upgrade::NamedPrograms known = GetLimitedPrograms();
   // What can't be written is known all the same, until the product ends.
   Guard([&] {
     m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, inForce, known));
   });
+}
+
+// A damaged text stands in nobody's way.
+upgrade::NamedPrograms HipsSettingsCustomizer::GetLimitedPrograms() {
+  upgrade::NamedPrograms known;
+  TryThreeTimes([&] { return known = m_limitedPrograms.Get(), qon::sOk; });
+  return known;
 }
 
 result_t HipsSettingsCustomizer::MergeInForce() {
@@ -158,9 +167,7 @@ result_t HipsSettingsCustomizer::MergeInForce() {
         if (!Merge(settings, *database, former)) places = former;
         return true;
       });
-  if (!QON_SUCCEEDED(result) || places.empty()) return result;
-  RetryUntilDone("places",
-                 [this, places] { return hips::StoreProgramPlaces(GetPlacesPath(), places); });
+  if (QON_SUCCEEDED(result) && !places.empty()) StorePlaces(places);
   return result;
 }
 
@@ -213,6 +220,11 @@ bool HipsSettingsCustomizer::Merge(CHipsSettings& settings, CHipsSettings& updat
 std::u16string HipsSettingsCustomizer::GetPlacesPath() const {
   const std::u16string folder = ExpandEnvironmentString(u"%DataFolder%");
   return folder.empty() ? folder : qon::filesystem::Join(folder, u"hips_places.txt");
+}
+
+void HipsSettingsCustomizer::StorePlaces(const ProgramPlaces& places) {
+  RetryUntilDone("places",
+                 [this, places] { return hips::StoreProgramPlaces(GetPlacesPath(), places); });
 }
 
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
@@ -274,7 +286,7 @@ bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) {
   }
   // Others may have made the application control give new ids, or a former attempt has failed.
   if (IsProcessMonitorStorageInitialized()) {
-    upgrade::NamedPrograms limited = m_limitedPrograms.Get();
+    upgrade::NamedPrograms limited = GetLimitedPrograms();
     return !upgrade::HasAppIdsOfProcmon(settings) ||
            upgrade::TakeAppIdsFromProcmon(limited, {}) == qon::sOk;
   }

@@ -39,6 +39,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
                          const Change& change) const;
   result_t FollowInParentalControl(bool isCoordinated);
   void NameLimitedPrograms(tessel::CHipsSettings& inForce);
+  upgrade::NamedPrograms GetLimitedPrograms();
 
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;
   // With its rules as the default ones.
@@ -47,6 +48,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
              const hips::ProgramPlaces& formerPlaces = {}) const;
   bool TryNow(const std::function<void()>& merge);
   std::u16string GetPlacesPath() const;
+  void StorePlaces(const hips::ProgramPlaces& places);
   void RemoveApplications() const;
   bool ShouldCoordinate(tessel::CHipsSettings& settings);
   bool IsProcessMonitorStorageInitialized() const;
