@@ -17,8 +17,6 @@
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/trace_formatted.h"
 
-QON_RECORD(bl::upgrade::NamedProgram)
-
 namespace bl::upgrade {
 namespace {
 
@@ -231,6 +229,12 @@ result_t RepairHipsSettings(CHipsSettings& settings, qon::RecordRef parentalCont
   }
   if (!done.isDone && IsRefused(result)) return result;
   return done.hasChanged ? qon::sOk : qon::sFalse;
+}
+
+// It has no id to be found by.
+const qon::TypeRecord& NamedProgram::Type() {
+  static const qon::TypeRecord type = qon::detail::MakeTypeRecord<NamedProgram>();
+  return type;
 }
 
 NamedPrograms NameLimitedPrograms(qon::RecordRef parentalControl, CHipsSettings& settings,

@@ -36,6 +36,7 @@ HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment,
   Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeDefaults);
   Connect(Signals().OnCustomizeSettings, &HipsSettingsCustomizer::OnCustomizeSettings);
   Connect(Signals().OnReportDbCreated, &HipsSettingsCustomizer::OnReportDbCreated);
+  Connect(Signals().OnUpdateFinished, &HipsSettingsCustomizer::OnUpdateFinished);
 }
 
 // What the application control knows of programs goes in any case: it may rest on old rules. It
@@ -96,11 +97,16 @@ void HipsSettingsCustomizer::OnReportDbCreated() {
   RetryUntilDone(&HipsSettingsCustomizer::CoordinateHipsSettings);
 }
 
+// Some machines run for months: what the maker locks is not to wait for the next start.
+void HipsSettingsCustomizer::OnUpdateFinished() {
+  RetryUntilDone(&HipsSettingsCustomizer::MergeInForce);
+}
+
 // A new reports database knows nothing of the programs that the settings speak of.
 result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
   const result_t result =
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
-        if (!ShouldCoordinate(settings)) return false;
+        if (!ShouldCoordinate(settings)) return true;
         QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
         NameLimitedPrograms(settings);
         qon::CheckResult(upgrade::RepairHipsSettings(settings, {}), kSource, 0);
@@ -115,10 +121,10 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
 result_t HipsSettingsCustomizer::FollowNewAppIds() {
   return ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
     NameLimitedPrograms(settings);
-    const result_t repaired = upgrade::RepairHipsSettings(settings, {}, upgrade::Forget::kNothing);
-    qon::CheckResult(repaired, kSource, 0);
+    qon::CheckResult(upgrade::RepairHipsSettings(settings, {}, upgrade::Forget::kNothing), kSource,
+                     0);
     qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/false), kSource, 209);
-    return repaired == qon::sOk;
+    return false;
   });
 }
 
@@ -126,9 +132,8 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
   upgrade::NamedPrograms limited = GetLimitedPrograms();
   const result_t result = ChangeInForce<tessel::cParCtlSettings>(
       tessel::profile::kParentalControl, 209, [&](tessel::cParCtlSettings& settings) {
-        const result_t taken = upgrade::TakeAppIdsFromProcmon(limited, settings);
-        qon::CheckResult(taken, kSource, 209);
-        return isCoordinated || taken == qon::sOk;
+        qon::CheckResult(upgrade::TakeAppIdsFromProcmon(limited, settings), kSource, 209);
+        return isCoordinated;
       });
   if (QON_SUCCEEDED(result)) Guard([&] { m_limitedPrograms.Set(limited); });
   return result;
@@ -160,18 +165,19 @@ result_t HipsSettingsCustomizer::MergeInForce() {
   const result_t result =
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [&](CHipsSettings& settings) {
         auto database = LoadDatabase();
-        if (!database) return true;
+        if (!database) return false;
         const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
         places = hips::GetProgramPlaces(*database);
         hips::KeepPlacesOfOthers(former, places);
         if (!Merge(settings, *database, former)) places = former;
-        return true;
+        return false;
       });
   if (QON_SUCCEEDED(result) && !places.empty()) StorePlaces(places);
   return result;
 }
 
-// Settings that others have stored meanwhile are not overwritten: the change is made anew.
+// The change answers whether to store settings that are as before. Those that others have stored
+// meanwhile are not overwritten: the change is made anew.
 template <class Settings, class Change>
 result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profile,
                                                std::uint32_t line, const Change& change) const {
@@ -185,7 +191,7 @@ result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profil
                              << "': " << qon::Hex(result);
     return upgrade::IsRefused(result) ? result : qon::sOk;
   }
-  if (!change(settings)) return qon::sOk;
+  if (!change(settings) && tessel::IsEqual(settings, former)) return qon::sOk;
   const auto require = [&](result_t result) {
     qon::RequireResult(Tracer(), kSource, line, "ts_qon::TesselErrorToQonResult(err)", result);
   };

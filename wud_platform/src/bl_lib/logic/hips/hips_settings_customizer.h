@@ -28,6 +28,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t,
                            std::uint32_t direction, std::uint32_t*);
   void OnReportDbCreated();
+  void OnUpdateFinished();
 
   // Steps for the settings in force.
   result_t CoordinateHipsSettings();

@@ -496,15 +496,25 @@ TEST_F(ProgramsOfTheMaker, StayLockedByTheUserWhoeverLooksAtTheDefaults) {
 }
 
 TEST_F(ProgramsOfTheMaker, FollowADatabaseAsSoonAsItCanBeRead) {
-  SetDatabase({u"b.exe"}, {u"a.exe"});
-  {
-    const auto held = Hold(u"C:\\Bases\\hipsdb5.xml");
-    Start();
-    EXPECT_THAT(Names(Group(u"locked")), ElementsAre());
+  const std::function<void()> kOccasions[] = {[this] { core.Signals().OnReportDbCreated(); },
+                                              [this] { core.Signals().OnUpdateFinished(); }};
+  for (const auto& tell : kOccasions) {
+    SetDatabase({u"b.exe"}, {u"a.exe"});
+    {
+      const auto held = Hold(u"C:\\Bases\\hipsdb5.xml");
+      tell();
+      core.tasks.GetProfileInfo("Hips", settings);
+      EXPECT_THAT(Names(Group(u"locked")), ElementsAre());
+    }
+    clock.Advance(1000);
+    core.tasks.GetProfileInfo("Hips", settings);
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+    SetDatabase({u"a.exe", u"b.exe"}, {});
+    tell();
   }
-  clock.Advance(1000);
-  core.tasks.GetProfileInfo("Hips", settings);
-  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+  core.calls->Take();
+  core.Signals().OnUpdateFinished();
+  EXPECT_THAT(Calls(), Not(HasSubstr("SetProfileInfo"))) << "an update without other rules";
 }
 
 // A child may not use the game, which the maker doesn't know.
