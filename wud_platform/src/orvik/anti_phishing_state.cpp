@@ -13,15 +13,12 @@ namespace {
 using tessel::task_type::kHttpScan;
 using tessel::task_type::kSecureBanking;
 
-// Settings that can't be read, whoever asks again, count as off.
+// Settings that cannot be read count as off.
 template <class Settings>
 std::uint32_t ReadFlag(tessel::ITaskManager* tasks, const tessel::ProfileName& profile,
                        std::uint32_t (*getFlag)(const Settings&)) {
   Settings settings;
-  const result_t read =
-      tasks ? TryThreeTimes([&] { return tasks->GetProfileInfo(profile, settings); })
-            : qon::eNotFound;
-  return qon::QON_SUCCEEDED(read) ? getFlag(settings) : 0;
+  return qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, settings)) ? getFlag(settings) : 0;
 }
 
 }  // namespace

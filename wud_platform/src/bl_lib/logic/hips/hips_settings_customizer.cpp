@@ -85,10 +85,9 @@ bool HipsSettingsCustomizer::TryNow(const std::function<void()>& merge) {
 void HipsSettingsCustomizer::OnCustomizeSettings(const std::string& profile, qon::RecordRef,
                                                  std::uint32_t, std::uint32_t direction,
                                                  std::uint32_t*) {
-  auto* const tasks = Environment().GetTM();
-  if (direction != tessel::kSettingsStored || tessel::profile::kHips != profile || !tasks) return;
+  if (direction != tessel::kSettingsStored || tessel::profile::kHips != profile) return;
   CHipsSettings inForce;
-  if (QON_SUCCEEDED(TryThreeTimes([&] { return tasks->GetProfileInfo(profile, inForce); }))) {
+  if (QON_SUCCEEDED(Environment().GetTM()->GetProfileInfo(profile, inForce))) {
     NameLimitedPrograms(inForce);
   }
 }
@@ -141,10 +140,8 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
 
 void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& inForce) {
   tessel::cParCtlSettings parentalControl;
-  const result_t result = TryThreeTimes([&] {
-    return Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl,
-                                                 parentalControl);
-  });
+  const result_t result =
+      Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
   if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
   const upgrade::NamedPrograms known = GetLimitedPrograms();
   // What can't be written is known all the same, until the product ends.
@@ -182,7 +179,6 @@ template <class Settings, class Change>
 result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profile,
                                                std::uint32_t line, const Change& change) const {
   auto* const tasks = Environment().GetTM();
-  if (!tasks) return qon::sOk;
   Settings former, settings, present;
   for (Settings* copy : {&former, &settings}) {
     const result_t result = tasks->GetProfileInfo(profile, *copy);

@@ -548,7 +548,7 @@ TEST_F(LimitedPrograms, StayLimitedWhoeverRestoresTheDefaults) {
                                   "SetProfileInfo Hips", "GetProfileInfo Hips"};
   for (const char* refused : kRefused) {
     for (const bool isRestored : {false, true, true}) {
-      core.tasks.SetResult(refused, qon::eLocked, 1);
+      core.tasks.SetResult(refused, qon::eLocked);
       CHipsSettings defaults;
       Customize(defaults);
       core.tasks.SetResult(refused, 0);
