@@ -919,8 +919,10 @@ result_t TaskManager::AskAction(std::uint32_t, std::uint32_t actionId, RecordRef
   return m_impl->AskAction(actionId, request);
 }
 
-result_t TaskManager::AskOsRestart(std::uint32_t taskId, std::uint32_t, RecordRef) {
-  return m_impl->Log("AskOsRestart " + m_impl->NameOfTask(taskId));
+result_t TaskManager::AskOsRestart(std::uint32_t taskId, std::uint32_t, RecordRef request) {
+  const result_t result = m_impl->Log("AskOsRestart " + m_impl->NameOfTask(taskId));
+  const Answer answer = m_impl->FindAnswer(request.Type()->serid, ~0ull);
+  return result == 0 && answer ? answer(request) : result;
 }
 
 result_t TaskManager::GetService(Object*, std::string_view name, Object** service) {

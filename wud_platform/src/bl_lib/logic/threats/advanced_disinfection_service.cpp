@@ -213,9 +213,7 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
     QON_TRACE(Tracer(), 300) << "Failed to create AD task";
     return qon::eUnspecified;
   }
-  const result_t restart =
-      Guard([&] { return tasks->AskOsRestart(taskId, 0, cOsRestartRequest()); });
-  QON_TRACE(Tracer(), 800) << "Ask OS restart result " << qon::ResultText{restart};
+  AskOsRestart(*tasks, taskId);
   const result_t result = TryThreeTimes([&] {
     return tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
                                   waitForStart ? 0xFFFFFFFF : 0);
@@ -227,6 +225,16 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
                              << qon::ResultText{result};
   }
   return result;
+}
+
+// Who has chosen the disinfection may have left since.
+void AdvancedDisinfectionService::AskOsRestart(ITaskManager& tasks, std::uint32_t taskId) const {
+  const auto ask = [&tasks, taskId, tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
+    const result_t result = tasks.AskOsRestart(taskId, 0, cOsRestartRequest());
+    QON_TRACE(tracer, 800) << "Ask OS restart result " << qon::ResultText{result};
+  };
+  OutsideCalls calls;
+  calls.Wait(calls.Add(ask), OutsideCalls::Clock::now() + OutsideCalls::kPatience);
 }
 
 void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) {

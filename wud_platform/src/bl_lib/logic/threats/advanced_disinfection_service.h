@@ -40,6 +40,7 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId);
   bool IsAdmitted(tessel::ITaskManager& tasks) const;
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
+  void AskOsRestart(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
   void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId);
 
   bool IsDone() const;

@@ -222,6 +222,7 @@ result_t AskActionService::AskAction(qon::InterfaceId serviceId, AskSession ask,
     const Question question = MakeQuestion(future);
     {
       std::scoped_lock lock(Lock());
+      std::erase_if(m_questions, [](const auto& known) { return known.expired(); });
       m_questions.push_back(question);
     }
     AskAll(question, std::move(services));
