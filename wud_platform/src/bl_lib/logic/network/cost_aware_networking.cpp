@@ -23,6 +23,7 @@ using qon::in_file_time::kDay;
 constexpr std::uint64_t kOldAge = 2 * kDay;
 constexpr result_t kAnswered = 1, kNoUserInterface = 2;
 constexpr std::uint32_t kYes = 1;
+constexpr std::uint32_t kNobody = ~0u;
 
 // Milliseconds.
 constexpr std::uint32_t kStopTimeout = 5000;
@@ -162,7 +163,9 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
   const bool isRefused = IsQuestionResting() && !GetPersistentValue<bool>(m_hasUserAgreed);
   if (tessel::task_type::kUpdater != taskType || isRefused || !ShouldAskAboutUpdate()) return;
-  const std::uint32_t session = windows::WTSGetActiveConsoleSessionId();
+  // Once somebody has agreed, nobody is asked.
+  const std::uint32_t session =
+      IsQuestionResting() ? kNobody : windows::WTSGetActiveConsoleSessionId();
   {
     std::scoped_lock lock(Lock());
     if (!m_askedSessions.insert(session).second) return;

@@ -249,10 +249,14 @@ TEST_F(CostAwareNetworkingTest, AQuestionThatAnAbsentUserHasLeftOpenKeepsNobodyF
   taskManager->onSuppressed("updater", "Updater");
   machine->consoleSession = kBob;
   taskManager->onSuppressed("updater", "Updater");
-  while (updater->starts == 0) std::this_thread::yield();
+  while (updater->starts < 1) std::this_thread::yield();
+  // What he has said holds for everybody.
+  machine->consoleSession = kAnn;
+  taskManager->onSuppressed("updater", "Updater");
+  while (updater->starts < 2) std::this_thread::yield();
   isBack.count_down();
   core.WaitForTasks();
-  EXPECT_EQ(updater->starts, 2);
+  EXPECT_EQ(updater->starts, 3);
   EXPECT_EQ(asked, 1);
 }
 
