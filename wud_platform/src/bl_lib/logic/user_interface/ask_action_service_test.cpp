@@ -204,6 +204,7 @@ TEST_F(AskActionServiceThreads, AQuestionFollowsTheUsers) {
   change(rita, windows::WTSDisconnected);  // the other one is still typing
   change(bob, windows::WTSActive);
   EXPECT_EQ(Wait(), qon::sFalse);
+  core.WaitForTasks();
 
   isAsked = {};
   first.withdrawn = {};
