@@ -28,6 +28,7 @@ using windows::EqualNoCase;
 constexpr const char* kSource = "logic\\ask_threat_disinfect_action";
 constexpr const char16_t* kSettingsSection = u"threats_disinfection";
 constexpr std::uint32_t kSilentProcessing = 1;
+constexpr std::uint32_t kNobody = 0xFFFFFFFF;              // between two users of the machine
 constexpr std::uint64_t kExclusionPatience = 10 * 60'000;  // milliseconds
 
 constexpr result_t kNoUserInterface = 2;
@@ -102,6 +103,7 @@ AskThreatDisinfectAction::AskThreatDisinfectAction(LogicEnvironment& environment
     : Logic(environment, "AskThreatDisinfectAction"), m_routing(GetServiceLocator(), Tracer()) {
   Connect(Signals().OnTaskStateChanged, &AskThreatDisinfectAction::OnTaskStateChanged);
   Connect(Signals().OnThreatsDecided, &AskThreatDisinfectAction::OnThreatsDecided);
+  SubscribeEvents<qon::ISessionEventsSource>(this);
 }
 
 void AskThreatDisinfectAction::OnTaskStateChanged(const cProfileBase& task) {
@@ -141,7 +143,7 @@ result_t AskThreatDisinfectAction::OfferAdvancedDisinfection(const ThreatRequest
                                                              product::IThreatContext& context,
                                                              std::uint32_t& action,
                                                              bool& applyToAll) {
-  std::scoped_lock turn(TurnToOffer(context));
+  const auto turn = WaitForTurn(context);
   if (!MayOfferAdvancedDisinfection()) return qon::eCancelled;
   const result_t result = Ask(request, context, action, applyToAll);
   if (result != qon::sOk || action != threat::kAdvancedDisinfection) return result;
@@ -157,15 +159,33 @@ bool AskThreatDisinfectAction::MayOfferAdvancedDisinfection() const {
   return !manager || !manager->IsDisinfectionDone();
 }
 
-std::recursive_mutex& AskThreatDisinfectAction::TurnToOffer(product::IThreatContext& context) {
-  std::uint64_t session = AlertRouting::kDefault;
+std::shared_ptr<void> AskThreatDisinfectAction::WaitForTurn(product::IThreatContext& context) {
+  std::uint64_t concerned = AlertRouting::kDefault;
   Guard([&] {
     std::uint32_t processId = GetProcessIdOrZero(context);
-    return m_routing.GetRoutingParams(processId, session);
+    return m_routing.GetRoutingParams(processId, concerned);
   });
-  if (session == AlertRouting::kDefault) session = windows::WTSGetActiveConsoleSessionId();
-  std::scoped_lock lock(Lock());
-  return m_turns[static_cast<std::uint32_t>(session)];
+  const auto self = std::this_thread::get_id();
+  std::uint64_t session = concerned;
+  std::unique_lock lock(m_turnsLock);
+  m_turnsChanged.wait(lock, [&] {
+    const std::uint32_t atConsole = windows::WTSGetActiveConsoleSessionId();
+    if (concerned == AlertRouting::kDefault && atConsole != kNobody) session = atConsole;
+    const auto turn = m_turns.find(session);
+    return turn == m_turns.end() || turn->second == self;
+  });
+  if (!m_turns.emplace(session, self).second) return nullptr;  // within a question of this thread
+  return {this, [this, session](void*) {
+            std::scoped_lock ended(m_turnsLock);
+            m_turns.erase(session);
+            m_turnsChanged.notify_all();
+          }};
+}
+
+result_t AskThreatDisinfectAction::OnSessionChange(qon::SessionChange) {
+  std::scoped_lock lock(m_turnsLock);
+  m_turnsChanged.notify_all();
+  return qon::sOk;
 }
 
 result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,

@@ -2,11 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "common/alert_routing.h"
 #include "platform/product/threats.h"
+#include "platform/qon/accounts.h"
 #include "qon/record.h"
 #include "threat_question.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
@@ -30,7 +33,7 @@ struct ThreatsDisinfectionSettings {
 
 class AskThreatDisinfectAction final
     : public Logic<IAskThreatDisinfectAction, IThreatContextAlertDecider,
-                   IThreatsDisinfectionSettings> {
+                   IThreatsDisinfectionSettings, qon::ISessionEvents> {
  public:
   explicit AskThreatDisinfectAction(LogicEnvironment& environment);
 
@@ -46,6 +49,8 @@ class AskThreatDisinfectAction final
 
   result_t SetThreatsDisinfectionFlags(bool value) override;
 
+  result_t OnSessionChange(qon::SessionChange change) override;
+
  private:
   using ThreatIds = std::vector<std::uint64_t>;
   struct Exclusion {
@@ -60,8 +65,9 @@ class AskThreatDisinfectAction final
   result_t OfferAdvancedDisinfection(const ThreatRequest& request, product::IThreatContext& context,
                                      std::uint32_t& action, bool& applyToAll);
   bool MayOfferAdvancedDisinfection() const;
-  // Held by whoever offers advanced disinfection to the user whom the threat concerns.
-  std::recursive_mutex& TurnToOffer(product::IThreatContext& context);
+  // Waits for the user whom the threat concerns, or for whoever comes to the machine in his place.
+  // The turn ends with the answer.
+  std::shared_ptr<void> WaitForTurn(product::IThreatContext& context);
   result_t Ask(const ThreatRequest& request, product::IThreatContext& context,
                std::uint32_t& action, bool& applyToAll);
   result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
@@ -78,7 +84,9 @@ class AskThreatDisinfectAction final
   AlertRouting m_routing;
   // Each user is offered advanced disinfection by one question at a time: whoever waits for its
   // turn learns that it was chosen. Others have users of their own.
-  std::map<std::uint32_t, std::recursive_mutex> m_turns;  // by session; the component's lock guards
+  std::mutex m_turnsLock;                            // guards the next
+  std::map<std::uint64_t, std::thread::id> m_turns;  // who asks, by session
+  std::condition_variable m_turnsChanged;
   std::atomic<bool> m_isAdvancedDisinfectionChosen{false};
 
   // For which the component was too busy; the component's lock guards them.

@@ -7,6 +7,7 @@
 
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/alerts.h"
+#include "platform/testing/accounts.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/settings.h"
@@ -227,6 +228,36 @@ TEST_F(AskThreatDisinfectActionThreads, OneUserDoesNotHoldUpAnother) {
   hasThought.set_value();
   EXPECT_EQ(thinker.get(), std::pair(qon::eCancelled, std::uint32_t{kCure}));
   EXPECT_EQ(second.get(), std::pair(qon::eCancelled, std::uint32_t{kCure}));
+}
+
+// What no user's process has to do with is asked of whoever is at the machine.
+TEST_F(AskThreatDisinfectActionThreads, WhoHasLeftDoesNotKeepTheNextFromBeingAsked) {
+  constexpr std::uint32_t kLeaver = 1, kNext = 2;
+  const auto offer = [this] {
+    std::uint32_t answer = kCure;
+    bool all = false;
+    const std::uint32_t offered = kAdvancedDisinfection | kCure;
+    return component->AskAction(offered, offered, 30, context.Get(), answer, all);
+  };
+  std::promise<void> isAsked, returns;
+  core.tasks.SetAnswerOfSession(kLeaver, [&](qon::RecordRef) {
+    isAsked.set_value();
+    returns.get_future().wait();
+    return 1;
+  });
+  core.tasks.SetAnswerOfSession(kNext, [](qon::RecordRef) { return 1; });
+  auto first = std::async(std::launch::async, offer);
+  isAsked.get_future().wait();
+  core.tracer->Clear();
+  auto second = std::async(std::launch::async, offer);
+  while (core.tracer->Text().find("default routing") == std::string::npos) {
+  }
+  machine->consoleSession = kNext;
+  core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                       qon::SessionChange::kConsoleConnect);
+  EXPECT_EQ(second.get(), qon::sOk);
+  returns.set_value();
+  EXPECT_EQ(first.get(), qon::sOk);
 }
 
 TEST_F(AskThreatDisinfectActionTest, ExcludesWhatTheUserNames) {
