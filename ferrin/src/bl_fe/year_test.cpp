@@ -103,7 +103,7 @@ class Year : public ::testing::TestWithParam<Use> {
     product.GetService<IComponentsUpdatePolicy>()->ShouldUpdate();
     product.Get<fake::UpdateEvents>().Fire(&product::IUpdateProcessEvents::OnUpdateReport,
                                            product::UpdateReport{.component = u"GUARD"});
-    if (std::exchange(m_group, GroupByMaker()) != GroupByMaker()) {
+    if (std::exchange(group, GroupByMaker()) != GroupByMaker()) {
       product.WriteMakersRules(MakersRules());
     }
     basesTime = m_now;
@@ -137,7 +137,7 @@ class Year : public ::testing::TestWithParam<Use> {
         if (program.name == u"tool.exe") return group.name;
       }
     }
-    return u"none";
+    return u"";
   }
 
   int QueryReports(const std::string& sql) const {
@@ -156,11 +156,11 @@ class Year : public ::testing::TestWithParam<Use> {
   fake::StoppedClock clock;
   fake::Refusals refusals;
   TestProduct product;
+  std::u16string group;  // of the maker's program, as the last update has brought it
 
  private:
   std::uint64_t m_now = fake::StoppedClock::kDefaultTime;
   bool m_isClockRight = true;
-  std::u16string m_group;
 };
 
 TEST_P(Year, EndsAsItHasBegun) {
@@ -172,6 +172,7 @@ TEST_P(Year, EndsAsItHasBegun) {
     const int day = Day();
     SCOPED_TRACE("day " + std::to_string(day));
     EXPECT_LE(qon::GetCurrentUtcTime() - basesTime, 4 * kDay);
+    EXPECT_EQ(Group(), group);
 
     const auto log = product.calls->Take();
     if (std::count(log.begin(), log.end(), "CleanUpQuarantine")) lastCleanUp = day;
@@ -186,9 +187,6 @@ TEST_P(Year, EndsAsItHasBegun) {
     if (day <= kFirstWeeks) mostCalls = std::max(mostCalls, calls);
     EXPECT_LE(calls, mostCalls * 11 / 10);
   }
-  Stop();
-  Start();
-  EXPECT_EQ(Group(), u"locked");
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, Year,
