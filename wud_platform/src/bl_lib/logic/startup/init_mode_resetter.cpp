@@ -40,10 +40,7 @@ result_t InitModeResetter::WaitForInitModeEnd() {
       return qon::sFalse;
     }
     m_findActiveSessions.Take();
-    if (!WaitForTurn()) return qon::sFalse;
-    const ProductSyncDataAccessor data(Environment().Core(), false);
-    m_isResetAwaited = data.GetData().GetStateData().Settings().InitMode != 0;
-    return qon::sOk;
+    return WaitForTurn() ? qon::sOk : qon::sFalse;
   });
 }
 
@@ -161,27 +158,21 @@ void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {
   m_changed.notify_all();
 }
 
-// Settings that were read before the reset must not bring the mode back.
+// Only the reset ends the mode. Settings from elsewhere, or from a moment ago, say nothing of it.
 void InitModeResetter::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
                                            std::uint32_t, std::uint32_t direction, std::uint32_t*) {
   auto* product = settings.As<tessel::cBLBaseSettings>();
   if (!product || direction != tessel::kSettingsStored) return;
-  if (product->InitMode != 0 && GetProductInitMode() == 0) product->InitMode = 0;
+  product->InitMode = ReadProductSetting(Environment().Core(), &tessel::cProductSettings::InitMode);
 }
 
-// Whether there was anything to reset: of several who do it at once, one has done it. Somebody may
-// have stored settings without the mode during the first steps; the product waits all the same.
+// Whether there was anything to reset: of several who do it at once, one has done it.
 bool InitModeResetter::ClearProductInitMode() {
   ProductSyncDataAccessor data(Environment().Core(), true);
   ProductStateData& product = data.GetData().GetStateData();
-  const bool wasAwaited = std::exchange(m_isResetAwaited, false);
   const bool wasOn = product.Settings().InitMode != 0;
   product.Set(&tessel::cBLBaseSettings::InitMode, 0);
-  return wasOn || wasAwaited;
-}
-
-std::uint32_t InitModeResetter::GetProductInitMode() const {
-  return ReadProductSetting(Environment().Core(), &tessel::cProductSettings::InitMode);
+  return wasOn;
 }
 
 }  // namespace bl

@@ -36,7 +36,6 @@ class InitModeResetter final
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);
   bool IsRestartAwaited() const;
-  std::uint32_t GetProductInitMode() const;
   bool ClearProductInitMode();
   result_t StartProduct();
 
@@ -50,8 +49,6 @@ class InitModeResetter final
   bool m_mayBeLeft = false;  // whoever has begun the first steps may not be at the machine
   bool m_isOver = false;     // by the reset, or by the product's end
 
-  // Guarded by the lock of the product's shared data: a user interface does the first steps.
-  bool m_isResetAwaited = false;
   std::atomic<bool> m_isStartRefused{false};
   RetriedStep m_start;
   RetriedStep m_findActiveSessions;

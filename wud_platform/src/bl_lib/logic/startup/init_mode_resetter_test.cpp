@@ -38,9 +38,10 @@ class InitModeResetterTest : public ::testing::Test {
         .GetStateData()
         .Set(&tessel::cBLBaseSettings::InitMode, mode);
   }
-  std::uint32_t ModeAfterCustomizing(std::uint32_t direction) {
+  std::uint32_t ModeAfterCustomizing(std::uint32_t direction,
+                                     std::uint32_t mode = tessel::BL_INITMODE_INIT) {
     tessel::cProductSettings settings;
-    settings.InitMode = tessel::BL_INITMODE_INIT;
+    settings.InitMode = mode;
     core.Signals().OnCustomizeSettings("Product", qon::RecordRef(settings), 0, direction, nullptr);
     return settings.InitMode;
   }
@@ -186,12 +187,15 @@ TEST_F(InitModeResetterTest, StartsTheProductHoweverOftenThatIsRefused) {
   EXPECT_THAT(core.calls->Take(), IsEmpty());
 }
 
-TEST_F(InitModeResetterTest, StartsTheProductAfterSettingsWithoutTheMode) {
-  EXPECT_EQ(resetter->WaitForInitModeEnd(), 0);
-  SetInitMode(0);
-  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
-  EXPECT_EQ(resetter->ResetInitMode(), qon::sOk);
-  EXPECT_THAT(core.calls->Take(), Contains("StartProduct").Times(1));
+TEST_F(InitModeResetterTest, KeepsTheModeWhateverOthersStore) {
+  constexpr std::uint32_t kUpgrade = tessel::BL_INITMODE_INIT | tessel::BL_INITMODE_UPGRADE;
+  for (const std::uint32_t running : {kUpgrade, 0u}) {
+    SetInitMode(running);
+    for (const std::uint32_t stored : {0u, 1u}) {
+      EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsStored, stored), running);
+      EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsToTask, stored), stored);
+    }
+  }
 }
 
 TEST_F(InitModeResetterTest, AsksForNothingOutsideOfInitMode) {
