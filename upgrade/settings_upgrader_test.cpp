@@ -9,6 +9,7 @@
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/tessel/records/web_toolbar.h"
 #include "platform/testing/accounts.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
@@ -21,6 +22,7 @@
 #include "qon/filesystem.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
+#include "wud_platform/bl/settings_structures.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -180,6 +182,48 @@ TEST_F(SettingsUpgraderTest, NotesThatTheUsersKeyboardsAreTakenOver) {
   }
 }
 
+// Older files say nothing of them, and their numbers had another meaning.
+TEST_F(SettingsUpgraderTest, ForbidsNobodyMoreKindsOfSites) {
+  constexpr const char16_t* kChild = u"S-1-5-21";
+  tessel::cParCtlSettings parentalControl;
+  tessel::cParCtlUserSettings child;
+  child.webFilter.urlCategories = {2, 8};
+  parentalControl.users = {{kChild, qon::anyptr_t(child)}};
+  core.tasks.SetProfileInfo("ParCtl", parentalControl);
+  tessel::cWebToolBarSettings toolBar;
+  tessel::cWebToolBarUserSettings user;
+  user.urlCategories = {2, 8};
+  toolBar.users = {{kChild, qon::anyptr_t(user)}};
+  core.tasks.SetProfileInfo("WebToolBar", toolBar);
+  for (const int version : {13, 14}) {
+    for (const std::uint32_t mode : {0, 2}) {
+      WriteTesselSettings(kFile, MakeSettings(version));
+      EXPECT_EQ(Upgrade(mode), qon::sOk);
+      EXPECT_EQ(core.tasks.GetProfileInfo("ParCtl", parentalControl), qon::sOk);
+      EXPECT_EQ(core.tasks.GetProfileInfo("WebToolBar", toolBar), qon::sOk);
+      const auto* const limits =
+          FindUserSettings(parentalControl.users, kChild, child.serid).As<decltype(child)>();
+      const auto* const shown =
+          FindUserSettings(toolBar.users, kChild, user.serid).As<decltype(user)>();
+      ASSERT_TRUE(limits && shown);
+      EXPECT_THAT(limits->webFilter.urlCategories, ElementsAre(2, 8));
+      EXPECT_THAT(shown->urlCategories, ElementsAre(2, 8));
+    }
+  }
+}
+
+// The host's advertising filter has such settings before its first user.
+TEST_F(SettingsUpgraderTest, LeavesProfilesAloneWhoseUsersSettingsNobodyKnows) {
+  core.Get<fake::UserAccounts>().Add(u"child", u"S-1-5-21");
+  tessel::cProfileTree filter = GetProfile(u"AdBlocker");
+  filter.m_cfg.m_settings = qon::anyptr_t(tessel::cPerUserSettings());
+  core.tasks.AddProfile("Product", filter);
+  for (int version = 13; version <= 16; ++version) {
+    WriteTesselSettings(kFile, MakeSettings(version));
+    EXPECT_EQ(Upgrade(), qon::sOk);
+  }
+}
+
 TEST_F(SettingsUpgraderTest, SettingsOfUnknownVersionsChangeNothing) {
   const auto product = [this] {
     const auto settings = core.tasks.Profile("Product").m_cfg.m_settings;
@@ -295,17 +339,6 @@ TEST_F(SettingsUpgraderTest, AFailureLeavesNothingBehindAndTheNextAttemptSucceed
        [&]() -> Repair {
          uploaded = qon::anyptr_t(tessel::cMask());
          return [&] { uploaded = {}; };
-       }},
-      {"URL categories", eForeign,
-       [&]() -> Repair {
-         write(14, [](RegistryKey&) {});
-         tessel::cProfileTree other = GetProfile(u"ParCtl");
-         other.m_cfg.m_settings = qon::anyptr_t(tessel::cPerUserSettings());
-         tasks.AddProfile("Product", other);
-         return [&tasks, other]() mutable {
-           other.m_cfg.m_settings = qon::anyptr_t(tessel::cParCtlSettings());
-           tasks.AddProfile("Product", other);
-         };
        }},
       {"the product's own settings", qon::eAccessDenied,
        [&]() -> Repair {

@@ -165,12 +165,17 @@ void UpgradeRun::UpgradeProfiles() {
   RunVersionChain(m_settings, target);
   ReadProductServiceSettings(m_product, m_serviceSettings, m_persistentData, m_dropPortalData);
   m_externals.UpgradeExternalProfiles(m_product);
-  if (IsBefore15()) {
+  if (HasOldUrlCategories(tessel::profile::kParentalControl)) {
     ApplyParCtlUrlCategories(m_product, selected);
     UpgradeParCtlUrlCategories(m_product);
-    UpgradeWebToolBarUrlCategories(m_product);
   }
+  if (HasOldUrlCategories(tessel::profile::kWebToolBar)) UpgradeWebToolBarUrlCategories(m_product);
   FinishProductSettings(m_product, m_tasks, m_mode);
+}
+
+// The settings in force have the present ones, and stay unless others were uploaded.
+bool UpgradeRun::HasOldUrlCategories(const std::u16string& profile) const {
+  return IsBefore15() && m_externals.HasUploadedSettings(profile);
 }
 
 void UpgradeRun::Export() {

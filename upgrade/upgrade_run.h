@@ -48,6 +48,7 @@ class UpgradeRun {
   std::u16string OpenServices(const std::u16string& path);
   void PrepareProfiles();
   void UpgradeProfiles();
+  bool HasOldUrlCategories(const std::u16string& profile) const;
   void Export();
   void StoreProfiles();
   void KeepKeyboards();

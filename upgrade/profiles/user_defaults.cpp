@@ -72,6 +72,7 @@ result_t CreateDefaultUserSettings(std::u16string_view profileName,
   auto* const container = settings.As<tessel::cPerUserSettings>();
   if (!container) return kNothingToDo;
   const qon::SerialId type = UserSettingsType(settings);
+  if (type == 0) return kNothingToDo;
   for (const std::u16string& user : users) {
     TraceFormatted(nullptr, 500, "UPGR\tCreating default settings for user %S of profile %S",
                    user.c_str(), name.c_str());

@@ -16,7 +16,8 @@ namespace bl::upgrade {
 result_t FindBackupProfiles(IUpgradeContext& settings, std::vector<std::u16string>& names);
 
 // Give users default settings in the profile if they have none there yet. 3 when there is nothing
-// to do: the profile keeps no settings for users, or the old settings know none.
+// to do: the profile keeps no settings for users, nobody has had any that would tell their type, or
+// the old settings know none.
 result_t CreateDefaultUserSettings(std::u16string_view profile,
                                    const std::vector<std::u16string>& users,
                                    tessel::cProfileTree& profiles);
