@@ -56,13 +56,14 @@ void ExternalUpgrades::UpgradeExternalProfiles(tessel::cProfileTree& product) co
 }
 
 result_t SettingsUpgrader::Upgrade(ISourceFilePreparer* preparer, const std::u16string& path,
-                                   std::uint32_t mode) {
+                                   std::uint32_t mode, const std::set<std::u16string>& leaveOut) {
   const bool isKnownMode =
       mode == std::uint32_t(CopyMode::kUpgrade) || mode == std::uint32_t(CopyMode::kAll);
   if (!isKnownMode || path.empty()) return qon::eInvalidArgument;
   CreatedProfiles created(m_tasks);
   try {
-    UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode), m_persistentValues)
+    UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode), m_persistentValues,
+               leaveOut)
         .Run(preparer, path);
     TraceFormatted(nullptr, 500, "UPGR\tUpgrade succeeded");
     return qon::sOk;

@@ -170,7 +170,15 @@ void UpgradeRun::UpgradeProfiles() {
     UpgradeParCtlUrlCategories(m_product);
   }
   if (HasOldUrlCategories(tessel::profile::kWebToolBar)) UpgradeWebToolBarUrlCategories(m_product);
+  KeepProfiles();
   FinishProductSettings(m_product, m_tasks, m_mode);
+}
+
+void UpgradeRun::KeepProfiles() {
+  for (const std::u16string& name : m_leaveOut) {
+    cProfileTree* const profile = FindProfile(m_product, name);
+    if (profile) Require(180, m_tasks.GetProfileInfo(name, profile->m_cfg = {}));
+  }
 }
 
 // The settings in force have the present ones, and stay unless others were uploaded.
@@ -180,7 +188,8 @@ bool UpgradeRun::HasOldUrlCategories(const std::u16string& profile) const {
 
 void UpgradeRun::Export() {
   ExportSettings(*m_settings, m_services.Get(), m_persistentStorage.Get(), m_exportedNames, m_mode,
-                 m_tasks, &m_storedServices);
+                 m_tasks, m_leaveOut, &m_storedServices);
+  m_exportedNames.insert(m_exportedNames.end(), m_leaveOut.begin(), m_leaveOut.end());
 }
 
 // What the old settings said nothing of stays as the task manager has it.
@@ -190,7 +199,9 @@ void UpgradeRun::StoreProfiles() {
   const result_t schedules = SetProfileSchedules(m_tasks, m_product);
   names.insert({u"AVService", u"ThreatsDisinfector", u"ProcMon", u"SW2U"});
   if (!IsBefore15()) names.insert({u"RDUpdater", u"Updater"});
-  if (m_version <= 13) std::erase(m_exportedNames, kKeyboardService);
+  if (m_version <= 13 && !m_leaveOut.contains(kKeyboardService)) {
+    std::erase(m_exportedNames, kKeyboardService);
+  }
   if (!m_services) {
     RequireService(223, "SetQonPersistentSettings(persistentSettings, exportedNames)",
                    SetQonPersistentSettings(m_persistentData, m_exportedNames));

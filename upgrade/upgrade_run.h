@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -34,12 +35,14 @@ class UpgradeRun {
  public:
   UpgradeRun(tessel::ITaskManager& tasks, const ExternalUpgrades& externals,
              CreatedProfiles& created, CopyMode mode,
-             qon::objptr_t<IPersistentStorage> persistentValues)
+             qon::objptr_t<IPersistentStorage> persistentValues,
+             const std::set<std::u16string>& leaveOut)
       : m_tasks(tasks),
         m_externals(externals),
         m_created(created),
         m_mode(mode),
-        m_persistentValues(std::move(persistentValues)) {}
+        m_persistentValues(std::move(persistentValues)),
+        m_leaveOut(leaveOut) {}
 
   void Run(ISourceFilePreparer* preparer, const std::u16string& path);
 
@@ -49,6 +52,7 @@ class UpgradeRun {
   void PrepareProfiles();
   void UpgradeProfiles();
   bool HasOldUrlCategories(const std::u16string& profile) const;
+  void KeepProfiles();
   void Export();
   void StoreProfiles();
   void KeepKeyboards();
@@ -60,6 +64,7 @@ class UpgradeRun {
   CreatedProfiles& m_created;
   const CopyMode m_mode;
   const qon::objptr_t<IPersistentStorage> m_persistentValues;  // may be null
+  const std::set<std::u16string>& m_leaveOut;                  // profiles and services
 
   bool m_dropPortalData = false;
   // Of a settings file of the newer framework. The storages lie in the copy.

@@ -18,6 +18,7 @@ using product::IProductConfig;
 using product::MonitoringTaskConfig;
 using product::OnDemandTaskConfig;
 using qon::result_t;
+using Names = std::set<std::u16string>;
 
 constexpr const char* kSource = "upgrade\\core\\qon_settings_operations";
 constexpr std::uint32_t kStartStopValue = 5;
@@ -34,6 +35,10 @@ qon::objptr_t<I> GetService(std::uint32_t line, const char* call) {
   return service;
 }
 
+void LeaveOut(const Names& leaveOut, std::vector<std::u16string>& names) {
+  std::erase_if(names, [&](const std::u16string& name) { return leaveOut.contains(name); });
+}
+
 std::uint32_t GetParts(const OnDemandTaskConfig& config) {
   std::uint32_t parts = 0;
   if (config.settings) parts |= OnDemandTaskConfig::kSettings;
@@ -42,12 +47,13 @@ std::uint32_t GetParts(const OnDemandTaskConfig& config) {
   return parts;
 }
 
-void ApplyOnDemandTaskSettings(IProductConfig& configuration) {
+void ApplyOnDemandTaskSettings(IProductConfig& configuration, const Names& leaveOut) {
   const auto manager = GetService<product::IOnDemandTaskManager>(
       214, "qon::GetInterface(ts_qon::GetSL(), taskManager.Ref())");
   std::vector<std::u16string> names;
   Require(217, "productConfig->GetOnDemandTaskList(qon::string16_t(), tasks)",
           configuration.GetOnDemandTaskList({}, names));
+  LeaveOut(leaveOut, names);
   for (const std::u16string& name : names) {
     TraceFormatted(nullptr, 500, OPERATIONS_TAG "on-demand task %ls", name.c_str());
   }
@@ -99,13 +105,14 @@ void Apply(IMonitoringTask& task, const std::u16string& name, const MonitoringTa
   if (config.enabled && !wasAllowed) Enable(task, name, startStop);
 }
 
-void ApplyMonitoringTaskSettings(IProductConfig& configuration,
-                                 const std::set<std::u16string>& startStop) {
+void ApplyMonitoringTaskSettings(IProductConfig& configuration, const Names& startStop,
+                                 const Names& leaveOut) {
   const auto manager = GetService<product::IMonitoringTaskManager>(
       251, "qon::GetInterface(ts_qon::GetSL(), taskManager.Ref())");
   std::vector<std::u16string> names;
   Require(254, "productConfig->GetMonitoringTaskList(tasks)",
           configuration.GetMonitoringTaskList(names));
+  LeaveOut(leaveOut, names);
   for (const std::u16string& name : names) {
     TraceFormatted(nullptr, 500, OPERATIONS_TAG "monitoring task %ls", name.c_str());
   }
@@ -178,11 +185,13 @@ void TraceConfig(const qon::anyptr_t& configuration, const std::u16string& name)
   QON_TRACE(tracer, 500) << "UPGR\t<<< end of " << name << " config";
 }
 
-void ApplyServiceSettings(IProductConfig& configuration, ServiceNames* stored) {
+void ApplyServiceSettings(IProductConfig& configuration, const Names& leaveOut,
+                          ServiceNames* stored) {
   const auto manager = GetService<qon::ISettingsManager>(
       318, "qon::GetInterface(ts_qon::GetSL(), settingsManager.Ref())");
   std::vector<std::u16string> names;
   Require(321, "productConfig->GetServiceList(services)", configuration.GetServiceList(names));
+  LeaveOut(leaveOut, names);
   for (const std::u16string& name : names) {
     qon::anyptr_t settings;
     Require(327, "productConfig->GetServiceConfig(service, config)",
@@ -217,18 +226,20 @@ result_t Run(std::uint32_t line, const char* call, Step&& step) {
 
 result_t ApplyProductConfig(IProductConfig& configuration,
                             const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
+                            const std::set<std::u16string>& leaveOut,
                             ServiceNames* storedServices) {
   TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig start");
   result_t result = Run(357, "ApplyOnDemandTaskSettings(productConfig)",
-                        [&] { ApplyOnDemandTaskSettings(configuration); });
+                        [&] { ApplyOnDemandTaskSettings(configuration, leaveOut); });
   if (qon::QON_SUCCEEDED(result)) {
     result =
-        Run(358, "ApplyMonitoringTaskSettings(productConfig, tasksStartStopOnEnabledChanged)",
-            [&] { ApplyMonitoringTaskSettings(configuration, tasksStartStopOnEnabledChanged); });
+        Run(358, "ApplyMonitoringTaskSettings(productConfig, tasksStartStopOnEnabledChanged)", [&] {
+          ApplyMonitoringTaskSettings(configuration, tasksStartStopOnEnabledChanged, leaveOut);
+        });
   }
   if (qon::QON_SUCCEEDED(result)) {
     result = Run(359, "ApplyServiceSettings(productConfig)",
-                 [&] { ApplyServiceSettings(configuration, storedServices); });
+                 [&] { ApplyServiceSettings(configuration, leaveOut, storedServices); });
   }
   if (qon::QON_SUCCEEDED(result)) TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig finished");
   return result;

@@ -11,10 +11,12 @@ namespace bl::upgrade {
 
 // Stops at the first thing that the configuration or the host cannot give; a task or service that
 // refuses its settings is left out. The named tasks are also stopped or started when the
-// configuration switches them off or on; others only hear whether they may start. Adds the services
-// that have taken their settings to `storedServices`.
+// configuration switches them off or on; others only hear whether they may start. Those in
+// `leaveOut` keep what they have. Adds the services that have taken their settings to
+// `storedServices`.
 qon::result_t ApplyProductConfig(product::IProductConfig& configuration,
                                  const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
+                                 const std::set<std::u16string>& leaveOut = {},
                                  ServiceNames* storedServices = nullptr);
 
 }  // namespace bl::upgrade

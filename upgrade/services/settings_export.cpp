@@ -94,7 +94,8 @@ void RestartProtection(tessel::ITaskManager& tasks) {
 
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
-                    CopyMode mode, tessel::ITaskManager& tasks, ServiceNames* storedServices) {
+                    CopyMode mode, tessel::ITaskManager& tasks,
+                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices) {
   const std::uint32_t stateBefore = GetProtectionState(tasks);
   const auto configuration = MakeConfiguration(settings, services);
   if (persistentData) ExportPersistentData(persistentData);
@@ -106,7 +107,7 @@ void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
     startStop = {u"DntTask", u"IM_Monitoring", u"AVStreamMonitorTask", u"WiFiProtection", u"Orvik"};
   }
   RequireService(113, "ApplyProductConfig(productConfig, tasksStartStopOnEnabledChanged)",
-                 ApplyProductConfig(*configuration, startStop, storedServices));
+                 ApplyProductConfig(*configuration, startStop, leaveOut, storedServices));
   const std::uint32_t stateAfter = GetProtectionState(tasks);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state before upgrade = %u", stateBefore);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state after upgrade = %u", stateAfter);

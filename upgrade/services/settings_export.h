@@ -15,10 +15,11 @@ namespace bl::upgrade {
 
 // A settings file of the newer framework also has settings and persistent data of services. Adds
 // the names of all that got its settings here. Throws when the running product cannot be reached; a
-// host that makes nothing of the settings is no failure.
+// host that makes nothing of the settings is no failure. The tasks and services in `leaveOut` keep
+// what they have.
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
                     CopyMode mode, tessel::ITaskManager& tasks,
-                    ServiceNames* storedServices = nullptr);
+                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices);
 
 }  // namespace bl::upgrade

@@ -18,12 +18,15 @@
 #include "platform/testing/system_info.h"
 #include "platform/windows/file.h"
 #include "qon/datetime.h"
+#include "qon/filesystem.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
 #include "wud_platform/bl/interfaces/oxr_installer_service.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/plugins_support.h"
 #include "wud_platform/bl/interfaces/reset_settings.h"
+#include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
 #include "wud_platform/src/bl_lib/logic/startup/restore_after_windows_refresh.h"
 
 namespace bl {
@@ -153,6 +156,21 @@ TEST_F(Starts, WaitForTheUserAfterTheInstallerHasExchangedTheProduct) {
   ASSERT_EQ(product.Load(), qon::sOk);
   EXPECT_LT(product.SendStartup(), 0);
   EXPECT_TRUE(product.Core().GetStateProvider()->IsInstallMode());
+}
+
+// An administrator's configuration comes from a machine in use, and before anybody logs on.
+TEST_F(Starts, LeaveTheFirstStepsToTheUserWhateverIsStoredBefore) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  product.ChangeSetting(&tessel::cProductSettings::InitMode, tessel::BL_INITMODE_INIT);
+  EXPECT_LT(product.tasks.Start(), 0);
+  tessel::cProductSettings settings;
+  settings.BackupDays = 77;
+  EXPECT_EQ(product.tasks.SetProfileInfo("Product", settings), qon::sOk);
+  EXPECT_TRUE(product.Core().GetStateProvider()->IsInstallMode());
+  EXPECT_EQ(product.GetService<IInitModeResetter>()->ResetInitMode(), qon::sOk);
+  EXPECT_EQ(product.tasks.State("Protection"), tessel::kTaskRunning);
+  EXPECT_EQ(product.tasks.GetProfileInfo("Product", settings), qon::sOk);
+  EXPECT_EQ(settings.BackupDays, 77u);
 }
 
 TEST_F(Starts, TellTheUserThatTheProductWasAdaptedToAnotherWindows) {
@@ -312,6 +330,7 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
     Step begin, end;
   };
   std::optional<fake::FullDisk> fullDisk;
+  const std::u16string root(qon::filesystem::GetParentPath(File()));
   windows::File backup;
   const auto refuse = [this](const char* call) {
     return Moment{call, [=, this] { product.tasks.SetResult(call, qon::eLocked); },
@@ -322,6 +341,15 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
        [&] { backup.Open(File(), windows::GENERIC_READ, 0, windows::OPEN_EXISTING); },
        [&] { backup.Close(); }},
       {"a full disk", [&] { fullDisk.emplace(); }, [&] { fullDisk.reset(); }},
+      {"a disk that refuses a look",
+       [&] {
+         ASSERT_TRUE(windows::MoveFile(root, root + u" elsewhere"));
+         product.drives.Link(root, root);
+       },
+       [&] {
+         ASSERT_TRUE(windows::RemoveDirectory(root) || windows::DeleteFile(root));
+         ASSERT_TRUE(windows::MoveFile(root + u" elsewhere", root));
+       }},
       refuse("SetProfileInfo Product"),
       refuse("GetProfileInfo Product"),
       refuse("SetProfileInfo HipsTask"),
@@ -387,7 +415,74 @@ TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   }
 }
 
-TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
+TEST_F(OldSettings, LeaveWhatTheUserHasSetSince) {
+  const auto getHips = [this] {
+    tessel::CHipsSettings hips;
+    EXPECT_EQ(product.tasks.GetProfileInfo("Hips", hips), qon::sOk);
+    return hips;
+  };
+  const auto getKeyboard = [this] {
+    const auto settings = product.Get<fake::Settings>().Get(kKeyboardService);
+    const auto& keyboard = settings.As<product::KeyboardFacadeSettings>()->keyboards[1];
+    return keyboard.isVirtualKeyboardOn * 2u + keyboard.isSecuredKeyboardOn;
+  };
+  const auto setKeyboards = [this](product::KeyboardSettings keyboard) {
+    const product::KeyboardFacadeSettings settings{{3, keyboard}};
+    product.Get<fake::Settings>().Set(kKeyboardService, qon::anyptr_t(settings));
+  };
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    std::function<std::uint32_t()> get;
+    std::uint32_t old, users;
+  } kCases[] = {
+      {"the product's settings", [&] { ChooseBackupDays(); }, [&] { return Settings().BackupDays; },
+       kOld, kUsers},
+      {"the switch of a guard", [&] { product.tasks.EnableProfile("HipsTask", false, true); },
+       [&] { return product.tasks.Profile("HipsTask").m_cfg.enabled; }, 1, 0},
+      {"a guard's settings",
+       [&] {
+         tessel::CHipsSettings hips = getHips();
+         hips.option12 = 99;
+         product.tasks.SetProfileInfo("Hips", hips);
+       },
+       [&] { return getHips().option12; }, 11, 99},
+      {"keyboards", [&] { setKeyboards({.isVirtualKeyboardOn = true}); }, getKeyboard, 0, 2},
+  };
+  for (const auto& changed : kCases) {
+    setKeyboards({});
+    Install();
+    tessel::RegistryKey settings = upgrade::MakeOldSettings(13);
+    settings.Open(u"Product\\profiles\\HipsTask")
+        ->SetValue(u"enabled", tessel::SettingsValue::Number(1));
+    upgrade::WriteTesselSettings(File(), settings);
+    SetPersistentValue(OpenPersistentValue<bool>(product.Core().GetService<IPersistentStorage>(),
+                                                 "", kAreKeyboardsSet, false),
+                       false);
+    // The second attempt fails, too.
+    for (const bool isFirst : {true, false}) {
+      windows::File backup;
+      ASSERT_TRUE(backup.Open(File(), windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+      product.SendStartup();
+      product.GetService<IInitModeResetter>()->ResetInitMode();
+      if (isFirst) {
+        EXPECT_EQ(getKeyboard(), 1u) << "the first settings are the product's own";
+        changed.change();
+      }
+      product.SendPrepareToStop();
+      product.Unload();
+      clock.SetTime(now += qon::in_file_time::kDay);
+      ASSERT_EQ(product.Load(), qon::sOk);
+    }
+    product.Unload();
+    Run({.what = "ordinary"});
+    for (const auto& [what, change, get, old, users] : kCases) {
+      EXPECT_EQ(get(), what == changed.what ? users : old) << what << " after " << changed.what;
+    }
+  }
+}
+
+TEST_F(OldSettings, GiveWayToDefaultsAndToTime) {
   using qon::in_file_time::kDay;
   const struct {
     const char* what;
@@ -396,10 +491,7 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
     std::uint32_t days;
   } kCases[] = {
       {"nothing", [] {}, 2 * kDay, kOld},
-      {"the product's settings", [&] { ChooseBackupDays(); }, 0, kUsers},
       {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); },
-       0, kNew},
-      {"the switch of a guard", [&] { product.tasks.EnableProfile("Web_Monitoring", false, true); },
        0, kNew},
       {"four days", [] {}, 4 * kDay, kNew},
       {"a clock that is set back", [] {}, 0 - 30 * kDay, kOld},
@@ -412,11 +504,8 @@ TEST_F(OldSettings, GiveWayToTheUsersAndToTime) {
     change();
     product.Unload();
     clock.SetTime(now += time);
-    product.tracer->Clear();
     Run({.what = "ordinary"});
     EXPECT_EQ(Settings().BackupDays, days) << what;
-    const bool isGivenUp = product.tracer->Text().find("Upgrade is given up") != std::string::npos;
-    EXPECT_EQ(isGivenUp, days != kOld) << what;
   }
 }
 

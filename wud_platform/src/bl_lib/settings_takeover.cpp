@@ -1,14 +1,8 @@
 #include "settings_takeover.h"
 
-#include <openssl/evp.h>
-
-#include <algorithm>
-
-#include "platform/tessel/records/product_settings.h"
-#include "platform/tessel/registry.h"
-#include "platform/tessel/task_manager.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
@@ -20,154 +14,177 @@ namespace bl {
 namespace {
 
 using qon::result_t;
+using tessel::RegistryKey;
+using Storage = qon::objptr_t<IPersistentStorage>;
+using Value = qon::objptr_t<IPersistentValue>;
 
 constexpr std::uint64_t kLongestWait = 3 * qon::in_file_time::kDay;
+// Times of files that are none.
+constexpr std::uint64_t kNoFile = 0;
+constexpr std::uint64_t kUnseen = 1;  // nobody can tell whether there is one
 
-qon::objptr_t<IPersistentValue> OpenTime(const qon::objptr_t<IPersistentStorage>& storage,
-                                         const char* name) {
+Value OpenTime(const Storage& storage, const char* name) {
   return OpenPersistentValue<std::uint64_t>(storage, "", name, 0);
 }
-std::uint64_t GetTime(const qon::objptr_t<IPersistentValue>& value) {
-  return GetPersistentValue<std::uint64_t>(value);
+std::uint64_t GetTime(const Value& value) { return GetPersistentValue<std::uint64_t>(value); }
+void SetTime(const Value& value, std::uint64_t time) { SetPersistentValue(value, time); }
+
+Value OpenDone(const Storage& storage) { return OpenTime(storage, "SettingsTakenOver"); }
+
+Value OpenSettingsLeft(const Storage& storage) {
+  return OpenPersistentValue<qon::Blob>(storage, "", "SettingsLeft", {}, kSecret);
+}
+RegistryKey GetSettingsLeft(const Value& value) {
+  const auto stored = GetPersistentValue<qon::Blob>(value);
+  RegistryKey left;
+  tessel::ReadSettingsFile({reinterpret_cast<const char*>(stored.data()), stored.size()}, left);
+  return left;
+}
+void SetSettingsLeft(const Value& value, const RegistryKey& left) {
+  const std::string text = tessel::WriteSettingsFile(left);
+  SetPersistentValue(value, qon::Blob(text.begin(), text.end()));
 }
 
-void AddSwitches(const tessel::cProfileTree& profile, tessel::RegistryKey& key) {
-  if (profile.isMonitoring) {
-    key.SetValue(profile.name, tessel::SettingsValue::Number(profile.m_cfg.enabled));
-  }
-  for (const tessel::cProfileTree& child : profile.children) AddSwitches(child, key);
+// Empty while the host does not tell.
+std::u16string GetPath(const LogicAccessories& product) {
+  const std::u16string folder = product.GetEnvironmentString(u"ProductRoot");
+  return folder.empty() ? folder : qon::filesystem::Join(folder, u"install.cfg");
 }
 
-// What the registry has refused is written anew, and nothing else.
-result_t WriteAgain(const qon::objptr_t<IPersistentValue>& value) {
-  PersistentLockGuard lock(*value);
-  return value->Set(qon::variant_t(value->Get()));
+// Only "not found" means that there is none: a disk may refuse a look.
+std::uint64_t FindFile(const LogicAccessories& product) {
+  std::uint64_t time = kUnseen;
+  TryThreeTimes([&] {
+    const std::u16string path = GetPath(product);
+    if (path.empty()) return qon::eNotReady;
+    windows::FileData file;
+    if (windows::GetFileData(path, file)) {
+      time = file.lastWriteTime;
+      return qon::sOk;
+    }
+    const std::uint32_t error = windows::GetLastError();
+    const bool isMissing =
+        error == windows::ERROR_FILE_NOT_FOUND || error == windows::ERROR_PATH_NOT_FOUND;
+    if (isMissing) time = kNoFile;
+    return isMissing ? qon::sOk : qon::Win32ErrorToResult(error);
+  });
+  return time;
+}
+
+// Whether it may be the one that is due: either may be unseen.
+bool IsDue(std::uint64_t file, std::uint64_t due) {
+  return due != kNoFile && file != kNoFile && (file == due || file == kUnseen || due == kUnseen);
 }
 
 }  // namespace
 
-SettingsTakeover::SettingsTakeover(LogicEnvironment& environment,
-                                   qon::objptr_t<IPersistentStorage> storage)
+bool AreOldSettingsDue(const LogicAccessories& product, const Value& failed) {
+  const std::uint64_t due = GetTime(failed);
+  return due != kNoFile && IsDue(FindFile(product), due);
+}
+
+void ForgetOldSettings(const Storage& storage) {
+  const Value due = OpenTime(storage, kFailedTakeover);
+  if (GetTime(due) == kNoFile) return;
+  SetTime(OpenDone(storage), GetTime(due));
+  SetTime(due, kNoFile);
+}
+
+void NoteOwnSettings(const Storage& storage, std::u16string_view name, qon::RecordRef settings) {
+  if (GetTime(OpenTime(storage, kFailedTakeover)) == kNoFile) return;
+  const Value value = OpenSettingsLeft(storage);
+  PersistentLockGuard lock(*value);
+  RegistryKey left = GetSettingsLeft(value);
+  DescribeSettings(name, settings, left);
+  SetSettingsLeft(value, left);
+}
+
+SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storage)
     : LogicAccessories(environment),
       m_storage(std::move(storage)),
-      m_done(OpenTime(m_storage, "SettingsTakenOver")),
-      m_failed(OpenTime(m_storage, kFailedTakeover)),
-      m_failedSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
+      m_done(OpenDone(m_storage)),
+      m_due(OpenTime(m_storage, kFailedTakeover)),
+      m_dueSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
       m_left(OpenSettingsLeft(m_storage)),
-      m_noteOutcome(GetServiceLocator(), [this] { return NoteOutcome(); }) {}
+      m_noteSettingsLeft(GetServiceLocator(), [this] { return NoteSettingsLeft(); }) {}
 
 void SettingsTakeover::Begin() {
-  const File file = FindFile();
-  if (file.time == 0) {
-    QON_TRACE(ModuleTracer(), 700) << "bl\tNo upgrade, cfg not exists: " << file.path;
-  } else if (file.time == GetTime(m_done)) {
-    QON_TRACE(ModuleTracer(), 700) << "bl\tNo upgrade, cfg was taken over before: " << file.path;
+  const std::uint64_t file = FindFile(*this);
+  if (file == kNoFile) {
+    QON_TRACE(ModuleTracer(), 700) << "bl\tNo upgrade, cfg not exists: " << GetPath(*this);
+  } else if (file == GetTime(m_done)) {
+    QON_TRACE(ModuleTracer(), 700)
+        << "bl\tNo upgrade, cfg was taken over before: " << GetPath(*this);
   } else {
     Attempt(file);
   }
 }
 
 void SettingsTakeover::TryAgain() {
-  const std::uint64_t failed = GetTime(m_failed);
-  if (failed == 0) return;
-  const File file = FindFile();
-  if (file.time == failed) Attempt(file);
+  if (!AreOldSettingsDue(*this, m_due)) return;
+  const std::uint64_t file = FindFile(*this);
+  // One that was unseen in the first steps may have been taken over long before.
+  file == GetTime(m_done) ? SetDone(file) : Attempt(file);
 }
 
 void SettingsTakeover::OnClockSet(std::uint64_t difference) {
-  if (GetTime(m_failed) != 0)
-    SetPersistentValue(m_failedSince, GetTime(m_failedSince) + difference);
+  if (GetTime(m_due) != kNoFile) SetTime(m_dueSince, GetTime(m_dueSince) + difference);
 }
 
 void SettingsTakeover::Stop() {
-  if (m_noteOutcome.IsAwaited()) NoteOutcome();
+  if (m_noteSettingsLeft.IsAwaited()) NoteSettingsLeft();
 }
 
-SettingsTakeover::File SettingsTakeover::FindFile() const {
-  std::u16string folder;
-  upgrade::Insist([&] {
-    folder = GetEnvironmentString(u"ProductRoot");
-    return folder.empty() ? qon::eNotReady : qon::sOk;
-  });
-  File file{qon::filesystem::Join(folder, u"install.cfg")};
-  windows::FileData data;
-  if (windows::GetFileData(file.path, data)) file.time = data.lastWriteTime;
-  return file;
-}
-
-void SettingsTakeover::Attempt(const File& file) {
+void SettingsTakeover::Attempt(std::uint64_t file) {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
-  const bool hasFailed = file.time == GetTime(m_failed);
-  if (hasFailed) {
-    const qon::Blob settings = DescribeSettings();
-    if (settings.empty()) return;  // nobody knows whether they have changed
-    if (const char* reason = FindReasonToGiveUp(now, settings)) {
-      QON_TRACE(ModuleTracer(), 300)
-          << "bl\tUpgrade is given up, as " << reason << ": " << file.path;
+  const bool isNew = !IsDue(file, GetTime(m_due));
+  SettingsNames changed;
+  if (!isNew) {
+    if (now > GetTime(m_dueSince) && now - GetTime(m_dueSince) > kLongestWait) {
+      QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
       return SetDone(file);
     }
+    RegistryKey settings;
+    auto* const tasks = Environment().GetTM();
+    if (!tasks || DescribeSettings(*tasks, settings) < 0) return;  // nobody knows what has changed
+    changed = FindChanges(GetSettingsLeft(m_left), settings);
   }
-  if (!hasFailed || now < GetTime(m_failedSince)) SetPersistentValue(m_failedSince, now);
+  if (isNew || now < GetTime(m_dueSince)) SetTime(m_dueSince, now);
   // Should the machine lose its power now, half of the settings may be the old ones.
-  m_noteOutcome.Cancel();
-  SetPersistentValue(m_left, qon::Blob());
-  const result_t result = Upgrade(file);
+  m_noteSettingsLeft.Cancel();
+  RegistryKey left;
+  MarkAsChanged(changed, left);
+  SetSettingsLeft(m_left, left);
+  SetTime(m_due, file);
+  const result_t result = Upgrade(file, changed);
   if (qon::QON_SUCCEEDED(result)) return SetDone(file);
   QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result);
-  SetPersistentValue(m_left, DescribeSettings());
-  SetPersistentValue(m_failed, file.time);
-  m_noteOutcome.Take();
+  m_noteSettingsLeft.Take();
 }
 
-const char* SettingsTakeover::FindReasonToGiveUp(std::uint64_t now,
-                                                 const qon::Blob& settings) const {
-  const std::uint64_t since = GetTime(m_failedSince);
-  if (now > since && now - since > kLongestWait) return "it has failed for three days";
-  const auto left = GetPersistentValue<qon::Blob>(m_left);
-  return left.empty() || left == settings ? nullptr : "the settings have changed since it failed";
-}
-
-result_t SettingsTakeover::Upgrade(const File& file) const {
+result_t SettingsTakeover::Upgrade(std::uint64_t file, const SettingsNames& leaveOut) const {
   const auto upgrader = upgrade::CreateSettingsUpgrader(Environment().GetTM(), m_storage);
-  return upgrader ? upgrader->Upgrade(nullptr, file.path, 0) : qon::eNotInitialized;
+  if (!upgrader || file == kUnseen) return qon::eNotReady;
+  return upgrader->Upgrade(nullptr, GetPath(*this), 0, leaveOut);
 }
 
-void SettingsTakeover::SetDone(const File& file) {
-  SetPersistentValue(m_done, file.time);
-  SetPersistentValue<std::uint64_t>(m_failed, 0);
-  m_noteOutcome.Take();
+void SettingsTakeover::SetDone(std::uint64_t file) {
+  SetTime(m_done, file);
+  SetTime(m_due, kNoFile);
+  SetPersistentValue(m_left, qon::Blob());
 }
 
-result_t SettingsTakeover::NoteOutcome() {
-  if (GetTime(m_failed) != 0 && GetPersistentValue<qon::Blob>(m_left).empty()) {
-    SetPersistentValue(m_left, DescribeSettings());
-    if (GetPersistentValue<qon::Blob>(m_left).empty()) return qon::eNotReady;
-  }
-  return std::min(
-      {WriteAgain(m_done), WriteAgain(m_left), WriteAgain(m_failedSince), WriteAgain(m_failed)});
-}
-
-// What the user sets. The mode ends with the first steps.
-qon::Blob SettingsTakeover::DescribeSettings() const {
+// What nobody tells now is noted later.
+result_t SettingsTakeover::NoteSettingsLeft() {
+  if (GetTime(m_due) == kNoFile) return qon::sOk;
   auto* const tasks = Environment().GetTM();
-  tessel::cProductSettings settings;
-  tessel::cProfileTree product;
-  const auto read = [&](qon::RecordRef record, auto extent) {
-    return upgrade::Insist(
-        [&] { return tasks->GetProfileInfo(tessel::profile::kProduct, record, extent); });
-  };
-  if (!tasks || read(settings, tasks->kWhole) < 0 || read(product, tasks->kWithoutSettings) < 0) {
-    return {};
-  }
-  settings.InitMode = 0;
-  tessel::RegistryKey described;
-  tessel::WriteRecord(settings, described.Create(u"settings"));
-  AddSwitches(product, described.Create(u"guards"));
-  const std::string text = tessel::WriteSettingsFile(described);
-  qon::Blob digest(32);
-  const bool isMade =
-      EVP_Digest(text.data(), text.size(), digest.data(), nullptr, EVP_sha256(), nullptr) == 1;
-  return isMade ? digest : qon::Blob();
+  RegistryKey settings;
+  const result_t result = tasks ? DescribeSettings(*tasks, settings) : qon::eNotInitialized;
+  PersistentLockGuard lock(*m_left);
+  // What was noted before stays: the user may have changed it since.
+  CopyKey(GetSettingsLeft(m_left), settings);
+  SetSettingsLeft(m_left, settings);
+  return result;
 }
 
 }  // namespace bl

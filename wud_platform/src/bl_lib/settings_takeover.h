@@ -2,12 +2,13 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again at later starts: for three days, and as long as the settings of the
-// product and the switches of its guards are as the last attempt has left them.
+// What fails is tried again at later starts, for three days. By then the user may have set some
+// anew: the profiles and services that he has changed stay as he has them.
 #pragma once
 
-#include <string>
+#include <cstdint>
 
+#include "users_settings.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_accessories.h"
 #include "wud_platform/bl/retried_step.h"
@@ -17,15 +18,16 @@ namespace bl {
 // The persistent time of the file that is still to be taken over, as that has failed; 0 for none.
 inline constexpr const char* kFailedTakeover = "SettingsNotTakenOver";
 
-// A digest of the settings that the last attempt has left; empty while nobody knows.
-inline qon::objptr_t<IPersistentValue> OpenSettingsLeft(
-    const qon::objptr_t<IPersistentStorage>& storage) {
-  return OpenPersistentValue<qon::Blob>(storage, "", "SettingsLeft", {}, kSecret);
-}
-// The user wants others, though they may be the same: no settings have this digest.
-inline void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage) {
-  SetPersistentValue(OpenSettingsLeft(storage), qon::Blob(1));
-}
+// The present settings are not the user's then, or not all of them. `failed` is the value above.
+bool AreOldSettingsDue(const LogicAccessories& product,
+                       const qon::objptr_t<IPersistentValue>& failed);
+
+// The user wants others, though they may be the same.
+void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage);
+
+// The product itself has just given a profile or service these settings, whatever is due.
+void NoteOwnSettings(const qon::objptr_t<IPersistentStorage>& storage, std::u16string_view name,
+                     qon::RecordRef settings);
 
 class SettingsTakeover : private LogicAccessories {
  public:
@@ -37,30 +39,22 @@ class SettingsTakeover : private LogicAccessories {
   void TryAgain();
   // Somebody has set the clock, by so much: that is no time in which an attempt has failed.
   void OnClockSet(std::uint64_t difference);
-  // The last chance to write down how an attempt has ended, if the disk had no room for that.
+  // The last chance to note what an attempt has left.
   void Stop();
 
  private:
-  struct File {
-    std::u16string path;
-    std::uint64_t time = 0;  // when it was written; 0 without a file
-  };
-
-  File FindFile() const;
-  void Attempt(const File& file);
-  const char* FindReasonToGiveUp(std::uint64_t now, const qon::Blob& settings) const;
-  qon::result_t Upgrade(const File& file) const;
-  void SetDone(const File& file);
-  qon::result_t NoteOutcome();
-  qon::Blob DescribeSettings() const;
+  void Attempt(std::uint64_t file);
+  qon::result_t Upgrade(std::uint64_t file, const SettingsNames& leaveOut) const;
+  void SetDone(std::uint64_t file);
+  qon::result_t NoteSettingsLeft();
 
   const qon::objptr_t<IPersistentStorage> m_storage;
-  // Times of files; 0 for none.
+  // Files are known by the times at which they were written. One is new, due again, or done.
   const qon::objptr_t<IPersistentValue> m_done;
-  const qon::objptr_t<IPersistentValue> m_failed;
-  const qon::objptr_t<IPersistentValue> m_failedSince;
-  const qon::objptr_t<IPersistentValue> m_left;
-  RetriedStep m_noteOutcome;
+  const qon::objptr_t<IPersistentValue> m_due;
+  const qon::objptr_t<IPersistentValue> m_dueSince;
+  const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
+  RetriedStep m_noteSettingsLeft;
 };
 
 }  // namespace bl

@@ -348,7 +348,16 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
   m_shared->retryLater = MakeTrackedHandler(&PersistentStorage::WriteLater);
 }
 
+// The last chance of what the registry has refused so far.
+PersistentStorage::~PersistentStorage() {
+  for (const auto& [value, write] : m_refused) Guard(write);
+}
+
 void PersistentStorage::WriteLater(std::string value, RetriedStep::Step write) {
+  {
+    std::scoped_lock lock(m_shared->lock);
+    m_refused[value] = write;
+  }
   RetryLater(value, std::move(write));
 }
 

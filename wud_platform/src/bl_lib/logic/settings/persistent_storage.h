@@ -15,6 +15,7 @@ namespace bl {
 class PersistentStorage final : public Logic<IPersistentStorage> {
  public:
   explicit PersistentStorage(LogicEnvironment& environment);
+  ~PersistentStorage() override;
 
   void Lock() override;
   bool TryLock() override;
@@ -39,6 +40,7 @@ class PersistentStorage final : public Logic<IPersistentStorage> {
   // Guarded by the lock of the storage, which is not the component's own.
   Cache<IPersistentValue> m_values;
   Cache<IPersistentStruct> m_structs;
+  std::map<std::string, RetriedStep::Step> m_refused;  // what they have been, or still are
 };
 
 }  // namespace bl

@@ -220,6 +220,18 @@ TEST_F(PersistentValues, AreWrittenLaterWhenTheRegistryRefusedThem) {
   EXPECT_EQ(next->OpenStruct("A", "Habits", Habits())->Get().As<Habits>()->scans, 7u);
 }
 
+TEST_F(PersistentValues, AreWrittenAtTheEndWhenTheRegistryRefusedThem) {
+  auto storage = Restart();
+  const auto value = OpenPersistentValue<std::string>(storage, "A", "Name", "first");
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  SetPersistentValue<std::string>(value, "second");
+  machine->registryErrors.clear();
+  storage = nullptr;
+  EXPECT_EQ(
+      GetPersistentValue<std::string>(OpenPersistentValue<std::string>(Restart(), "A", "Name", "")),
+      "second");
+}
+
 TEST_F(PersistentValues, AreNotWrittenLaterByThoseWhoCouldNotReadThem) {
   fake::StoppedClock clock;
   const auto open = [](const qon::objptr_t<IPersistentStorage>& storage) {

@@ -6,6 +6,7 @@
 #include "qon/utf.h"
 #include "upgrade/refusals.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
 
@@ -15,6 +16,7 @@ const LogicConstructor kConstructor = Constructs<VirtualAndSecuredKeyboard, IPer
 VirtualAndSecuredKeyboard::VirtualAndSecuredKeyboard(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "vk&sk"),
+      m_storage(storage),
       m_areDefaultsWritten(OpenPersistentValue<bool>(storage, "", kAreKeyboardsSet, false)),
       m_applyDefaults(MakeRetriedStep([this] { return ApplyDefaults(); })) {
   Connect(Signals().OnStartup, &VirtualAndSecuredKeyboard::OnStartup);
@@ -97,6 +99,7 @@ result_t VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard,
     QON_TRACE(Tracer(), 300) << "Can't update VK/SK settings, err = " << qon::Hex(result);
     return result;
   }
+  NoteOwnSettings(m_storage, kKeyboardService, settings);
   QON_TRACE(Tracer(), 700) << "virtual keyboard is " << (virtualKeyboard ? 1 : 0)
                            << ", secure keyboard is " << (securedKeyboard ? 1 : 0);
   return qon::sOk;

@@ -26,6 +26,7 @@ class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard>
   result_t ApplyDefaults();
   result_t WriteSettings(bool virtualKeyboard, bool securedKeyboard) const;
 
+  const qon::objptr_t<IPersistentStorage> m_storage;
   std::atomic<bool> m_virtualKeyboard{true};
   std::atomic<bool> m_securedKeyboard{true};
   const qon::objptr_t<IPersistentValue> m_areDefaultsWritten;

@@ -1,7 +1,6 @@
 #include "qb_support.h"
 
 #include "platform/tessel/records/product_settings.h"
-#include "qon/filesystem.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -86,17 +85,8 @@ result_t QbSupport::CleanUp() {
   const result_t updated = UpdateStorageSettings();
   if (!qon::QON_SUCCEEDED(updated)) return updated;
   const bool isClockAhead = IsClockAhead();
-  return isClockAhead || AreOldSettingsDue() ? qon::eNotReady : CleanUpQuarantine();
-}
-
-// As long as the settings of the former version are still to be taken over, because that has
-// failed, the present ones are not the user's.
-bool QbSupport::AreOldSettingsDue() const {
-  const std::u16string path =
-      qon::filesystem::Join(ExpandEnvironmentString(u"%ProductRoot%"), u"install.cfg");
-  windows::FileData file;
-  return windows::GetFileData(path, file) &&
-         file.lastWriteTime == Read<std::uint64_t>(m_failedTakeover);
+  const bool areLimitsOthers = m_failedTakeover && AreOldSettingsDue(*this, m_failedTakeover);
+  return isClockAhead || areLimitsOthers ? qon::eNotReady : CleanUpQuarantine();
 }
 
 bool QbSupport::IsClockAhead() {

@@ -22,7 +22,6 @@ class QbSupport final : public Logic<> {
   void OnStop() { KeepTime(); }
 
   result_t CleanUp();
-  bool AreOldSettingsDue() const;
   bool IsClockAhead();
   void KeepTime();
   result_t CleanUpQuarantine();
@@ -34,7 +33,7 @@ class QbSupport final : public Logic<> {
 
   // These outlast a restart; they are empty without a storage.
   const qon::objptr_t<IPersistentValue> m_isSynchronizationDue;
-  const qon::objptr_t<IPersistentValue> m_failedTakeover;  // the time of the file with old settings
+  const qon::objptr_t<IPersistentValue> m_failedTakeover;
   const qon::objptr_t<IPersistentValue> m_time;
 
   AgeClock m_ages;
