@@ -1,20 +1,25 @@
 #include "import_postponed_configurations_logic.h"
 
 #include "common/system_owned.h"
+#include "configuration_folder.h"
 #include "platform/product/configuration_installer.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
 namespace {
 
-// The name of a folder and this name an empty file beside it, once the folder is installed.
+// The name of a folder and this name: a file beside it that lists what was installed.
 constexpr std::u16string_view kInstalled = u".installed";
 
-bool IsMarked(const std::u16string& mark) {
-  windows::File file;
-  return qon::filesystem::CheckIsDirectory(mark) == qon::sFalse && OpenSystemOwned(mark, file);
+std::u16string GetMark(const std::u16string& path) { return path + std::u16string(kInstalled); }
+
+std::string ReadMark(const std::u16string& path) {
+  windows::File held;
+  const std::u16string mark = GetMark(path);
+  return OpenSystemOwned(mark, held) ? windows::ReadWholeFile(mark).value_or("") : "";
 }
 
 // A mark that outlives its folder would keep the next one of that name from being installed.
@@ -26,11 +31,13 @@ void RemoveUselessMark(std::u16string_view path) {
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<ImportPostponedConfigurationsLogic>(0x5E869F33);
+const LogicConstructor kConstructor =
+    Constructs<ImportPostponedConfigurationsLogic, IPersistentStorage>(0x5E869F33);
 
 ImportPostponedConfigurationsLogic::ImportPostponedConfigurationsLogic(
-    LogicEnvironment& environment)
-    : PipelinedLogic(environment, "PostponedConfigurationsImporter") {
+    LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
+    : PipelinedLogic(environment, "PostponedConfigurationsImporter"),
+      m_failedTakeover(OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0)) {
   Connect(Signals().OnStartupDelayed, &ImportPostponedConfigurationsLogic::OnStartupDelayed);
 }
 
@@ -50,7 +57,12 @@ void ImportPostponedConfigurationsLogic::Import() {
 }
 
 // Whoever owns the folder could exchange what is in it.
-void ImportPostponedConfigurationsLogic::ImportAll() const {
+void ImportPostponedConfigurationsLogic::ImportAll() {
+  if (AreOldSettingsDue(*this, m_failedTakeover)) {
+    QON_TRACE(Tracer(), 500) << "Import waits for the settings of an older version";
+    m_isStarted = false;
+    return;
+  }
   const std::u16string folder =
       qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
   windows::File held;
@@ -64,24 +76,33 @@ void ImportPostponedConfigurationsLogic::ImportAll() const {
   }
 }
 
-// A folder that cannot be removed is found again at the next start, when the user may have changed
-// what it has set.
-void ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) const {
+// A folder that cannot be removed in time is found again at the next start, when the user may have
+// changed what it has set.
+void ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) {
   windows::File held;
-  if (!OpenSystemOwned(path, held) || IsOpenToOthers(held)) return TraceForeign(path);
-  const std::u16string mark = path + std::u16string(kInstalled);
-  if (!IsMarked(mark)) {
+  if (!OpenConfiguration(path, held)) return TraceForeign(path);
+  std::string installed = ReadMark(path);
+  if (!HasOnly(path, installed)) {
+    installed = ListFiles(path);
     if (!ImportConfiguration(path)) return;
-    windows::WriteFileAtomically(mark, {});
+    windows::WriteFileAtomically(GetMark(path), installed);
   }
   held.Close();
+  RetryUntilDone(path, [=, this] { return Remove(path, installed); });
+}
+
+// Unless a newer configuration has come in its place.
+result_t ImportPostponedConfigurationsLogic::Remove(const std::u16string& path,
+                                                    const std::string& installed) const {
+  if (!HasOnly(path, installed)) return qon::sOk;
   const result_t result = qon::filesystem::RemoveAll(path);
   if (qon::QON_SUCCEEDED(result)) {
-    qon::filesystem::DeleteFile(mark);
+    qon::filesystem::DeleteFile(GetMark(path));
   } else {
     QON_TRACE(Tracer(), 500) << "Failed to remove postponed configuration folder: " << path
                              << ", rc = " << qon::Hex(result);
   }
+  return result;
 }
 
 void ImportPostponedConfigurationsLogic::TraceForeign(const std::u16string& path) const {

@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 
 #include "platform/product/configuration_installer.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/file_names.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/file_security.h"
 #include "qon/filesystem.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -41,10 +44,13 @@ struct PostponedConfigurations : testing::Test {
     core.Register<product::IConfigurationInstaller>(installer);
     importer->Subscribe(listener.Get());
   }
+  qon::objptr_t<ImportPostponedConfigurationsLogic> MakeImporter() {
+    return MakeLogic<ImportPostponedConfigurationsLogic>(core.Environment(), storage);
+  }
   // What a new start of the product installs.
   std::vector<std::u16string> ImportAnew() {
     installer->installed.clear();
-    const auto next = MakeLogic<ImportPostponedConfigurationsLogic>(core.Environment());
+    const auto next = MakeImporter();
     next->StartImport();
     core.WaitForTasks();
     return installer->installed;
@@ -54,13 +60,15 @@ struct PostponedConfigurations : testing::Test {
   }
 
   const std::u16string kFolder = u"C:\\Data\\PostponedAddConfiguration\\";
+  fake::StoppedClock clock;
   fake::Machine machine;
   fake::DriveRoot drives;
   TestCore core;
   const qon::objptr_t<FakeInstaller> installer = qon::MakeObject<FakeInstaller>();
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
-  const qon::objptr_t<ImportPostponedConfigurationsLogic> importer =
-      MakeLogic<ImportPostponedConfigurationsLogic>(core.Environment());
+  const qon::objptr_t<IPersistentStorage> storage =
+      MakeLogic<PersistentStorage>(core.Environment());
+  const qon::objptr_t<ImportPostponedConfigurationsLogic> importer = MakeImporter();
 };
 
 TEST_F(PostponedConfigurations, StayOnlyWhileTheyMayStillBeInstalled) {
@@ -86,25 +94,54 @@ TEST_F(PostponedConfigurations, StayOnlyWhileTheyMayStillBeInstalled) {
 
 TEST_F(PostponedConfigurations, AreTakenFromNobodyButTheSystem) {
   using namespace windows;
-  const Sid user = machine->sessions[0].user,
+  const Sid user = machine->sessions[0].user, users = *ConvertStringSidToSid(kUsers),
             administrators = *ConvertStringSidToSid(kAdministrators);
-  for (const char16_t* name : {u"users", u"open", u"opened from above", u"administrators"}) {
-    drives.Write(kFolder + name + u"\\a.xml", "content");
+  // As below "C:\\ProgramData": anybody may add files.
+  SetFileAccessList(u"C:\\Data", {{users, 0x116, CONTAINER_INHERIT_ACE}});
+  const auto own = [&](const char16_t* path) { SetFileOwner(kFolder + path, user); };
+  const auto open = [&](const char16_t* path, std::uint8_t flags) {
+    SetFileAccessList(kFolder + path, {{user, GENERIC_WRITE, flags}});
+  };
+  const struct {
+    const char16_t* name;
+    std::function<void()> change;
+    bool isTaken;
+  } kCases[] = {
+      {u"a system's", [] {}, true},
+      {u"administrators'", [&] { SetFileOwner(kFolder + u"administrators'", administrators); },
+       true},
+      {u"opened by its own list", [&] { open(u"opened by its own list", 0); }, true},
+      {u"a user's", [&] { own(u"a user's"); }, false},
+      {u"with a user's file", [&] { own(u"with a user's file\\below\\a.xml"); }, false},
+      {u"with a user's folder", [&] { own(u"with a user's folder\\below"); }, false},
+      {u"with an open file", [&] { open(u"with an open file\\below\\a.xml", 0); }, false},
+      {u"with an open folder", [&] { open(u"with an open folder\\below", 0); }, false},
+      {u"with files that were open", [&] { open(u"with files that were open", 1); }, false},
+      {u"with a link", [&] { drives.Link(kFolder + u"with a link\\b.xml", u"C:\\b.xml"); }, false},
+  };
+  for (const auto& [name, change, isTaken] : kCases) {
+    drives.Write(kFolder + name + u"\\below\\a.xml", "content");
+    change();
   }
-  const AccessEntry readable{user, GENERIC_READ}, writable{*ConvertStringSidToSid(kUsers), 0x4, 8};
-  SetFileOwner(kFolder + u"users", user);
-  SetFileOwner(kFolder + u"administrators", administrators);
-  SetFileAccessList(kFolder + u"open", {{administrators, GENERIC_ALL}, writable});
-  SetFileAccessList(kFolder + u"administrators", {{administrators, GENERIC_ALL}, readable}, true);
-  SetFileAccessList(kFolder, {{user, GENERIC_ALL, CONTAINER_INHERIT_ACE}});
-  EXPECT_THAT(ImportAnew(), ElementsAre(u"administrators"));
-  EXPECT_TRUE(Exists(u"users\\a.xml") && Exists(u"open\\a.xml"));
+  // What is held back today is not open to be changed until tomorrow.
+  installer->onInstall = [&] {
+    ImpersonateLoggedOnUser({.user = user});
+    File added;
+    EXPECT_FALSE(added.Open(kFolder + installer->installed.back() + u"\\b.xml", GENERIC_WRITE, 0,
+                            CREATE_NEW));
+    RevertToSelf();
+  };
+  ImportAnew();
+  for (const auto& [name, change, isTaken] : kCases) {
+    EXPECT_EQ(std::ranges::count(installer->installed, name), isTaken) << qon::ToUtf8(name);
+    EXPECT_EQ(Exists(name), !isTaken) << qon::ToUtf8(name);
+  }
 
-  SetFileAccessList(kFolder, {});
+  drives.MakeFolder(kFolder + u"new");
   SetFileOwner(kFolder, user);
   EXPECT_THAT(ImportAnew(), IsEmpty());
   SetFileOwner(kFolder, administrators);
-  EXPECT_THAT(ImportAnew(), ElementsAre(u"opened from above"));
+  EXPECT_THAT(ImportAnew(), ElementsAre(u"new"));
 }
 
 // Their folder would lead to others, which would be installed and removed.
@@ -131,6 +168,47 @@ TEST_F(PostponedConfigurations, AreInstalledOnceThoughTheirFolderStays) {
   ImportAnew();  // whoever removed the folder has left the mark
   drives.Write(kFolder + u"good\\a.xml", "content");
   EXPECT_THAT(ImportAnew(), ElementsAre(u"good"));
+}
+
+TEST_F(PostponedConfigurations, GiveWayToNewerOnesOfTheirName) {
+  const std::u16string file = kFolder + u"good\\a.xml";
+  for (const bool isInTime : {true, false}) {
+    drives.Write(file, "old");
+    windows::File reader;
+    ASSERT_TRUE(
+        reader.Open(file, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING));
+    importer->StartImport();
+    core.WaitForTasks();
+    reader.Close();
+    if (isInTime) {
+      clock.Advance(1000);
+      EXPECT_FALSE(Exists(u"good"));
+    }
+    drives.Write(file, "newer");
+    clock.Advance(600'000);
+    EXPECT_THAT(ImportAnew(), ElementsAre(u"good"));
+    EXPECT_THAT(fake::FileNames(kFolder + u"*"), IsEmpty());
+  }
+}
+
+// They belong on top of these.
+TEST_F(PostponedConfigurations, WaitForTheSettingsOfAnOlderVersion) {
+  core.environment->Set(u"ProductRoot", u"C:\\Product");
+  drives.Write(u"C:\\Product\\install.cfg", "");
+  windows::FileData file;
+  ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
+  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0);
+  SetPersistentValue(failed, file.lastWriteTime);
+  drives.Write(kFolder + u"good\\a.xml", "content");
+  importer->StartImport();
+  core.WaitForTasks();
+  EXPECT_THAT(installer->installed, IsEmpty());
+  EXPECT_EQ(listener->finished, 1) << "nobody waits for it";
+  // They come with the end of the first steps.
+  SetPersistentValue(failed, std::uint64_t{0});
+  importer->StartImport();
+  core.WaitForTasks();
+  EXPECT_THAT(installer->installed, ElementsAre(u"good"));
 }
 
 TEST_F(PostponedConfigurations, DoNotHoldUpTheStop) {
