@@ -11,6 +11,7 @@
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
+#include "upgrade/refusals.h"
 #include "wud_platform/bl/module_tracer.h"
 
 namespace bl::upgrade {
@@ -140,18 +141,23 @@ result_t RemoveQpxAgentNode(IStorage& persistentData) {
   });
 }
 
-// A machine on which the product has not kept anything yet has no such key.
+// A machine on which the product has not kept anything yet has no such key. A registry that refuses
+// a look may have it.
 bool HasQpxCredentials() {
   const auto factory = qon::GetInterface<qon::IRegistryStorageFactory>(ts_qon::GetSL());
   const std::string key =
       "HKEY_LOCAL_MACHINE\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
   objptr_t<IStorage> data;
   qon::variant_t secret;
-  if (factory->OpenStorage(key, data.Ref(), false) < 0 ||
-      data->GetValue("OneTimeRegistrationSharedSecret", secret) < 0) {
+  const result_t found = Insist([&] {
+    const result_t opened = factory->OpenStorage(key, data.Ref(), false);
+    return opened < 0 ? opened : data->GetValue("OneTimeRegistrationSharedSecret", secret);
+  });
+  if (found == qon::eFileNotFound || found == qon::ePathNotFound) {
     QON_TRACE(ModuleTracer().Get(), 700) << "bl\tOneTimeRegistrationSharedSecret not found";
     return false;
   }
+  qon::CheckResult(found, "upgrade\\core\\settings_utils", 51);
   const auto* text = secret.GetIf<std::u16string>();
   qon::Check(text, "upgrade\\core\\settings_utils", 52);
   QON_TRACE(ModuleTracer().Get(), 700) << "bl\tIs QPX creds empty: " << text->empty();

@@ -3,7 +3,9 @@
 #include "common/product_version_info.h"
 #include "platform/testing/file_names.h"
 #include "platform/testing/full_disk.h"
+#include "platform/testing/machine.h"
 #include "platform/windows/file.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/registry.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -102,6 +104,7 @@ TEST_F(QonSettingsOperationsTest, TakesOutTheOlderFrameworksSettings) {
 }
 
 TEST_F(QonSettingsOperationsTest, KnowsWhetherThePortalKnowsTheProduct) {
+  fake::Machine machine;
   EXPECT_FALSE(HasQpxCredentials());  // nothing was ever kept here
   windows::RegistryKey key;
   key.Create(windows::HKEY_LOCAL_MACHINE, LoadProductVersionInfo().GetRegistryRoot() + u"\\data");
@@ -111,6 +114,9 @@ TEST_F(QonSettingsOperationsTest, KnowsWhetherThePortalKnowsTheProduct) {
   EXPECT_FALSE(HasQpxCredentials());
   key.SetValue(kName, windows::RegistryValue::Text(u"secret"));
   EXPECT_TRUE(HasQpxCredentials());
+  machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_ACCESS_DENIED;
+  EXPECT_THROW(HasQpxCredentials(), qon::CheckResultFailedException);
+  machine->registryErrors.clear();
   key.SetValue(kName, windows::RegistryValue::Dword(5));
   EXPECT_THROW(HasQpxCredentials(), qon::CheckFailedException);
 }
