@@ -126,15 +126,26 @@ int Access(sqlite3_vfs*, const char* name, int flags, int* isThere) {
   return IsJournal(name) ? SQLITE_OK : Disk()->xAccess(Disk(), name, flags, isThere);
 }
 
-sqlite3_vfs Register() {
-  sqlite3_vfs own = *Disk();
-  own.zName = "product";
-  own.szOsFile += sizeof(Addition);
-  own.xOpen = &Open;
-  own.xDelete = &Delete;
-  own.xAccess = &Access;
-  return own;
-}
+// SQLite stays loaded when the module goes, and several modules may be loaded at once.
+class Registration {
+ public:
+  Registration() : m_name("product " + std::to_string(reinterpret_cast<std::uintptr_t>(this))) {
+    m_vfs.zName = m_name.c_str();
+    m_vfs.szOsFile += sizeof(Addition);
+    m_vfs.xOpen = &Open;
+    m_vfs.xDelete = &Delete;
+    m_vfs.xAccess = &Access;
+    sqlite3_vfs_register(&m_vfs, /*makeDflt=*/0);
+  }
+  ~Registration() { sqlite3_vfs_unregister(&m_vfs); }
+  Registration(const Registration&) = delete;
+
+  const char* Name() const { return m_vfs.zName; }
+
+ private:
+  const std::string m_name;
+  sqlite3_vfs m_vfs = *Disk();
+};
 
 }  // namespace
 
@@ -156,9 +167,8 @@ bool MakeLogIndex(const std::u16string& database) {
 }
 
 const char* GetVfsName() {
-  static sqlite3_vfs own = Register();
-  static const int registered = sqlite3_vfs_register(&own, /*makeDflt=*/0);
-  return registered == SQLITE_OK ? own.zName : nullptr;
+  static const Registration registration;
+  return registration.Name();
 }
 
 void SetFileUse(sqlite3* db, FileUse& use) {
