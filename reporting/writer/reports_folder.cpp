@@ -63,9 +63,13 @@ std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNa
 }
 
 // Never what a link leads to.
+qon::result_t TryToRemove(const std::u16string& path) {
+  const qon::result_t removed = qon::filesystem::DeleteFile(path);
+  return qon::QON_SUCCEEDED(removed) ? removed : qon::filesystem::RemoveAll(path);
+}
+
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
-  qon::result_t removed = qon::filesystem::DeleteFile(path);
-  if (!qon::QON_SUCCEEDED(removed)) removed = qon::filesystem::RemoveAll(path);
+  const qon::result_t removed = TryToRemove(path);
   QON_TRACE(tracer, 300) << path
                          << " is none of the reports, removed: " << qon::ResultText{removed};
   qon::CheckResult(removed, kSource, 0);
@@ -90,10 +94,7 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   windows::File folder = Hold(path);
   LimitFolderAccess(folder);
   for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
-  // The writer finds none, but readers would do what it says.
-  if (qon::filesystem::CheckExists(database + u"-journal") == qon::sOk) {
-    Remove(database + u"-journal", tracer);
-  }
+  TryToRemove(database + u"-journal");  // the writer finds none, but readers would
   return folder;
 }
 

@@ -35,6 +35,7 @@ std::string ForgeJournal(const std::string& file) {
 class HostileUserThreads : public ::testing::Test {
  protected:
   HostileUserThreads() {
+    product.tracer->SetLevel(300);
     product.drives.MakeFolder(u"C:\\ProgramData");
     product.drives.Write(kVictim, "Dear …");
     constexpr std::uint32_t kAddFilesAndFolders = 6;
@@ -101,7 +102,8 @@ TEST_F(HostileUserThreads, LosesNobodysFilesNorEndsTheService) {
   EXPECT_EQ(windows::ReadWholeFile(kVictim), "Dear …");
   windows::DeleteFile(reports + u"-journal");
   EXPECT_EQ(fake::DatabaseUser(reports).Query("select count(*) from NetworkAttackEvent"),
-            std::to_string(20 * lives));
+            std::to_string(20 * lives))
+      << product.tracer->Text();
 }
 
 }  // namespace
