@@ -21,6 +21,7 @@
 #include "wud_platform/bl/interfaces/product_settings_upgrader.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/interfaces/reset_settings.h"
+#include "wud_platform/src/bl_lib/logic/settings/password_hash.h"
 
 namespace bl {
 namespace {
@@ -204,6 +205,23 @@ TEST_F(UserSettings, APasswordThatIsSwitchedOffIsNotAskedForAnyMore) {
   handler = nullptr;
   Restart();
   EXPECT_TRUE(isOff());
+}
+
+// He installs the same configuration each time.
+TEST_F(UserSettings, AnAdministratorsPasswordCountsAgainOnceItsRemovalIsLongAgo) {
+  auto configuration = SettingsOf<tessel::cProductSettings>("Product");
+  configuration.EnablePswrdProtect = 1;
+  configuration.m_PrtctPassword = HashPassword(u"admin");
+  for (int time = 0; time < 2; ++time) {
+    product.WaitForTasks();  // they may store settings, too
+    EXPECT_EQ(product.tasks.SetProfileInfo("Product", configuration), 0);
+    product.WaitForTasks();
+    const auto handler = product.GetService<IPasswordHandler>();
+    EXPECT_EQ(handler->CheckPasswordForArea(u"wrong", "Uninstall"), qon::sFalse) << time;
+    EXPECT_EQ(handler->CheckPasswordForArea(u"admin", "Uninstall"), qon::sOk) << time;
+    handler->DisablePasswordProtection();
+    clock.Advance(2 * 3600'000);
+  }
 }
 
 using UserSettingsThreads = UserSettings;

@@ -1,6 +1,7 @@
 #include "legacy_ask_action_services.h"
 
 #include "common/product_version_info.h"
+#include "common/split_list.h"
 #include "platform/qon/accounts.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/alerts.h"
@@ -20,16 +21,6 @@ using windows::RegistryKey;
 
 constexpr result_t kServed = 1;
 constexpr std::uint32_t kSidOfAccount = 1;
-
-constexpr struct {
-  std::u16string_view name;
-  windows::RootKey key;
-} kRootKeys[] = {
-    {u"HKLM", windows::HKEY_LOCAL_MACHINE}, {u"HKEY_LOCAL_MACHINE", windows::HKEY_LOCAL_MACHINE},
-    {u"HKCU", windows::HKEY_CURRENT_USER},  {u"HKEY_CURRENT_USER", windows::HKEY_CURRENT_USER},
-    {u"HKCR", windows::HKEY_CLASSES_ROOT},  {u"HKEY_CLASSES_ROOT", windows::HKEY_CLASSES_ROOT},
-    {u"HKU", windows::HKEY_USERS},          {u"HKEY_USERS", windows::HKEY_USERS},
-};
 
 result_t ToAnswer(result_t result) {
   return result == qon::sOk ? kServed : ts_qon::QonResultToTesselError(result);
@@ -58,31 +49,24 @@ result_t AskAccounts(qon::IServiceLocator* locator, qon::ITracer* tracer, Reques
   return ToAnswer(found);
 }
 
-// False for a path that begins with no root key.
-bool SplitKey(std::u16string_view path, windows::RootKey& root, std::u16string_view& subKey) {
-  const std::size_t end = std::min(path.find(u'\\'), path.size());
-  subKey = path.substr(std::min(end + 1, path.size()));
-  for (const auto& known : kRootKeys) {
-    if (!windows::EqualNoCase(known.name, path.substr(0, end))) continue;
-    root = known.key;
-    return true;
-  }
-  return false;
+// The path below the machine's root key; empty for another one. Windows takes several separators
+// for one.
+std::u16string GetPathInMachine(const std::u16string& key) {
+  std::vector<std::u16string> names = SplitList(key, u'\\');
+  const bool isMachine = !names.empty() && (windows::EqualNoCase(names[0], u"HKLM") ||
+                                            windows::EqualNoCase(names[0], u"HKEY_LOCAL_MACHINE"));
+  if (!isMachine) return {};
+  names.erase(names.begin());
+  return JoinList(names, std::u16string_view(u"\\"));
 }
 
-// Whoever can put a question to the service may ask for this, and the service may write anywhere.
-bool IsProductKey(windows::RootKey root, std::u16string_view subKey) {
-  const std::u16string own = LoadProductVersionInfo().GetRegistryRoot();
-  return root == windows::HKEY_LOCAL_MACHINE &&
-         windows::EqualNoCase(subKey.substr(0, own.size()), own) &&
-         (subKey.size() == own.size() || subKey[own.size()] == u'\\');
+bool IsWithin(const std::u16string& path, const std::u16string& key) {
+  return windows::EqualNoCase((path + u'\\').substr(0, key.size() + 1), key + u'\\');
 }
 
-result_t WriteValue(windows::RootKey root, std::u16string_view subKey,
-                    const cRegistryValueRequest& request) {
-  if (!IsProductKey(root, subKey)) return qon::eAccessDenied;
+result_t WriteValue(const std::u16string& path, const cRegistryValueRequest& request) {
   RegistryKey key;
-  std::uint32_t error = key.Create(root, subKey, windows::KEY_WRITE);
+  std::uint32_t error = key.Create(windows::HKEY_LOCAL_MACHINE, path, windows::KEY_WRITE);
   if (error == 0) {
     error = key.SetValue(request.valueName, windows::RegistryValue::Text(request.value));
   }
@@ -90,10 +74,10 @@ result_t WriteValue(windows::RootKey root, std::u16string_view subKey,
 }
 
 // The request keeps its value when there is none to read.
-void ReadValue(windows::RootKey root, std::u16string_view subKey, cRegistryValueRequest& request) {
+void ReadValue(const std::u16string& path, cRegistryValueRequest& request) {
   RegistryKey key;
   windows::RegistryValue value;
-  if (key.Open(root, subKey, windows::KEY_READ) != 0 ||
+  if (key.Open(windows::HKEY_LOCAL_MACHINE, path, windows::KEY_READ) != 0 ||
       key.GetValue(request.valueName, value) != 0) {
     return;
   }
@@ -101,14 +85,18 @@ void ReadValue(windows::RootKey root, std::u16string_view subKey, cRegistryValue
   if (isText) request.value = value.AsText();
 }
 
+// Whoever can put a question to the service may ask for this, and the service may use any key. Two
+// of the product's own say where it looks and writes. What may not be read counts as missing.
 result_t UseRegistry(cRegistryValueRequest& request) {
-  windows::RootKey root{};
-  std::u16string_view subKey;
-  const bool isKnown = SplitKey(request.key, root, subKey);
+  const std::u16string path = GetPathInMachine(request.key);
+  const std::u16string own = LoadProductVersionInfo().GetRegistryRoot();
+  const bool isOwn = IsWithin(path, own);
   if (request.write) {
-    return isKnown ? WriteValue(root, subKey, request) : qon::eInvalidArgument;
+    const bool isClosed =
+        IsWithin(path, own + u"\\environment") || IsWithin(path, own + u"\\settings");
+    return isOwn && !isClosed ? WriteValue(path, request) : qon::eAccessDenied;
   }
-  if (isKnown) ReadValue(root, subKey, request);
+  if (isOwn) ReadValue(path, request);
   return kServed;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/testing/accounts.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/registry.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -61,17 +62,33 @@ TEST_F(LegacyAskActionServicesTest, ReadsAndWritesTheRegistry) {
   EXPECT_LT(Ask(request), 0);
 }
 
-TEST_F(LegacyAskActionServicesTest, WritesNothingOutsideTheProductsKey) {
-  for (const char16_t* key :
-       {u"HKLM\\Software\\Run", u"HKLM\\Software\\MorvathLab", u"HKLM",
-        u"HKLM\\Software\\MorvathLab\\OXR16.0.10", u"HKU\\Software\\MorvathLab\\OXR16.0.1",
-        u"HKCR\\Software\\MorvathLab\\OXR16.0.1"}) {
+TEST_F(LegacyAskActionServicesTest, LeavesAloneWhatIsNotForOthers) {
+  const std::u16string own = u"Software\\MorvathLab\\OXR16.0.1";
+  const struct {
+    std::u16string key;
+    windows::RootKey root;
+    std::u16string path;
+    bool mayRead;
+  } cases[] = {
+      {u"HKLM\\Software\\Run", windows::HKEY_LOCAL_MACHINE, u"Software\\Run", false},
+      {u"HKLM\\" + own + u"0", windows::HKEY_LOCAL_MACHINE, own + u"0", false},
+      {u"HKU\\" + own, windows::HKEY_USERS, own, false},
+      {u"HKCR\\" + own, windows::HKEY_CLASSES_ROOT, own, false},
+      {u"HKLM\\" + own + u"\\Environment", windows::HKEY_LOCAL_MACHINE, own + u"\\environment",
+       true},
+      {u"HKEY_LOCAL_MACHINE\\" + own + u"\\\\settings\\Sub\\", windows::HKEY_LOCAL_MACHINE,
+       own + u"\\settings\\Sub", true},
+  };
+  for (const auto& [key, root, path, mayRead] : cases) {
+    windows::RegistryKey stored;
+    stored.Create(root, path);
+    stored.SetValue(u"name", windows::RegistryValue::Text(u"stored"));
     tessel::cRegistryValueRequest request{
         .key = key, .valueName = u"name", .value = u"evil", .write = 1};
     EXPECT_EQ(Ask(request), qon::eAccessDenied) << qon::ToUtf8(key);
-    request = {.key = key, .valueName = u"name"};
-    Ask(request);
-    EXPECT_EQ(request.value, u"");
+    request = {.key = key, .valueName = u"name", .value = u"kept"};
+    EXPECT_EQ(Ask(request), 1);
+    EXPECT_EQ(request.value, mayRead ? u"stored" : u"kept") << qon::ToUtf8(key);
   }
 }
 

@@ -21,7 +21,8 @@ std::string ProfileToStop(const std::string& taskName) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ShellServiceFacade, IPasswordHandler, IProductExitLocker>(0x8E9A921E);
+    Constructs<ShellServiceFacade, IPasswordHandler, IProductExitLocker>(0x8E9A921E,
+                                                                         Inside<ICallerService>());
 
 ShellServiceFacade::ShellServiceFacade(LogicEnvironment& environment,
                                        qon::objptr_t<IPasswordHandler> passwordHandler,
@@ -96,6 +97,20 @@ result_t ShellServiceFacade::SecureExit(const std::u16string& password) {
   QON_TRACE(Tracer(), 700) << "Secure exit command";
   const result_t answer = CheckPassword(password, kExitArea);
   return answer == qon::sOk ? Exit() : answer;
+}
+
+// Whoever tries passwords does so in his own name.
+result_t ShellServiceFacade::GetForCaller(std::uint32_t processId, qon::InterfaceId id,
+                                          void** out) {
+  return Guard([&] {
+    const auto passwords = qon::query_interface_cast<ICallerService>(m_passwordHandler);
+    qon::objptr_t<IPasswordHandler> ofCaller;
+    const result_t result =
+        passwords->GetForCaller(processId, IPasswordHandler::iid, ofCaller.RefVoid());
+    if (!qon::QON_SUCCEEDED(result)) return result;
+    return MakeLogic<ShellServiceFacade>(Environment(), ofCaller, m_exitLocker)
+        ->QueryInterface(id, out);
+  });
 }
 
 }  // namespace bl

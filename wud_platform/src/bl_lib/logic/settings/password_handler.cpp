@@ -5,50 +5,18 @@
 #include "password_hash.h"
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/clock.h"
+#include "qon/security_token.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/bl/logic_pipeline.h"
-#include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
 
 constexpr const char* kSource = "logic\\password_handler";
-constexpr int kMostRestores = 10;  // in a row
 constexpr int kFreeGuesses = 5;
 constexpr std::uint32_t kGuessPause = 1000;  // in milliseconds
-
-// The switch of an area in the settings; null when they have none of that name.
-const qon::Field* FindSwitch(qon::RecordRef settings, const std::string& setting) {
-  const qon::Field* const field = settings ? settings.Type()->Find(setting) : nullptr;
-  return field && field->type->kind == qon::ValueKind::kUnsigned ? field : nullptr;
-}
-
-result_t GetAreaValue(qon::RecordRef settings, const std::string& setting, bool& enabled) {
-  const qon::Field* const field = FindSwitch(settings, setting);
-  if (!field) return qon::eNotFound;
-  enabled = qon::ReadUnsigned(*field->type, field->locate(settings.Value())) != 0;
-  return qon::sOk;
-}
-
-result_t SetAreaValue(qon::RecordRef settings, const std::string& setting, bool enabled) {
-  const qon::Field* const field = FindSwitch(settings, setting);
-  if (!field) return qon::eNotFound;
-  qon::WriteUnsigned(*field->type, field->locate(settings.Value()), enabled);
-  return qon::sOk;
-}
-
-auto FindArea(std::vector<PasswordAreaState>& areas, const std::string& area) {
-  return std::find_if(areas.begin(), areas.end(), [&](const auto& a) { return a.area == area; });
-}
-
-void SetArea(PasswordSettings& settings, const std::string& area, bool enabled) {
-  const auto known = FindArea(settings.areas, area);
-  if (known == settings.areas.end()) {
-    settings.areas.push_back({enabled, area});
-  } else {
-    known->enabled = enabled;
-  }
-}
+// For so long a window of the settings may stay open, with what has been removed since.
+constexpr std::uint64_t kWindowLife = 3600'000;
 
 bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
   return a.enabled == b.enabled && a.password == b.password &&
@@ -56,13 +24,54 @@ bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
                     [](const auto& x, const auto& y) { return x.enabled == y.enabled; });
 }
 
+// The handler as a program outside of the host gets it: its user guesses in a line of his own.
+class PasswordHandlerForCaller final
+    : public qon::Object<IPasswordHandler, IPasswordSettingsEventsSubscription> {
+ public:
+  PasswordHandlerForCaller(PasswordHandler& handler, windows::Sid user)
+      : m_handler(&handler), m_user(std::move(user)) {}
+
+  result_t CheckPassword(const std::u16string& password) override {
+    return m_handler->CheckPasswordOf(m_user, password);
+  }
+  result_t CheckPasswordForArea(const std::u16string& password, const std::string& area) override {
+    return m_handler->CheckPasswordForAreaOf(m_user, password, area);
+  }
+
+  result_t IsPasswordProtectionEnabled(bool& enabled) override {
+    return m_handler->IsPasswordProtectionEnabled(enabled);
+  }
+  result_t IsPasswordAreaEnabled(const std::string& area, bool& enabled) override {
+    return m_handler->IsPasswordAreaEnabled(area, enabled);
+  }
+  result_t UpdatePassword(const std::u16string& password) override {
+    return m_handler->UpdatePassword(password);
+  }
+  result_t UpdatePasswordSettings(const PasswordSettings& settings) override {
+    return m_handler->UpdatePasswordSettings(settings);
+  }
+  result_t DisablePasswordProtection() override { return m_handler->DisablePasswordProtection(); }
+  result_t EnablePasswordProtection() override { return m_handler->EnablePasswordProtection(); }
+  result_t UpdatePasswordArea(const std::string& area, bool enabled) override {
+    return m_handler->UpdatePasswordArea(area, enabled);
+  }
+
+  result_t Subscribe(IPasswordSettingsEvents* sink) override { return m_handler->Subscribe(sink); }
+  result_t Unsubscribe(IPasswordSettingsEvents* sink) override {
+    return m_handler->Unsubscribe(sink);
+  }
+
+ private:
+  const qon::objptr_t<PasswordHandler> m_handler;
+  const windows::Sid m_user;
+};
+
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<PasswordHandler>(0x23A2B984, Inside<IPasswordAreasRegistration>());
+    Constructs<PasswordHandler>(0x23A2B984, Inside<IPasswordAreasRegistration, ICallerService>());
 
-PasswordHandler::PasswordHandler(LogicEnvironment& environment)
-    : Logic(environment, "PHandler"), m_pipeline(CreatePipeline()) {
+PasswordHandler::PasswordHandler(LogicEnvironment& environment) : Logic(environment, "PHandler") {
   Connect(Signals().OnSettingsChanged, &PasswordHandler::OnSettingsChanged);
   Connect(Signals().OnSettingsApplied, &PasswordHandler::OnSettingsApplied);
   Connect(Signals().OnCustomizeSettings, &PasswordHandler::OnCustomizeSettings);
@@ -78,145 +87,146 @@ result_t PasswordHandler::RegisterArea(const std::string& area, const std::strin
   return qon::sOk;
 }
 
-// Who has switched the guard on without ever choosing a password must be able to get back in.
-result_t PasswordHandler::CheckPassword(const std::u16string& password) {
+// Checks.
+
+result_t PasswordHandler::GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) {
   return Guard([&] {
-    std::scoped_lock turn(m_guesses);
-    const PasswordSettings current = GetCurrent();
-    if (!current.enabled || current.password.empty()) return kProtectionOff;
-    return JudgeGuess(current.password, password);
+    windows::Token caller;
+    const result_t result = qon::OpenProcessTokenById(processId, caller);
+    if (!qon::QON_SUCCEEDED(result)) return result;
+    return qon::MakeObject<PasswordHandlerForCaller>(*this, caller.user)->QueryInterface(id, out);
+  });
+}
+
+// Who has switched the guard on without ever choosing a password must be able to get back in.
+result_t PasswordHandler::CheckPasswordOf(const windows::Sid& user,
+                                          const std::u16string& password) {
+  return Guard([&] {
+    Guesses* guesses;
+    {
+      std::scoped_lock lock(Lock());
+      guesses = &m_guesses[user];
+    }
+    std::scoped_lock turn(guesses->turn);
+    const qon::anyptr_t held = GetHeld();
+    const auto& settings = *held.As<tessel::cBLBaseSettings>();
+    if (!settings.EnablePswrdProtect || settings.m_PrtctPassword.empty()) return kProtectionOff;
+    return JudgeGuess(*guesses, settings.m_PrtctPassword, password);
   });
 }
 
 // A program tries all short passwords in no time, were it not for the pause. Who asks at such a
 // moment while the product stops gets no answer, as there is no pause any more.
-result_t PasswordHandler::JudgeGuess(const std::u16string& stored, const std::u16string& password) {
-  if (std::exchange(m_guessed, stored) != stored) m_wrongGuesses = 0;
+result_t PasswordHandler::JudgeGuess(Guesses& guesses, const std::u16string& stored,
+                                     const std::u16string& password) {
+  if (std::exchange(guesses.stored, stored) != stored) guesses.wrong = 0;
   const bool isStopped = m_stop.Wait(0) == windows::WaitResult::kSignalled;
-  if (isStopped && m_wrongGuesses >= kFreeGuesses) return qon::eCancelled;
+  if (isStopped && guesses.wrong >= kFreeGuesses) return qon::eCancelled;
   const bool isRight = IsPasswordRight(stored, password);
-  if (!isRight) ++m_wrongGuesses;
-  if (m_wrongGuesses > kFreeGuesses) m_stop.Wait(kGuessPause);
-  if (isRight) m_wrongGuesses = 0;
+  if (!isRight) ++guesses.wrong;
+  if (guesses.wrong > kFreeGuesses) m_stop.Wait(kGuessPause);
+  if (isRight) guesses.wrong = 0;
   return isRight ? qon::sOk : qon::sFalse;
 }
 
 result_t PasswordHandler::IsPasswordProtectionEnabled(bool& enabled) {
-  return Guard([&] { enabled = GetCurrent().enabled; });
+  return Guard([&] { enabled = ReadPasswordSettings(GetHeld()).enabled; });
 }
 
 result_t PasswordHandler::IsPasswordAreaEnabled(const std::string& area, bool& enabled) {
-  return Guard([&] {
-    const auto setting = FindSetting(area);
-    if (!setting) return qon::eNotFound;
-    {
-      std::scoped_lock lock(Lock());
-      const auto known = FindArea(m_current.areas, area);
-      if (known != m_current.areas.end()) {
-        enabled = known->enabled;
-        return qon::sOk;
-      }
-    }
-    return qon::TraceFailedResult(Tracer(), kSource, 66, "UpdateAreaFromSettings(area, enabled)",
-                                  UpdateAreaFromSettings(area, *setting, enabled));
-  });
-}
-
-result_t PasswordHandler::UpdateAreaFromSettings(const std::string& area,
-                                                 const std::string& setting, bool& enabled) {
-  return Guard([&] {
-    std::scoped_lock changes(m_changes);
-    const std::uint64_t version = GetVersion();
+  const result_t result = Guard([&] {
     qon::RequireResult(Tracer(), kSource, 211, "GetAreaValue(area, settingsValue, enabled)",
-                       GetAreaValue(ReadSettings(), setting, enabled));
-    UpdateUnlessOutdated(version, [&](PasswordSettings& held) { SetArea(held, area, enabled); });
+                       GetArea(GetHeld(), area, enabled));
   });
+  return qon::TraceFailedResult(Tracer(), kSource, 66, "UpdateAreaFromSettings(area, enabled)",
+                                result);
 }
 
-result_t PasswordHandler::CheckPasswordForArea(const std::u16string& password,
-                                               const std::string& area) {
+result_t PasswordHandler::CheckPasswordForAreaOf(const windows::Sid& user,
+                                                 const std::u16string& password,
+                                                 const std::string& area) {
   bool enabled = false;
   const result_t result =
       qon::TraceFailedResult(Tracer(), kSource, 79, "IsPasswordAreaEnabled(area, enabled)",
                              IsPasswordAreaEnabled(area, enabled));
   if (!qon::QON_SUCCEEDED(result)) return result;
-  return enabled ? CheckPassword(password) : kAreaNotProtected;
+  return enabled ? CheckPasswordOf(user, password) : kAreaNotProtected;
 }
 
-// What is stored and what is held change together: a password that could not be stored does not
-// open anything.
+// Changes.
+
 result_t PasswordHandler::UpdatePassword(const std::u16string& password) {
   QON_TRACE(Tracer(), 700) << "Update pass";
   return Guard([&] {
     const std::u16string stored = HashPassword(password);
-    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; },
-                   [&](PasswordSettings& held) { held.password = stored; });
+    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; });
   });
 }
 
 result_t PasswordHandler::EnablePasswordProtection() {
-  return Guard([&] {
-    ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; },
-                   [](PasswordSettings& held) { held.enabled = true; });
-  });
+  return Guard(
+      [&] { ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; }); });
 }
 
 result_t PasswordHandler::DisablePasswordProtection() {
   return Guard([&] {
-    ChangeSettings(
-        [](ProductSettings& settings) {
-          settings.EnablePswrdProtect = 0;
-          settings.m_PrtctPassword.clear();
-        },
-        [](PasswordSettings& held) {
-          held.enabled = false;
-          held.password.clear();
-        });
+    ChangeSettings([](ProductSettings& settings) {
+      settings.EnablePswrdProtect = 0;
+      settings.m_PrtctPassword.clear();
+    });
   });
 }
 
 result_t PasswordHandler::UpdatePasswordArea(const std::string& area, bool enabled) {
   QON_TRACE(Tracer(), 700) << "Update pass area " << area << " to " << (enabled ? 1 : 0);
-  return Guard([&] {
-    const auto setting = FindSetting(area);
-    if (!setting) return qon::eNotFound;
-    return qon::TraceFailedResult(Tracer(), kSource, 116, "UpdateAreaToSettings(area, enabled)",
-                                  UpdateAreaToSettings(area, *setting, enabled));
+  const result_t result = Guard([&] {
+    ChangeSettings([&](ProductSettings& settings) {
+      qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
+                         SetArea(settings, area, enabled));
+    });
   });
+  return qon::TraceFailedResult(Tracer(), kSource, 116, "UpdateAreaToSettings(area, enabled)",
+                                result);
 }
 
-result_t PasswordHandler::UpdateAreaToSettings(const std::string& area, const std::string& setting,
-                                               bool enabled) {
-  return Guard([&] {
-    ChangeSettings(
-        [&](ProductSettings& settings) {
-          qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
-                             SetAreaValue(settings, setting, enabled));
-        },
-        [&](PasswordSettings& held) { SetArea(held, area, enabled); });
-  });
-}
-
-// What is held of the areas follows when the new settings come back.
 result_t PasswordHandler::UpdatePasswordSettings(const PasswordSettings& wanted) {
   QON_TRACE(Tracer(), 700) << "Update pass settings";
   return Guard([&] {
     const bool isNewPassword = wanted.enabled && !wanted.password.empty();
     const std::u16string stored = isNewPassword ? HashPassword(wanted.password) : u"";
-    ChangeSettings(
-        [&](ProductSettings& settings) {
-          for (const auto& [enabled, area] : wanted.areas) {
-            const auto setting = FindSetting(area);
-            qon::CheckResult(setting ? SetAreaValue(settings, *setting, enabled) : qon::eNotFound,
-                             kSource, 132);
-          }
-          settings.EnablePswrdProtect = wanted.enabled;
-          if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
-        },
-        [&](PasswordSettings& held) {
-          if (isNewPassword) held.password = stored;
-        });
+    ChangeSettings([&](ProductSettings& settings) {
+      for (const auto& [enabled, area] : wanted.areas) {
+        qon::CheckResult(SetArea(settings, area, enabled), kSource, 132);
+      }
+      settings.EnablePswrdProtect = wanted.enabled;
+      if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
+    });
   });
+}
+
+// What is to be stored is held before, so that it passes like what others store.
+void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change) {
+  std::scoped_lock changes(m_changes);
+  ProductSettings settings = ReadSettings();
+  KeepGuards(settings, GetHeld());
+  const std::u16string former = settings.m_PrtctPassword;
+  change(settings);
+  const qon::anyptr_t before = Hold(qon::anyptr_t(settings));
+  if (!former.empty()) {
+    std::scoped_lock lock(Lock());
+    m_removed[former] = windows::GetTickCount64();
+  }
+  const result_t stored = Guard([&] {
+    auto* const tasks = Environment().GetTM();
+    return tasks ? tasks->SetProfileInfo(tessel::profile::kProduct, settings)
+                 : qon::eNotInitialized;
+  });
+  if (!qon::QON_SUCCEEDED(stored)) Hold(before);
+  qon::RequireResult(
+      Tracer(), kSource, 243,
+      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
+      "settings, 0, 0))",
+      stored);
 }
 
 PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
@@ -230,203 +240,108 @@ PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
   return settings;
 }
 
-// Until the product has brought its settings, nothing is held.
-PasswordSettings PasswordHandler::GetCurrent() {
+// Until the product has brought its settings, the profile has them.
+qon::anyptr_t PasswordHandler::GetHeld() {
   {
     std::scoped_lock lock(Lock());
-    if (m_version != 0) return m_current;
+    if (m_held) return m_held;
   }
-  return ReadCurrent();
+  const qon::anyptr_t stored(ReadSettings());
+  std::scoped_lock lock(Lock());
+  if (!m_held) m_held = stored;
+  return m_held;
 }
 
-PasswordSettings PasswordHandler::ReadCurrent() {
-  try {
-    return ReadPasswordSettings(ReadSettings());
-  } catch (...) {
-    std::scoped_lock lock(Lock());
-    if (m_version == 0 && !m_current.enabled) throw;
-    return m_current;
+qon::anyptr_t PasswordHandler::Hold(qon::anyptr_t settings) {
+  std::scoped_lock lock(Lock());
+  return std::exchange(m_held, std::move(settings));
+}
+
+// What others store.
+
+void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
+                                          std::uint32_t, std::uint32_t direction, std::uint32_t*) {
+  const bool isProduct = settings.IsBasedOn(tessel::cBLBaseSettings::serid);
+  if (isProduct && direction == tessel::kSettingsStored) KeepGuards(settings, GetHeld());
+}
+
+void PasswordHandler::KeepGuards(qon::RecordRef settings, qon::RecordRef held) {
+  auto& stored = *settings.As<tessel::cBLBaseSettings>();
+  const auto& own = *held.As<tessel::cBLBaseSettings>();
+  std::scoped_lock lock(Lock());
+  if (!own.m_PrtctPassword.empty()) {
+    stored.m_PrtctPassword = own.m_PrtctPassword;
+  } else if (WasRemovedLately(stored.m_PrtctPassword)) {
+    stored.m_PrtctPassword.clear();
+    stored.EnablePswrdProtect = 0;
+  }
+  if (!own.EnablePswrdProtect) return;
+  stored.EnablePswrdProtect = 1;
+  for (const auto& [enabled, area] : ReadPasswordSettings(held).areas) {
+    if (enabled) SetArea(settings, area, true);
   }
 }
 
-void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change,
-                                     const Update& update) {
-  std::scoped_lock changes(m_changes);
-  const std::uint64_t version = GetVersion();
-  ProductSettings settings = ReadSettings();
-  const std::u16string former = settings.m_PrtctPassword;
-  KeepOwn(settings);
-  change(settings);
-  // The settings come back while they are stored, and are compared with it.
-  const Own before = ReplaceOwn(settings, former);
-  m_storing = std::this_thread::get_id();
-  const result_t stored = Guard([&] {
-    auto* const tasks = Environment().GetTM();
-    return tasks ? tasks->SetProfileInfo(tessel::profile::kProduct, settings)
-                 : qon::eNotInitialized;
-  });
-  m_storing = std::thread::id();
-  if (!qon::QON_SUCCEEDED(stored)) {
-    std::scoped_lock lock(Lock());
-    m_own = before;
-  }
-  qon::RequireResult(
-      Tracer(), kSource, 243,
-      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
-      "settings, 0, 0))",
-      stored);
-  UpdateUnlessOutdated(version, update);
+bool PasswordHandler::WasRemovedLately(const std::u16string& password) const {
+  const auto removed = m_removed.find(password);
+  return removed != m_removed.end() && windows::GetTickCount64() - removed->second < kWindowLife;
+}
+
+void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) { Hold(settings.Copy()); }
+
+// The product may be brought older settings last, when some are stored at once.
+void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
+  if (AreEqual(ReadPasswordSettings(newSettings), ReadPasswordSettings(oldSettings))) return;
+  QON_TRACE(Tracer(), 700) << "Pass settings changed";
+  const qon::anyptr_t changed = newSettings.Copy();
   {
     std::scoped_lock lock(Lock());
-    ReplaceFormer(m_current);
+    if (m_held) KeepGuards(changed, m_held);
+    m_held = changed;
   }
-  CheckOwnLater();
+  if (IsStopping()) return;
+  PasswordSettings told = ReadPasswordSettings(changed);
+  told.password.clear();
+  TellAsync(GetListeners(), &IPasswordSettingsEvents::OnPasswordSettingsChanged, told);
 }
 
-PasswordHandler::Own PasswordHandler::ReplaceOwn(const ProductSettings& settings,
-                                                 const std::u16string& former) {
+// Areas.
+
+// Null for an unknown area, and in settings that don't have its switch.
+const qon::Field* PasswordHandler::FindSwitch(qon::RecordRef settings, const std::string& area) {
   std::scoped_lock lock(Lock());
-  Own before = m_own;
-  m_own.enabled = settings.EnablePswrdProtect != 0;
-  m_own.password = settings.m_PrtctPassword;
-  m_own.former.insert({former, before.password});  // others may have stored an older one since
-  m_own.former.erase(m_own.password);
-  return before;
+  const auto known = m_areas.find(area);
+  if (known == m_areas.end()) return nullptr;
+  const qon::Field* const field = settings.Type()->Find(known->second);
+  return field && field->type->kind == qon::ValueKind::kUnsigned ? field : nullptr;
 }
 
-// Settings that a change of the handler's has overtaken bring what it has replaced. Without a
-// password there is no guard that they could switch on.
-void PasswordHandler::ReplaceFormer(PasswordSettings& settings) const {
-  if (!m_own.former.contains(settings.password)) return;
-  settings.password = m_own.password;
-  settings.enabled = m_own.enabled || (settings.enabled && !m_own.password.empty());
+result_t PasswordHandler::GetArea(qon::RecordRef settings, const std::string& area, bool& enabled) {
+  const qon::Field* const field = FindSwitch(settings, area);
+  if (!field) return qon::eNotFound;
+  enabled = qon::ReadUnsigned(*field->type, field->locate(settings.Value())) != 0;
+  return qon::sOk;
 }
 
-void PasswordHandler::KeepOwn(tessel::cBLBaseSettings& settings) {
-  std::scoped_lock lock(Lock());
-  PasswordSettings kept{.enabled = settings.EnablePswrdProtect != 0,
-                        .password = settings.m_PrtctPassword};
-  ReplaceFormer(kept);
-  if (!m_own.password.empty()) kept.password = m_own.password;
-  settings.m_PrtctPassword = kept.password;
-  settings.EnablePswrdProtect = kept.enabled || m_own.enabled;
-}
-
-// Others may have begun to store settings before a change of the handler's, and end after it.
-void PasswordHandler::CheckOwnLater() {
-  {
-    std::scoped_lock lock(Lock());
-    if (m_own.former.empty()) return;
-  }
-  m_pipeline->Enqueue(LogicPipelineTask::Create([this] { RestoreOwn(); }, u"PHandler").Get());
-}
-
-void PasswordHandler::RestoreOwn() {
-  std::scoped_lock changes(m_changes);
-  RestoreHeldByProduct();
-  const ProductSettings stored = ReadSettings();
-  ProductSettings own = stored;
-  KeepOwn(own);
-  if (own.m_PrtctPassword == stored.m_PrtctPassword &&
-      own.EnablePswrdProtect == stored.EnablePswrdProtect) {
-    m_restored = 0;
-    return;
-  }
-  // Somebody changes each time what is stored, and has the last word.
-  if (++m_restored > kMostRestores) return;
-  QON_TRACE(Tracer(), 500) << "An older password was stored, restoring the present one";
-  ChangeSettings([](ProductSettings&) {}, [](PasswordSettings&) {});
-}
-
-// The host may bring the product settings in another order than it has stored them. Later it asks
-// for what the product holds, and stores that.
-void PasswordHandler::RestoreHeldByProduct() {
-  if (GetVersion() == 0) return;  // it holds none yet
-  const ProductSyncDataAccessor data(Environment().Core(), true);
-  ProductStateData& product = data.GetData().GetStateData();
-  ProductSettings own = product.Settings();
-  KeepOwn(own);
-  product.Set(&tessel::cBLBaseSettings::m_PrtctPassword, own.m_PrtctPassword);
-  product.Set(&tessel::cBLBaseSettings::EnablePswrdProtect, own.EnablePswrdProtect);
-}
-
-// The product brings its settings after each change, whoever made it: these are the newer ones.
-void PasswordHandler::UpdateUnlessOutdated(std::uint64_t version, const Update& update) {
-  std::scoped_lock lock(Lock());
-  if (m_version == version) update(m_current);
-}
-
-void PasswordHandler::Replace(PasswordSettings settings) {
-  std::scoped_lock lock(Lock());
-  ReplaceFormer(settings);
-  m_current = std::move(settings);
-  ++m_version;
-}
-
-std::uint64_t PasswordHandler::GetVersion() {
-  std::scoped_lock lock(Lock());
-  return m_version;
-}
-
-std::optional<std::string> PasswordHandler::FindSetting(const std::string& area) {
-  std::scoped_lock lock(Lock());
-  const auto found = m_areas.find(area);
-  if (found == m_areas.end()) return std::nullopt;
-  return found->second;
+result_t PasswordHandler::SetArea(qon::RecordRef settings, const std::string& area, bool enabled) {
+  const qon::Field* const field = FindSwitch(settings, area);
+  if (!field) return qon::eNotFound;
+  qon::WriteUnsigned(*field->type, field->locate(settings.Value()), enabled);
+  return qon::sOk;
 }
 
 PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) {
   const auto* const product = settings.As<tessel::cBLBaseSettings>();
   qon::Check(product != nullptr, kSource, 270);
-  PasswordSettings result;
+  PasswordSettings result{.enabled = product->EnablePswrdProtect != 0,
+                          .password = product->m_PrtctPassword};
   std::scoped_lock lock(Lock());
   for (const auto& [area, setting] : m_areas) {
     bool enabled = false;
-    qon::CheckResult(GetAreaValue(settings, setting, enabled), kSource, 274);
+    qon::CheckResult(GetArea(settings, area, enabled), kSource, 274);
     result.areas.push_back({enabled, area});
   }
-  result.enabled = product->EnablePswrdProtect != 0;
-  result.password = product->m_PrtctPassword;
   return result;
-}
-
-// A window of the settings stores all of them as it has read them, maybe before the password was
-// set, or switched off.
-void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
-                                          std::uint32_t, std::uint32_t direction, std::uint32_t*) {
-  auto* const product = settings.As<tessel::cBLBaseSettings>();
-  if (!product || direction != tessel::kSettingsStored) return;
-  std::thread::id own = std::this_thread::get_id();
-  if (m_storing.compare_exchange_strong(own, std::thread::id())) return;
-  const PasswordSettings current = ReadCurrent();
-  if (!current.password.empty()) product->m_PrtctPassword = current.password;
-  if (current.enabled) product->EnablePswrdProtect = 1;
-  for (const auto& [enabled, area] : current.areas) {
-    if (current.enabled && enabled) SetAreaValue(settings, FindSetting(area).value_or(""), true);
-  }
-  KeepOwn(*product);  // which may not be stored yet
-}
-
-void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
-  Replace(ReadPasswordSettings(settings));
-}
-
-void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
-  CheckOwnLater();
-  PasswordSettings changed = ReadPasswordSettings(newSettings);
-  if (AreEqual(changed, ReadPasswordSettings(oldSettings))) return;
-  QON_TRACE(Tracer(), 700) << "Pass settings changed";
-  Replace(changed);
-  changed.password.clear();
-  NotifyChange(std::move(changed));
-}
-
-void PasswordHandler::NotifyChange(PasswordSettings settings) {
-  if (IsStopping()) return;
-  const auto notify = [this, settings = std::move(settings)] {
-    NotifySinks(&IPasswordSettingsEvents::OnPasswordSettingsChanged, settings);
-  };
-  m_pipeline->Enqueue(LogicPipelineTask::Create(notify, u"PHandler").Get());
 }
 
 }  // namespace bl

@@ -13,7 +13,6 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/clock.h"
-#include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
@@ -97,25 +96,6 @@ TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
   EXPECT_EQ(handler->CheckPasswordForArea(u"secret", "settings"), qon::eNotFound);
 }
 
-// Of settings that are stored at once, the product may be brought the older ones last. The host
-// asks it for its settings later, and stores them.
-TEST_F(PasswordHandlerTest, TheProductHoldsNoOlderPasswordThanTheHost) {
-  handler->UpdatePassword(u"first");
-  const tessel::cProductSettings late = Stored();
-  handler->UpdatePassword(u"second");
-  const tessel::cProductSettings stored = Stored();
-  core.Signals().OnSettingsApplied(stored);
-  {
-    const ProductSyncDataAccessor data(core.Core(), true);
-    data.GetData().GetStateData().Assign(late);
-  }
-  core.Signals().OnSettingsChanged(stored, late);
-  core.WaitForTasks();
-  EXPECT_EQ(
-      ReadProductSetting(core.Environment().Core(), &tessel::cProductSettings::m_PrtctPassword),
-      stored.m_PrtctPassword);
-}
-
 TEST_F(PasswordHandlerTest, ARefusedStoreLeavesTheOldPasswordInForce) {
   ASSERT_EQ(handler->UpdatePassword(u"old"), qon::sOk);
   ASSERT_EQ(handler->EnablePasswordProtection(), qon::sOk);
@@ -191,7 +171,7 @@ TEST_F(PasswordHandlerTest, WhatOthersStoreNeverWeakensTheGuard) {
       {"the guard on", make(present, 0, 0), make(present, 1, 1), make(present, 1, 1)},
   };
   for (const auto& [what, present, stored, result] : cases) {
-    core.tasks.SetProfileInfo("Product", present);
+    core.Signals().OnSettingsApplied(present);
     tessel::cProductSettings settings = stored;
     core.Signals().OnCustomizeSettings("Product", settings, 0, tessel::kSettingsStored, nullptr);
     EXPECT_EQ(settings.m_PrtctPassword, result.m_PrtctPassword) << what;
@@ -210,7 +190,8 @@ TEST_F(PasswordHandlerTest, GuardsFromTheBeginning) {
   EXPECT_EQ(restarted->CheckPassword(u"wrong"), qon::sFalse);
   EXPECT_EQ(restarted->CheckPassword(u"secret"), qon::sOk);
   core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
-  EXPECT_LT(restarted->CheckPassword(u"wrong"), 0) << "nobody knows whether it is needed";
+  EXPECT_LT(MakeLogic<PasswordHandler>(core.Environment())->CheckPassword(u"wrong"), 0)
+      << "nobody knows whether it is needed";
 }
 
 TEST_F(PasswordHandlerTest, IsNotFoundOutByTryingThemAll) {
@@ -272,7 +253,6 @@ TEST_F(PasswordHandlerTest, AreasAreReadOnce) {
   EXPECT_TRUE(enabled);
   core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
   EXPECT_EQ(handler->IsPasswordAreaEnabled("Settings", enabled), qon::sOk);
-  EXPECT_LT(handler->IsPasswordAreaEnabled("Exit", enabled), 0);
   EXPECT_EQ(handler->IsPasswordAreaEnabled("Nowhere", enabled), qon::eNotFound);
   core.tasks.SetResult("GetProfileInfo Product", 0);
   EXPECT_EQ(handler->UpdatePasswordArea("Exit", false), qon::sOk);
