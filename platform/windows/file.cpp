@@ -274,6 +274,7 @@ bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
   const std::u16string_view mask = pattern.substr(maskStart);
   m_folder = NativePath(maskStart == 0 ? u"." : pattern.substr(0, maskStart));
   if (m_folder.empty()) return false;
+  if (!MayRead(m_folder)) return Fail(ERROR_ACCESS_DENIED);
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(m_folder.c_str()), closedir);
   if (!entries) {
     if (errno == ENOTDIR) return Fail(ERROR_DIRECTORY);
@@ -335,6 +336,7 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (truncates) access |= GENERIC_WRITE;
   if (!existed && !MayChangeFolderOf(native)) return false;
   if (existed && access & GENERIC_WRITE && !MayChange(native)) return Fail(ERROR_ACCESS_DENIED);
+  if (existed && access & GENERIC_READ && !MayRead(native)) return Fail(ERROR_ACCESS_DENIED);
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
   const int links = flags & FILE_FLAG_OPEN_REPARSE_POINT ? O_NOFOLLOW : 0;
   File file;

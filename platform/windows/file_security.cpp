@@ -96,7 +96,12 @@ bool ReadList(const fs::path& file, AccessList& list) {
   return kind == "protected";
 }
 
-AccessList GetAccessList(const fs::path& named) {
+struct GrantedAccess {
+  AccessList list;
+  bool isProtected;  // takes nothing from the drive's own list
+};
+
+GrantedAccess GetAccess(const fs::path& named) {
   const fs::path file = FollowLinks(named), drives = GetDrives();
   std::error_code error;
   const std::uint8_t inherited =
@@ -113,8 +118,10 @@ AccessList GetAccessList(const fs::path& named) {
       list.push_back(std::move(entry));
     }
   }
-  return list;
+  return {list, isComplete};
 }
+
+AccessList GetAccessList(const fs::path& file) { return GetAccess(file).list; }
 
 bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
   std::string text = isProtected ? "protected" : "open";
@@ -158,6 +165,15 @@ bool MayRemove(const std::string& native) {
   return HasOneOf(GENERIC_ALL | DELETE, native) ||
          HasOneOf(GENERIC_ALL | kDeleteEntries, fs::path(native).parent_path()) ||
          Fail(ERROR_ACCESS_DENIED);
+}
+
+bool MayRead(const std::string& native) {
+  const std::optional<Token> token = OpenThreadToken();
+  if (!token || token->user == GetSystem() || GetOwner(native) == token->user) return true;
+  const auto [list, isProtected] = GetAccess(native);
+  return !isProtected || std::any_of(list.begin(), list.end(), [&](const AccessEntry& entry) {
+    return !(entry.flags & INHERIT_ONLY_ACE) && IsAmong(token->user, entry.user);
+  });
 }
 
 bool MayChangeFolderOf(const std::string& native) {

@@ -1,6 +1,7 @@
 // Who files and folders belong to, and who may do what with them. Both stay with the file, whatever
 // it is called later and whichever process asks. They stop whoever acts for a user from changing
-// what isn't his; reading is open to all, and the service may do everything.
+// what isn't his, and from reading what a protected list keeps from him; the service may do
+// everything.
 //
 // A path may lead through links. Who must not be led elsewhere opens the file itself, with
 // FILE_FLAG_OPEN_REPARSE_POINT, and asks by it.

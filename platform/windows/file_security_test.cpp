@@ -97,6 +97,18 @@ TEST_F(FileSecurity, KeepsAUserFromWhatIsNotHis) {
   EXPECT_EQ(GetFileAttributes(u"C:\\Windows\\new"), INVALID_FILE_ATTRIBUTES);
 }
 
+TEST_F(FileSecurity, KeepsAUserFromReadingWhatIsClosedToHim) {
+  drives.Write(u"C:\\Windows\\Minidump\\a.dmp", "dump");
+  for (const bool isClosed : {false, true}) {
+    ASSERT_TRUE(SetFileAccessList(u"C:\\Windows\\Minidump", {}, isClosed));
+    ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
+    FileData data;
+    EXPECT_NE(FileSearch().FindFirst(u"C:\\Windows\\Minidump\\*", data), isClosed);
+    EXPECT_NE(ReadWholeFile(u"C:\\Windows\\Minidump\\a.dmp").has_value(), isClosed);
+    RevertToSelf();
+  }
+}
+
 // Between two calls a user may put a link in the place of his folder.
 TEST_F(FileSecurity, AnOpenFileIsNotExchangedForALink) {
   constexpr std::uint32_t kItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;

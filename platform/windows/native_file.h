@@ -18,9 +18,10 @@ int OpenNative(const std::string& path, int flags, mode_t mode = 0666);
 // Whether an entry may be renamed or deleted: it is not read-only, and nobody who has it open
 // minds.
 bool CanRemove(const struct stat& status);
-// Whether the user for whom the thread acts may change an entry, or add entries to its folder and
-// remove them.
+// Whether the user for whom the thread acts may change or read an entry, or add entries to its
+// folder and remove them.
 bool MayChange(const std::string& native);
+bool MayRead(const std::string& native);
 bool MayChangeFolderOf(const std::string& native);
 // Whether he may delete or rename an entry: who may only add others may not.
 bool MayRemove(const std::string& native);

@@ -9,8 +9,9 @@
 #include "platform/product/product_info.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/testing/clock.h"
-#include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/registry.h"
+#include "wud_platform/bl/interfaces/error_reporting.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/interfaces/shell_service.h"
 #include "wud_platform/src/bl_lib/logic/network/caller_service_locator.h"
@@ -114,6 +115,41 @@ TEST_F(StrangersThreads, KeepNobodyWaitingWhoKnowsThePassword) {
         EXPECT_EQ(Connect<ISecureShellService>(kOwner)->CheckPassword(u"1234", "Settings"),
                   qon::sOk);
       });
+}
+
+// His own folder becomes a link to theirs between the search and the packing.
+TEST_F(StrangersThreads, GetNoDumpsOfOthersAmongTheirOwn) {
+  const std::u16string others = u"C:\\Users\\Owner\\Dumps", own = u"C:\\Users\\Stranger\\Dumps",
+                       away = own + u"1", archive = u"C:\\Users\\Stranger\\reports.zip",
+                       dump = u"\\QIV.16.0.1.596_03.07_09.05_7.GUI.dmp";
+  product.drives.Write(others + dump, std::string(5000, 'x'));
+  product.drives.Write(own + dump, std::string(2000, 'y'));
+  ASSERT_TRUE(windows::SetFileAccessList(others, {}, /*isProtected=*/true));
+  std::atomic<int> attacks{0};
+  Live(
+      [&] {
+        const auto reporting = Connect<IErrorReporting>(kStranger);
+        reporting->SetSendSystemInfo(false);
+        for (const std::u16string& folder : {others, own}) {
+          reporting->SetReportFolders({.traceFolder = folder});
+          reporting->CollectReportFiles(1);
+          std::vector<ReportFileRecord> files;
+          reporting->GetReportFiles(files);
+          for (const ReportFileRecord& file : files) EXPECT_EQ(file.path, own + dump);
+        }
+        windows::MoveFile(own, away);
+        product.drives.Link(own, others);
+        reporting->SetReportsFileName(archive);
+        reporting->SendReports(1, "");
+        while (!reporting->IsSendingIdle()) std::this_thread::yield();
+        EXPECT_FALSE(windows::ReadWholeFile(archive));
+        windows::RemoveDirectory(own);
+        windows::MoveFile(away, own);
+        attacks.fetch_add(1);
+        attacks.notify_all();
+      },
+      [&] { attacks.wait(attacks); });
+  EXPECT_TRUE(windows::ReadWholeFile(others + dump));
 }
 
 }  // namespace

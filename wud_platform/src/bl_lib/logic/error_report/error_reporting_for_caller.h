@@ -1,5 +1,5 @@
 // Error reporting as a user interface gets it: what its user chooses is for the reports that he
-// sends, and the file that he names is written with his rights.
+// sends, and files and folders that he names are touched with his rights.
 #pragma once
 
 #include "error_reporting_logic.h"
@@ -9,38 +9,41 @@ namespace bl {
 class ErrorReportingForCaller final
     : public qon::Object<IErrorReporting, IErrorReportingEventsSubscription> {
  public:
-  ErrorReportingForCaller(ErrorReportingLogic& reporting, std::uint32_t processId)
-      : m_reporting(&reporting), m_processId(processId) {}
-
-  result_t SetReportsFileName(const std::u16string& name) override;
+  ErrorReportingForCaller(ErrorReportingLogic& reporting, windows::Token caller)
+      : m_reporting(&reporting), m_caller(std::move(caller)) {}
 
   result_t ScheduleNewDumpsCheck() override { return m_reporting->ScheduleNewDumpsCheck(); }
   result_t CollectReportFiles(std::uint32_t mode) override {
-    return m_reporting->CollectReportFilesFor(m_processId, mode);
+    return m_reporting->CollectReportFilesFor(m_caller, mode);
   }
   result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override {
-    return m_reporting->SendReportsFor(m_processId, sendType, tracesUrl);
+    return m_reporting->SendReportsFor(m_caller, sendType, tracesUrl);
   }
   result_t StopSending() override { return m_reporting->StopSending(); }
   bool IsSendingIdle() override { return m_reporting->IsSendingIdle(); }
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
-    return m_reporting->ShowReportFilesTo(m_processId, files);
+    return m_reporting->ShowReportFilesTo(m_caller, files);
   }
   result_t SetSendSystemInfo(bool on) override { return Choose({.sendsSystemInfo = on}); }
-  bool IsSystemInfoOff() override { return !m_reporting->SendsSystemInfo(m_processId); }
+  bool IsSystemInfoOff() override { return !m_reporting->SendsSystemInfo(m_caller); }
   result_t SetSecondFlag(bool on) override { return m_reporting->SetSecondFlag(on); }
   bool IsSecondFlagOff() override { return m_reporting->IsSecondFlagOff(); }
   result_t SetReportFileSkipped(std::uint32_t index, bool skip) override {
-    return m_reporting->SkipReportFileFor(m_processId, index, skip);
+    return m_reporting->SkipReportFileFor(m_caller, index, skip);
+  }
+  result_t SetReportsFileName(const std::u16string& name) override {
+    return Choose({.reportsFileName = name});
   }
   result_t SetSrfNumber(const std::u16string& number) override {
     return Choose({.srfNumber = number});
   }
   result_t MarkReportFilesShown() override { return m_reporting->MarkReportFilesShown(); }
-  result_t HasReportFiles() override { return m_reporting->HasReportFiles(); }
-  result_t RemoveAllReportFiles() override { return m_reporting->RemoveAllReportFiles(); }
+  result_t HasReportFiles() override { return m_reporting->HasReportFilesFor(m_caller); }
+  result_t RemoveAllReportFiles() override {
+    return m_reporting->RemoveAllReportFilesFor(m_caller);
+  }
   result_t SetReportFolders(const ReportFolders& folders) override {
-    return m_reporting->SetReportFolders(folders);
+    return Choose({.folders = folders});
   }
 
   result_t Subscribe(IErrorReportingEvents* sink) override { return m_reporting->Subscribe(sink); }
@@ -50,11 +53,11 @@ class ErrorReportingForCaller final
 
  private:
   result_t Choose(const ErrorReportingLogic::Choices& choices) {
-    return m_reporting->Choose(m_processId, choices);
+    return m_reporting->Choose(m_caller, choices);
   }
 
   const qon::objptr_t<ErrorReportingLogic> m_reporting;
-  const std::uint32_t m_processId;
+  const ErrorReportingLogic::Caller m_caller;
 };
 
 }  // namespace bl

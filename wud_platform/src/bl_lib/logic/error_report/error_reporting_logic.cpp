@@ -11,6 +11,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
+#include "platform/windows/machine.h"
 #include "platform/windows/registry.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -31,6 +32,7 @@ constexpr std::uint32_t kRemovalPeriod = qon::in_seconds::kDay,
 constexpr std::uint32_t kCollectAfterCrash = 2;
 constexpr std::uint32_t kSystemInfoAnswer = 0x400;
 constexpr std::size_t kMaxPath = 260;
+constexpr qon::FileTime kProductMade = 130645440000000000;  // 2015-01-01
 
 // No report is older.
 qon::FileTime GetEarliestTime() {
@@ -58,6 +60,7 @@ ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
       m_lastShownTime(OpenPersistentValue<std::uint64_t>(storage, "", "LastShownReportFilesTime",
                                                          GetEarliestTime())),
       m_scanner(environment.GetServiceLocator(), Tracer()) {
+  UserOf({}).choices.sendsSystemInfo = true;
   Connect(Signals().OnStartupDelayed, &ErrorReportingLogic::OnStartupDelayed);
   Connect(Signals().OnScheduledEvent, &ErrorReportingLogic::OnScheduledEvent);
   Connect(Signals().AutomaticAnswer, &ErrorReportingLogic::AnswerQuestion);
@@ -87,12 +90,15 @@ void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
   }
 }
 
-// A user interface may have named any folder for dumps of Windows: old ones go only where Windows
-// writes them.
+// Somebody may have named any folder for dumps of Windows: old ones go only where Windows writes
+// them.
 void ErrorReportingLogic::RemoveOldFiles() {
-  ReportFolders folders = FindFolders();
-  folders.traceFolder = GetFolders().traceFolder;
-  RemoveOldReportFiles(m_scanner, folders, Tracer());
+  const ReportFolders ofWindows = FindFolders();
+  for (ReportPlaces& folders : GetAllFolders()) {
+    folders.minidumpFolder = ofWindows.minidumpFolder;
+    folders.fullDumpFile = ofWindows.fullDumpFile;
+    Guard([&] { RemoveOldReportFiles(m_scanner, folders, Tracer()); });
+  }
 }
 
 bool ErrorReportingLogic::AnswerQuestion(std::uint32_t action, qon::RecordRef info) {
@@ -117,106 +123,133 @@ result_t ErrorReportingLogic::ScheduleNewDumpsCheck() {
 }
 
 void ErrorReportingLogic::CheckNewDumps() {
-  const ReportFiles dumps = m_scanner.FindNew(
-      GetFolders(), {ReportFileKind::kDump, ReportFileKind::kBlueScreen}, GetLastShownTime());
-  if (dumps.empty()) {
-    QON_TRACE(Tracer(), 700) << "No dumps found";
-    return;
+  bool isAny = false;
+  for (const ReportPlaces& folders : GetAllFolders()) {
+    Guard([&] {
+      const ReportFiles dumps =
+          m_scanner.FindNew(folders, {ReportFileKind::kDump, ReportFileKind::kBlueScreen},
+                            GetPersistentValue<std::uint64_t>(m_lastShownTime));
+      isAny = isAny || !dumps.empty();
+      for (const ReportFileRecord& dump : dumps) TellOfDump(folders, dump);
+    });
   }
-  for (const ReportFileRecord& dump : dumps) TellOfDump(dump);
-  AskUserInterface();
+  if (isAny) return AskUserInterface();
+  QON_TRACE(Tracer(), 700) << "No dumps found";
 }
 
-// A time to come was set by a clock that was ahead: no crash would be new until then.
-qon::FileTime ErrorReportingLogic::GetLastShownTime() const {
-  const auto time = GetPersistentValue<std::uint64_t>(m_lastShownTime);
-  return time <= qon::GetCurrentUtcTime() ? time : GetEarliestTime();
+// Where the clock is lost at each start, what was shown before stays shown.
+void ErrorReportingLogic::SetLastShownTime(qon::FileTime time) {
+  const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
+  const bool isClockLost = qon::GetCurrentUtcTime() < kProductMade;
+  SetPersistentValue(m_lastShownTime, isClockLost ? std::max(time, last) : time);
 }
 
 // A process that could not describe its crash is not told of.
-void ErrorReportingLogic::TellOfDump(const ReportFileRecord& dump) {
+void ErrorReportingLogic::TellOfDump(const ReportPlaces& folders, const ReportFileRecord& dump) {
   const bool isBlueScreen = dump.kind == ReportFileKind::kBlueScreen;
-  const auto crash = isBlueScreen ? std::optional(CrashStatistics())
-                                  : TakeCrashStatistics(dump.path + u".stat", Tracer());
+  std::optional<CrashStatistics> crash(std::in_place);
+  if (!isBlueScreen) {
+    const auto asOwner = folders.ActForOwnerOf(dump.path);
+    crash = TakeCrashStatistics(dump.path + u".stat", Tracer());
+  }
   if (!crash) return;
   TellAll(&IErrorReportingEvents::OnNewReport, crash->process, crash->module, isBlueScreen,
           qon::datetime_t{dump.creationTime});
 }
 
+// Who has left with the question on his screen may take weeks: it goes to each user who comes, but
+// to none twice.
 void ErrorReportingLogic::AskUserInterface() {
-  m_questions.Add([tasks = Environment().GetTM()] {
+  const std::uint32_t session = windows::WTSGetActiveConsoleSessionId();
+  {
+    std::scoped_lock lock(Lock());
+    if (!m_askedSessions.insert(session).second) return;
+  }
+  OutsideCalls().Add([this, session, tracked = GetTrackingPtr(), tasks = Environment().GetTM()] {
     tessel::cGuiQuestion question;
     if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
+    const auto alive = tracked.lock();
+    if (!alive) return;
+    std::scoped_lock lock(Lock());
+    m_askedSessions.erase(session);
   });
 }
 
-// Each user who hears of a crash has its files collected. What another one sees already, and has
-// left out, stays so.
-result_t ErrorReportingLogic::CollectReportFilesFor(std::uint32_t processId, std::uint32_t mode) {
-  ReportFiles files;
-  const qon::FileTime now = qon::GetCurrentUtcTime();
+// Each user who hears of a crash has its files collected.
+result_t ErrorReportingLogic::CollectReportFilesFor(const Caller& caller, std::uint32_t mode) {
+  Collected collected{.time = qon::GetCurrentUtcTime()};
   const result_t result = Guard([&] {
-    const ReportFolders folders = GetFolders();
-    if (folders.traceFolder.empty()) return;
-    files = CollectNewReportFiles(m_scanner, folders, GetLastShownTime(),
-                                  mode == kCollectAfterCrash, Tracer());
+    collected.folders = GetFolders(caller);
+    if (collected.folders.traceFolder.empty()) return;
+    collected.files = CollectNewReportFiles(m_scanner, collected.folders,
+                                            GetPersistentValue<std::uint64_t>(m_lastShownTime),
+                                            mode == kCollectAfterCrash, Tracer());
   });
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
-    m_reportFiles = ArrangeReportFiles(std::move(files), m_reportFiles, Tracer());
-    for (ReportFileRecord& file : m_reportFiles) {
-      file.isSelected = !m_skippedFiles.contains(file.path);
-    }
-    m_collectionTime = now;
-    m_shown[processId] = {m_reportFiles, now};
-    return result == qon::sOk && m_reportFiles.empty() ? qon::sFalse : result;
+    collected.files =
+        ArrangeReportFiles(std::move(collected.files), GetCollected(caller).files, Tracer());
+    const bool isEmpty = collected.files.empty();
+    UserOf(caller).collected = std::move(collected);
+    return result == qon::sOk && isEmpty ? qon::sFalse : result;
   });
 }
 
-result_t ErrorReportingLogic::SetReportFileSkipped(std::uint32_t index, bool skip) {
-  return SkipReportFileFor(kHost, index, skip);
-}
-
-result_t ErrorReportingLogic::ShowReportFilesTo(std::uint32_t processId, ReportFiles& files) {
+result_t ErrorReportingLogic::ShowReportFilesTo(const Caller& caller, ReportFiles& files) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    m_shown[processId] = {m_reportFiles, m_collectionTime};
-    files = m_reportFiles;
+    files = GetMarkedFiles(caller);
   });
 }
 
-ErrorReportingLogic::Shown ErrorReportingLogic::FindShown(std::uint32_t processId) const {
-  const auto found = m_shown.find(processId);
-  return found == m_shown.end() ? Shown{m_reportFiles, m_collectionTime} : found->second;
-}
-
-// The places of files change when some are gone, and others may have had them collected since.
-result_t ErrorReportingLogic::SkipReportFileFor(std::uint32_t processId, std::uint32_t index,
+result_t ErrorReportingLogic::SkipReportFileFor(const Caller& caller, std::uint32_t index,
                                                 bool skip) {
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
-    const ReportFiles shown = FindShown(processId).files;
-    const ReportFiles& known = index < shown.size() ? shown : m_reportFiles;
+    const ReportFiles& files = GetCollected(caller).files;
     if (!qon::TraceFailedCheck(Tracer(), kSource, 547, "index < m_reportFiles.size()",
-                               index < known.size())) {
+                               index < files.size())) {
       return qon::eInvalidArgument;
     }
-    const std::u16string path = known[index].path;
-    if (skip) {
-      m_skippedFiles.insert(path);
-    } else {
-      m_skippedFiles.erase(path);
-    }
-    for (ReportFileRecord& file : m_reportFiles) {
-      if (file.path == path) file.isSelected = !skip;
-    }
+    UserOf(caller).skipped[files[index].path] = skip;
     return qon::sOk;
   });
 }
 
-result_t ErrorReportingLogic::SetSendSystemInfo(bool on) {
-  m_sendsSystemInfo = on;
-  return qon::sOk;
+// Users.
+
+ErrorReportingLogic::User& ErrorReportingLogic::UserOf(const Caller& caller) {
+  User& user = m_users[caller ? caller->user : windows::Sid()];
+  user.caller = caller;
+  return user;
+}
+
+const ErrorReportingLogic::Collected& ErrorReportingLogic::GetCollected(const Caller& caller) {
+  const Collected& own = UserOf(caller).collected;
+  return own.time != 0 ? own : UserOf({}).collected;
+}
+
+ReportFiles ErrorReportingLogic::GetMarkedFiles(const Caller& caller) {
+  ReportFiles files = GetCollected(caller).files;
+  for (ReportFileRecord& file : files) file.isSelected = !IsSkipped(caller, file.path);
+  return files;
+}
+
+// What one user has left out stays out for each who has not taken it in himself.
+bool ErrorReportingLogic::IsSkipped(const Caller& caller, const std::u16string& path) {
+  const auto& own = UserOf(caller).skipped;
+  const auto found = own.find(path);
+  if (found != own.end()) return found->second;
+  return std::ranges::any_of(m_users, [&path](const auto& user) {
+    const auto ofOther = user.second.skipped.find(path);
+    return ofOther != user.second.skipped.end() && ofOther->second;
+  });
+}
+
+bool ErrorReportingLogic::HaveSeveralCollected() {
+  std::scoped_lock lock(Lock());
+  return std::ranges::count_if(
+             m_users, [](const auto& user) { return user.second.collected.time != 0; }) > 1;
 }
 
 result_t ErrorReportingLogic::SetSecondFlag(bool on) {
@@ -224,84 +257,79 @@ result_t ErrorReportingLogic::SetSecondFlag(bool on) {
   return qon::sOk;
 }
 
-result_t ErrorReportingLogic::SetReportsFileName(const std::u16string& name) {
-  return Choose(kHost, {.file = {{name, {}}}});
-}
-
-result_t ErrorReportingLogic::Choose(std::uint32_t processId, const Choices& choices) {
+result_t ErrorReportingLogic::Choose(const Caller& caller, const Choices& choices) {
   return Guard([&] {
     std::scoped_lock lock(Lock());
-    Choices& held = m_choices[processId];
-    if (choices.file) held.file = choices.file;
+    Choices& held = UserOf(caller).choices;
+    if (choices.reportsFileName) held.reportsFileName = choices.reportsFileName;
     if (choices.sendsSystemInfo) held.sendsSystemInfo = choices.sendsSystemInfo;
     if (choices.srfNumber) held.srfNumber = choices.srfNumber;
+    if (choices.folders) held.folders = choices.folders;
   });
 }
 
-bool ErrorReportingLogic::SendsSystemInfo(std::uint32_t processId) {
+bool ErrorReportingLogic::SendsSystemInfo(const Caller& caller) {
   std::scoped_lock lock(Lock());
-  return m_choices[processId].sendsSystemInfo.value_or(m_sendsSystemInfo);
+  return GetChoice(caller, &Choices::sendsSystemInfo);
 }
 
-// The number of a process may be that of another user's by now.
-ErrorReportingLogic::ReportsFile ErrorReportingLogic::FindReportsFile(std::uint32_t processId) {
-  windows::Token present;
-  const bool isRunning = qon::QON_SUCCEEDED(qon::OpenProcessTokenById(processId, present));
-  std::scoped_lock lock(Lock());
-  const auto& own = m_choices[processId].file;
-  const bool isOfAnother = own && own->user && isRunning && own->user->user != present.user;
-  return own && !isOfAnother ? *own : m_choices[kHost].file.value_or(ReportsFile());
-}
-
+// Who the user is, is asked now: later the process may have ended, and another have its number.
 result_t ErrorReportingLogic::GetForCaller(std::uint32_t processId, qon::InterfaceId id,
                                            void** out) {
   return Guard([&] {
-    return qon::MakeObject<ErrorReportingForCaller>(*this, processId)->QueryInterface(id, out);
+    windows::Token caller;
+    const result_t result = qon::OpenProcessTokenById(processId, caller);
+    if (!qon::QON_SUCCEEDED(result)) return result;
+    return qon::MakeObject<ErrorReportingForCaller>(*this, caller)->QueryInterface(id, out);
   });
-}
-
-result_t ErrorReportingLogic::SetSrfNumber(const std::u16string& number) {
-  return Choose(kHost, {.srfNumber = number});
 }
 
 result_t ErrorReportingLogic::MarkReportFilesShown() {
-  return Guard([this] { SetPersistentValue(m_lastShownTime, qon::GetCurrentUtcTime()); });
+  return Guard([this] { SetLastShownTime(qon::GetCurrentUtcTime()); });
 }
 
-result_t ErrorReportingLogic::HasReportFiles() {
+result_t ErrorReportingLogic::HasReportFilesFor(const Caller& caller) {
   bool isAny = false;
-  Guard([&] { isAny = !ListAllReportFiles().empty(); });
+  Guard([&] { isAny = !ListAllReportFiles(GetFolders(caller)).empty(); });
   return isAny ? qon::sOk : qon::sFalse;
 }
 
-result_t ErrorReportingLogic::RemoveAllReportFiles() {
-  return Guard([this] {
-    return RemoveReportFiles(ListAllReportFiles(), Tracer()) ? qon::sOk : qon::sFalse;
+result_t ErrorReportingLogic::RemoveAllReportFilesFor(const Caller& caller) {
+  return Guard([&] {
+    const ReportPlaces folders = GetFolders(caller);
+    const bool areGone = RemoveReportFiles(folders, ListAllReportFiles(folders), Tracer());
+    return areGone ? qon::sOk : qon::sFalse;
   });
 }
 
-std::vector<std::u16string> ErrorReportingLogic::ListAllReportFiles() {
-  return ListReportFiles(m_scanner, GetFolders(), ExpandEnvironmentString(u"%OhvSysInfo%"));
+std::vector<std::u16string> ErrorReportingLogic::ListAllReportFiles(const ReportPlaces& folders) {
+  return ListReportFiles(m_scanner, folders, ExpandEnvironmentString(u"%OhvSysInfo%"));
 }
 
 // Folders.
 
-result_t ErrorReportingLogic::SetReportFolders(const ReportFolders& folders) {
-  return Guard([&] {
-    std::scoped_lock lock(Lock());
-    m_folders = folders;
-  });
-}
-
-ReportFolders ErrorReportingLogic::GetFolders() {
+ReportPlaces ErrorReportingLogic::GetFolders(const Caller& caller) {
+  std::optional<ReportFolders> ofService, named;
   {
     std::scoped_lock lock(Lock());
-    if (m_folders) return *m_folders;
+    ofService = UserOf({}).choices.folders;
+    if (caller) named = UserOf(caller).choices.folders;
   }
-  ReportFolders found = FindFolders();
+  if (!ofService) ofService = FindFolders();
+  return named ? ReportPlaces(*ofService, *named, *caller) : ReportPlaces(*ofService);
+}
+
+// Those of the service, then what only users have named.
+std::vector<ReportPlaces> ErrorReportingLogic::GetAllFolders() {
+  std::vector<ReportPlaces> all = {GetFolders({})};
   std::scoped_lock lock(Lock());
-  if (!m_folders) m_folders = std::move(found);
-  return *m_folders;
+  for (const auto& [sid, user] : m_users) {
+    if (!user.caller || !user.choices.folders) continue;
+    ReportPlaces folders(all.front(), *user.choices.folders, *user.caller);
+    static_cast<ReportFolders&>(folders) = folders.ofUser;
+    all.push_back(std::move(folders));
+  }
+  return all;
 }
 
 ReportFolders ErrorReportingLogic::FindFolders() const {
@@ -337,11 +365,7 @@ result_t ErrorReportingLogic::RefuseSending() const {
   return eSendingInProgress;
 }
 
-result_t ErrorReportingLogic::SendReports(std::uint32_t sendType, const std::string& tracesUrl) {
-  return SendReportsFor(kHost, sendType, tracesUrl);
-}
-
-result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
+result_t ErrorReportingLogic::SendReportsFor(const Caller& caller, std::uint32_t sendType,
                                              const std::string& tracesUrl) {
   return Guard([&]() -> result_t {
     if (ErrorReportsSender::IsCalling() || !IsSendingIdle()) return RefuseSending();
@@ -351,8 +375,8 @@ result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint3
     if (!IsSendingIdle()) return RefuseSending();
     // One that was stopped may still be on its way out.
     if (m_thread.joinable()) m_thread.join();
-    SendSettings settings = PrepareSending(processId, sendType, tracesUrl);
-    if (IsShownToSeveral()) {  // another user may have sent some of them
+    SendSettings settings = PrepareSending(caller, sendType, tracesUrl);
+    if (HaveSeveralCollected()) {  // another user may have sent some of them
       std::erase_if(settings.files, [](const ReportFileRecord& file) {
         return qon::filesystem::CheckExists(file.path) == qon::sFalse;
       });
@@ -362,30 +386,25 @@ result_t ErrorReportingLogic::SendReportsFor(std::uint32_t processId, std::uint3
   });
 }
 
-SendSettings ErrorReportingLogic::PrepareSending(std::uint32_t processId, std::uint32_t sendType,
+SendSettings ErrorReportingLogic::PrepareSending(const Caller& caller, std::uint32_t sendType,
                                                  const std::string& tracesUrl) {
-  const ReportsFile file = FindReportsFile(processId);
-  const bool sendsSystemInfo = SendsSystemInfo(processId);
   std::scoped_lock lock(Lock());
-  m_sendSettings.reportsFileName = file.name;
-  m_sendSettings.reportsFileUser = file.user;
-  const auto& ownNumber = m_choices[processId].srfNumber;
-  m_sendSettings.srfNumber = ownNumber ? *ownNumber : m_choices[kHost].srfNumber.value_or(u"");
-  m_sendSettings.sendType = sendType;
-  m_sendSettings.tracesUrl = tracesUrl;
-  m_sendSettings.shouldSendSystemInfo = sendsSystemInfo;
-  m_sendSettings.files.clear();
-  auto [files, collectionTime] = FindShown(processId);
-  for (ReportFileRecord& file : files) file.isSelected = !m_skippedFiles.contains(file.path);
+  SendSettings settings{.folders = GetCollected(caller).folders,
+                        .sendType = sendType,
+                        .reportsFileName = GetChoice(caller, &Choices::reportsFileName),
+                        .user = caller,
+                        .srfNumber = GetChoice(caller, &Choices::srfNumber),
+                        .tracesUrl = tracesUrl,
+                        .shouldSendSystemInfo = GetChoice(caller, &Choices::sendsSystemInfo)};
+  const ReportFiles files = GetMarkedFiles(caller);
   const bool isClrNeeded = HasFullDumpOfUserInterface(files);
-  for (ReportFileRecord& file : files) {
+  for (const ReportFileRecord& file : files) {
     const bool isOfClr =
         file.kind == ReportFileKind::kClrLibrary || file.kind == ReportFileKind::kClrInformation;
-    if (isOfClr && !isClrNeeded) file.isSelected = false;
-    if (file.isSelected) m_sendSettings.files.push_back(file);
+    if (file.isSelected && (!isOfClr || isClrNeeded)) settings.files.push_back(file);
   }
-  m_sentTime = collectionTime;
-  return m_sendSettings;
+  m_sentTime = GetCollected(caller).time;
+  return settings;
 }
 
 // The sender's first events wait for the lock, so that they find it here.
@@ -441,7 +460,8 @@ result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
       sentTime = m_sentTime ? m_sentTime : qon::GetCurrentUtcTime();
     }
     if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) {
-      SetPersistentValue(m_lastShownTime, std::max(sentTime, GetLastShownTime()));
+      const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
+      SetLastShownTime(last <= qon::GetCurrentUtcTime() ? std::max(sentTime, last) : sentTime);
     }
     TellAll(&IErrorReportingEvents::OnSendingFinished, code);
   });

@@ -29,49 +29,57 @@ class ErrorReportingLogic final
 
   result_t ScheduleNewDumpsCheck() override;
   result_t CollectReportFiles(std::uint32_t mode) override {
-    return CollectReportFilesFor(kHost, mode);
+    return CollectReportFilesFor({}, mode);
   }
-  result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override;
+  result_t SendReports(std::uint32_t sendType, const std::string& tracesUrl) override {
+    return SendReportsFor({}, sendType, tracesUrl);
+  }
   result_t StopSending() override;
   bool IsSendingIdle() override;
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
-    return ShowReportFilesTo(kHost, files);
+    return ShowReportFilesTo({}, files);
   }
-  result_t SetSendSystemInfo(bool on) override;
-  bool IsSystemInfoOff() override { return !m_sendsSystemInfo; }
+  result_t SetSendSystemInfo(bool on) override { return Choose({}, {.sendsSystemInfo = on}); }
+  bool IsSystemInfoOff() override { return !SendsSystemInfo({}); }
   result_t SetSecondFlag(bool on) override;
   bool IsSecondFlagOff() override { return !m_secondFlag; }
-  result_t SetReportFileSkipped(std::uint32_t index, bool skip) override;
-  result_t SetReportsFileName(const std::u16string& name) override;
-  result_t SetSrfNumber(const std::u16string& number) override;
+  result_t SetReportFileSkipped(std::uint32_t index, bool skip) override {
+    return SkipReportFileFor({}, index, skip);
+  }
+  result_t SetReportsFileName(const std::u16string& name) override {
+    return Choose({}, {.reportsFileName = name});
+  }
+  result_t SetSrfNumber(const std::u16string& number) override {
+    return Choose({}, {.srfNumber = number});
+  }
   result_t MarkReportFilesShown() override;
-  result_t HasReportFiles() override;
-  result_t RemoveAllReportFiles() override;
-  result_t SetReportFolders(const ReportFolders& folders) override;
+  result_t HasReportFiles() override { return HasReportFilesFor({}); }
+  result_t RemoveAllReportFiles() override { return RemoveAllReportFilesFor({}); }
+  result_t SetReportFolders(const ReportFolders& folders) override {
+    return Choose({}, {.folders = folders});
+  }
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
 
-  static constexpr std::uint32_t kHost = 0;  // in place of the process of somebody outside
-  struct ReportsFile {
-    std::u16string name;
-    std::optional<windows::Token> user;  // without one it is the service's
-  };
+  // For programs outside of the host, as several users may be busy with their reports. Whichever
+  // program of his he uses, a user finds what he has chosen.
+  using Caller = std::optional<windows::Token>;  // nothing for the host
   struct Choices {
-    std::optional<ReportsFile> file;
+    std::optional<std::u16string> reportsFileName;
     std::optional<bool> sendsSystemInfo;
     std::optional<std::u16string> srfNumber;
+    std::optional<ReportFolders> folders;
   };
-  // For programs outside of the host, as several users may be busy with their reports. What one of
-  // them has not chosen is as the host wants it.
-  result_t Choose(std::uint32_t processId, const Choices& choices);
-  bool SendsSystemInfo(std::uint32_t processId);
-  // He sends what he has had collected or was shown last, whatever others do meanwhile.
-  result_t CollectReportFilesFor(std::uint32_t processId, std::uint32_t mode);
-  result_t ShowReportFilesTo(std::uint32_t processId, ReportFiles& files);
-  // The place is that in the list which the program has been shown last.
-  result_t SkipReportFileFor(std::uint32_t processId, std::uint32_t index, bool skip);
-  result_t SendReportsFor(std::uint32_t processId, std::uint32_t sendType,
+  result_t Choose(const Caller& caller, const Choices& choices);
+  bool SendsSystemInfo(const Caller& caller);
+  // He sends what he has had collected last, whatever others do meanwhile.
+  result_t CollectReportFilesFor(const Caller& caller, std::uint32_t mode);
+  result_t ShowReportFilesTo(const Caller& caller, ReportFiles& files);
+  result_t SkipReportFileFor(const Caller& caller, std::uint32_t index, bool skip);
+  result_t SendReportsFor(const Caller& caller, std::uint32_t sendType,
                           const std::string& tracesUrl);
+  result_t HasReportFilesFor(const Caller& caller);
+  result_t RemoveAllReportFilesFor(const Caller& caller);
 
   result_t OnStage(std::uint32_t stage) override;
   result_t OnProgress(std::uint32_t percent) override;
@@ -85,35 +93,49 @@ class ErrorReportingLogic final
     TellAsync(GetListeners(), event, arguments...);
   }
 
-  struct Shown {
-    ReportFiles files;
-    qon::FileTime collectionTime = 0;
+  struct Collected {
+    ReportFiles files;  // known to the user by their places
+    ReportPlaces folders;
+    qon::FileTime time = 0;  // 0 while there was no collection
+  };
+  struct User {
+    Caller caller;
+    Choices choices;
+    std::map<std::u16string, bool> skipped;  // files that he has left out, or taken in again
+    Collected collected;
   };
 
-  Shown FindShown(std::uint32_t processId) const;  // in the component's lock
-  bool IsShownToSeveral() {
-    std::scoped_lock lock(Lock());
-    return m_shown.size() > 1;
+  // In the component's lock. What a user has not chosen or collected is the host's.
+  User& UserOf(const Caller& caller);
+  template <class Value>
+  Value GetChoice(const Caller& caller, std::optional<Value> Choices::*choice) {
+    const std::optional<Value>& own = UserOf(caller).choices.*choice;
+    return own ? *own : (UserOf({}).choices.*choice).value_or(Value());
   }
+  const Collected& GetCollected(const Caller& caller);
+  ReportFiles GetMarkedFiles(const Caller& caller);
+  bool IsSkipped(const Caller& caller, const std::u16string& path);
+
+  bool HaveSeveralCollected();
 
   void OnStartupDelayed();
   void OnScheduledEvent(std::uint32_t id);
   bool AnswerQuestion(std::uint32_t action, qon::RecordRef info);
 
   void CheckNewDumps();
-  qon::FileTime GetLastShownTime() const;
-  void TellOfDump(const ReportFileRecord& dump);
+  void SetLastShownTime(qon::FileTime time);
+  void TellOfDump(const ReportPlaces& folders, const ReportFileRecord& dump);
   void AskUserInterface();
 
-  ReportFolders GetFolders();
+  ReportPlaces GetFolders(const Caller& caller);
+  std::vector<ReportPlaces> GetAllFolders();
   ReportFolders FindFolders() const;
   void RemoveOldFiles();
   std::u16string ReadCrashControl(std::u16string_view name) const;
-  std::vector<std::u16string> ListAllReportFiles();
+  std::vector<std::u16string> ListAllReportFiles(const ReportPlaces& folders);
 
   result_t RefuseSending() const;
-  ReportsFile FindReportsFile(std::uint32_t processId);
-  SendSettings PrepareSending(std::uint32_t processId, std::uint32_t sendType,
+  SendSettings PrepareSending(const Caller& caller, std::uint32_t sendType,
                               const std::string& tracesUrl);
   void StartSender(const SendSettings& settings);
   void EndSending();
@@ -122,9 +144,7 @@ class ErrorReportingLogic final
   // Files that were written later are new.
   const qon::objptr_t<IPersistentValue> m_lastShownTime;
   ReportFileScanner m_scanner;
-  std::atomic<bool> m_sendsSystemInfo{true};
   std::atomic<bool> m_secondFlag{true};
-  OutsideCalls m_questions;  // the user may take his time
 
   // Held while a sender starts, and while the one before it ends; the component's own lock may be
   // taken then.
@@ -132,14 +152,9 @@ class ErrorReportingLogic final
   std::thread m_thread;  // of the last sender
 
   // Guarded by the component's lock.
-  std::optional<ReportFolders> m_folders;       // once somebody needs them
-  std::vector<ReportFileRecord> m_reportFiles;  // known to users by their places
-  std::set<std::u16string> m_skippedFiles;     // whatever is collected, the user has left these out
-  qon::FileTime m_collectionTime = 0;          // of these files; 0 while there was none
-  std::map<std::uint32_t, Choices> m_choices;  // by process
-  std::map<std::uint32_t, Shown> m_shown;      // the same
-  SendSettings m_sendSettings;
-  qon::FileTime m_sentTime = 0;                  // the same of those that are being sent
+  std::map<windows::Sid, User> m_users;     // the host has no identifier
+  std::set<std::uint32_t> m_askedSessions;  // where the question is open
+  qon::FileTime m_sentTime = 0;             // when the files were collected that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent
 };
 

@@ -28,6 +28,7 @@ using ::testing::IsEmpty;
 
 constexpr std::uint32_t kCheck = 0x6C39F479;
 constexpr result_t kInProgress = qon::Code(0xA1910002);
+constexpr std::u16string_view kAnn = u"S-1-5-21-1", kBob = u"S-1-5-21-2";
 constexpr const char16_t* kDump = u"QIV.21.3.10.394_03.07_09.05_7.SVC.dmp";
 constexpr const char16_t* kTrace = u"QIV.21.3.10.394_03.07_09.05_7.SVC.log";
 
@@ -105,6 +106,21 @@ class ErrorReporting : public CrashedMachine, public ::testing::Test {
   std::vector<std::string> Collected() {
     ReportFiles files;
     logic->GetReportFiles(files);
+    return NamesOf(files);
+  }
+
+  // The reporting as a user interface gets it.
+  qon::objptr_t<IErrorReporting> Connect(std::uint32_t process, std::u16string_view sid) {
+    std::erase_if(machine->processes, [&](const auto& p) { return p.id == process; });
+    machine->processes.push_back({.id = process, .user = *windows::ConvertStringSidToSid(sid)});
+    qon::objptr_t<IErrorReporting> reporting;
+    EXPECT_EQ(logic->GetForCaller(process, IErrorReporting::iid, reporting.RefVoid()), qon::sOk);
+    return reporting;
+  }
+  static std::vector<std::string> Selected(IErrorReporting& reporting) {
+    ReportFiles files;
+    reporting.GetReportFiles(files);
+    std::erase_if(files, [](const auto& file) { return !file.isSelected; });
     return NamesOf(files);
   }
 
@@ -199,19 +215,53 @@ TEST_F(ErrorReporting, KeepsWhatOneUserHasLeftOutWhenAnotherOneCollects) {
   logic->CollectReportFiles(2);
   logic->SetReportFileSkipped(0, true);
   Write(Trace(u"a.dmp"), kNow);
-  const auto selected = [this] {
-    ReportFiles files;
-    logic->GetReportFiles(files);
-    std::erase_if(files, [](const auto& file) { return !file.isSelected; });
-    return NamesOf(files);
-  };
   logic->CollectReportFiles(2);
   EXPECT_THAT(Collected(), ElementsAre("b.dmp", "c.dmp", "a.dmp"));
-  EXPECT_THAT(selected(), ElementsAre("c.dmp", "a.dmp"));
+  EXPECT_THAT(Selected(*logic), ElementsAre("c.dmp", "a.dmp"));
   logic->SetReportFileSkipped(0, false);
   logic->SetReportFileSkipped(1, true);
   logic->CollectReportFiles(2);
-  EXPECT_THAT(selected(), ElementsAre("b.dmp", "a.dmp"));
+  EXPECT_THAT(Selected(*logic), ElementsAre("b.dmp", "a.dmp"));
+}
+
+TEST_F(ErrorReporting, WhatOneUserLeavesOutStaysOutForWhoHasNotTakenItIn) {
+  const auto ann = Connect(70, kAnn), bob = Connect(71, kBob);
+  Write(Trace(u"a.dmp"), kNow);
+  Write(Trace(u"b.dmp"), kNow);
+  for (const auto& user : {ann, bob}) EXPECT_EQ(user->CollectReportFiles(2), qon::sOk);
+  EXPECT_EQ(bob->SetReportFileSkipped(0, false), qon::sOk);
+  for (const std::uint32_t index : {0, 1}) ann->SetReportFileSkipped(index, true);
+  EXPECT_THAT(Selected(*ann), IsEmpty());
+  EXPECT_THAT(Selected(*bob), ElementsAre("a.dmp"));
+}
+
+// The numbers of processes are given again.
+TEST_F(ErrorReporting, AUsersChoicesOutliveHisUserInterface) {
+  const auto ann = Connect(70, kAnn);
+  ann->SetSendSystemInfo(false);
+  EXPECT_TRUE(Connect(71, kAnn)->IsSystemInfoOff());
+  EXPECT_FALSE(Connect(70, kBob)->IsSystemInfoOff());
+}
+
+TEST_F(ErrorReporting, ReadsTheFoldersThatAUserNamesAsHim) {
+  const auto anns =
+      windows::AccessList{{*windows::ConvertStringSidToSid(kAnn), windows::GENERIC_ALL,
+                           windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE}};
+  Write(u"D:\\Anns\\" + std::u16string(kDump), kNow);
+  ASSERT_TRUE(windows::SetFileAccessList(u"D:\\Anns", anns, /*isProtected=*/true));
+  Write(folders.minidumpFolder + u"\\windows.dmp", kNow);
+  ASSERT_TRUE(windows::SetFileAccessList(folders.minidumpFolder, {}, /*isProtected=*/true));
+  const auto ann = Connect(70, kAnn), bob = Connect(71, kBob);
+  for (const auto& user : {ann, bob}) {
+    user->SetReportFolders({u"D:\\Anns", folders.minidumpFolder, u""});
+    EXPECT_EQ(user->CollectReportFiles(2), qon::sOk);
+  }
+  EXPECT_THAT(Selected(*ann), ElementsAre("windows.dmp", qon::ToUtf8(kDump)));
+  EXPECT_THAT(Selected(*bob), ElementsAre("windows.dmp"));
+  EXPECT_EQ(bob->RemoveAllReportFiles(), qon::sOk);
+  EXPECT_TRUE(IsThere(u"D:\\Anns\\" + std::u16string(kDump)));
+  EXPECT_EQ(ann->RemoveAllReportFiles(), qon::sOk);
+  EXPECT_FALSE(IsThere(u"D:\\Anns\\" + std::u16string(kDump)));
 }
 
 TEST_F(ErrorReporting, RemovesOldDumpsOfWindowsOnlyWhereWindowsWritesThem) {
@@ -237,6 +287,21 @@ TEST_F(ErrorReporting, FindsCrashesAfterTheClockWasAhead) {
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
   clock.SetTime(kNow);
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+}
+
+TEST_F(ErrorReporting, WhatWasSeenIsNotNewAgainWhereTheClockIsLostAtEachStart) {
+  const qon::FileTime year2000 = kNow - 15 * 365 * 24 * 60 * kMinute;
+  fake::StoppedClock clock(kNow);
+  Write(Trace(u"seen.dmp"), kNow - kMinute);
+  logic->MarkReportFilesShown();
+  clock.SetTime(year2000);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+  Write(Trace(u"meanwhile.dmp"), year2000);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sOk);
+  EXPECT_THAT(Collected(), ElementsAre("meanwhile.dmp"));
+  logic->MarkReportFilesShown();
+  clock.SetTime(kNow + kMinute);
+  EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
 }
 
 TEST_F(ErrorReporting, AnswersForTheUserInterfaceOnlyItsOwnQuestion) {
@@ -327,6 +392,28 @@ TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
   EXPECT_TRUE(std::is_sorted(progress.begin(), progress.end()));
   EXPECT_EQ(progress.back(), 100u);
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
+}
+
+// Who leaves with the question open keeps nobody else from being asked.
+TEST_F(ErrorReportingThreads, EachUserAtTheMachineIsAskedOnce) {
+  std::promise<void> answer;
+  const std::shared_future<void> answered = answer.get_future().share();
+  std::atomic<int> questions{0};
+  core.tasks.SetAnswer(tessel::kAskSystemInfo, [&, answered](auto) {
+    ++questions;
+    core.Hang(answered);
+    return 1;
+  });
+  for (const int session : {1, 2}) {
+    machine->consoleSession = session;
+    for (int crash = 0; crash < 2; ++crash) {
+      Crash();
+      CheckForCrashes();
+    }
+    EXPECT_EQ(questions, session);
+  }
+  answer.set_value();
+  core.WaitForTasks();
 }
 
 TEST_F(ErrorReportingThreads, NothingLeavesWhenTheUserDeclines) {
@@ -459,9 +546,7 @@ TEST_F(ErrorReportingThreads, AUserGetsNoFileReplacedThatIsNotHis) {
   EXPECT_EQ(save(*reporting, hosts), 3u);
   EXPECT_EQ(windows::ReadWholeFile(hosts), "127.0.0.1 localhost");
   EXPECT_TRUE(IsThere(Trace(kDump)));
-  EXPECT_LT(reporting->SetReportsFileName(hosts), 0) << "nobody knows for whom";
 
-  machine->processes.push_back({.id = kUserInterface, .user = machine->sessions[0].user});
   EXPECT_EQ(save(*reporting, u"C:\\Users\\User\\reports.zip"), 6u);
   EXPECT_FALSE(IsThere(Trace(kDump)));
   Crash();
@@ -471,13 +556,6 @@ TEST_F(ErrorReportingThreads, AUserGetsNoFileReplacedThatIsNotHis) {
 
 // All hear of a crash at the same time.
 TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
-  const auto connect = [this](std::uint32_t process, std::u16string_view sid) {
-    std::erase_if(machine->processes, [&](const auto& p) { return p.id == process; });
-    machine->processes.push_back({.id = process, .user = *windows::ConvertStringSidToSid(sid)});
-    qon::objptr_t<IErrorReporting> reporting;
-    logic->GetForCaller(process, IErrorReporting::iid, reporting.RefVoid());
-    return reporting;
-  };
   const auto upload = [this](IErrorReporting& user) {
     Crash();
     user.CollectReportFiles(1);
@@ -487,9 +565,9 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
     for (const HttpServer::Request& request : TakeUploads()) targets += request.target;
     return targets;
   };
-  const auto one = connect(70, u"S-1-5-21-1"), other = connect(71, u"S-1-5-21-2");
+  const auto one = Connect(70, kAnn), other = Connect(71, kBob);
   drives.MakeFolder(u"C:\\One");
-  windows::SetFileOwner(u"C:\\One", *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+  windows::SetFileOwner(u"C:\\One", *windows::ConvertStringSidToSid(kAnn));
   logic->SetSrfNumber(u"INC7");
   one->SetSendSystemInfo(false);
   other->SetSendSystemInfo(true);  // which ends each sending here: nobody describes the machine
@@ -500,15 +578,13 @@ TEST_F(ErrorReportingThreads, EachUserSaysForHimselfWhereTheReportsGo) {
   other->SetSendSystemInfo(false);
   one->SetSrfNumber(u"INC8");
   EXPECT_THAT(upload(*other), HasSubstr("/INC7/"));
-  EXPECT_NE(upload(*connect(70, u"S-1-5-21-2")), "") << "the number was given again";
+  EXPECT_NE(upload(*Connect(70, kBob)), "") << "the number was given again";
   EXPECT_FALSE(IsThere(u"C:\\One\\reports.zip"));
 }
 
 // Users name files by their places.
 TEST_F(ErrorReportingThreads, EachUserLeavesOutWhatHeSees) {
-  qon::objptr_t<IErrorReporting> one, other;
-  logic->GetForCaller(70, IErrorReporting::iid, one.RefVoid());
-  logic->GetForCaller(71, IErrorReporting::iid, other.RefVoid());
+  const auto one = Connect(70, kAnn), other = Connect(71, kBob);
   one->CollectReportFiles(1);
   std::vector<ReportFileRecord> files;
   EXPECT_EQ(one->GetReportFiles(files), qon::sOk);
@@ -532,9 +608,7 @@ TEST_F(ErrorReportingThreads, ACrashWhoseDumpIsGoneDoesNotCountAsSent) {
 TEST_F(ErrorReportingThreads, EachUserSendsOnlyWhatHeHasSeen) {
   config = kServers;
   const std::u16string later = u"QIV.21.3.10.394_03.07_09.05_8.GUI.dmp";
-  qon::objptr_t<IErrorReporting> one, other;
-  logic->GetForCaller(70, IErrorReporting::iid, one.RefVoid());
-  logic->GetForCaller(71, IErrorReporting::iid, other.RefVoid());
+  const auto one = Connect(70, kAnn), other = Connect(71, kBob);
   one->CollectReportFiles(2);
   Crash(later);
   other->CollectReportFiles(2);

@@ -47,8 +47,10 @@ StageShare GetShare(SendingStage stage, bool describesMachine) {
 
 // Whoever replaces an archive by a link gets nothing else uploaded. The client may hold the file a
 // little longer than it is needed.
-qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const std::u16string& path) {
+qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const ReportPlaces& folders,
+                                        const std::u16string& path) {
   using qon::IFileFactory;
+  const auto asOwner = folders.ActForOwnerOf(path);
   const auto files = qon::GetInterface<IFileFactory>(locator, IFileFactory::clsid);
   qon::objptr_t<qon::IStream> stream;
   qon::CheckResult(
@@ -172,7 +174,7 @@ void ErrorReportsSender::UploadAndDelete(const std::u16string& archive, ReportFi
 // A user gets no file replaced that he could not replace himself.
 void ErrorReportsSender::SaveForUser(const std::u16string& archive) const {
   std::optional<AutoSwitchUser> asUser;
-  if (m_settings.reportsFileUser) asUser.emplace(*m_settings.reportsFileUser);
+  if (m_settings.user) asUser.emplace(*m_settings.user);
   const qon::result_t copied =
       qon::filesystem::CopyFile(archive, m_settings.reportsFileName, /*failIfExists=*/false);
   if (!qon::QON_SUCCEEDED(copied)) throw SendingReportException(SendingEnd::kNotPacked);
@@ -202,7 +204,7 @@ std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind ki
 
 void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16string& archive) {
   QON_TRACE(Tracer(), 700) << "Uploading to \"" << WithoutCredentials(url) << "\"...";
-  const auto stream = OpenArchive(Locator(), archive);
+  const auto stream = OpenArchive(Locator(), m_settings.folders, archive);
   const auto end = std::make_shared<std::promise<qon::result_t>>();
   RequireNotStopped();
   m_http.Start(
@@ -225,7 +227,9 @@ void ErrorReportsSender::UploadTo(const std::u16string& url, const std::u16strin
 
 void ErrorReportsSender::DeleteFiles(ReportFileKind kind) const {
   for (const ReportFileRecord& file : m_settings.files) {
-    if (file.kind == kind) qon::filesystem::DeleteFile(file.path);
+    if (file.kind != kind) continue;
+    const auto asOwner = m_settings.folders.ActForOwnerOf(file.path);
+    qon::filesystem::DeleteFile(file.path);
   }
 }
 

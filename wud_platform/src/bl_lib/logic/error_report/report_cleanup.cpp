@@ -62,11 +62,12 @@ std::optional<CrashStatistics> TakeCrashStatistics(const std::u16string& path,
   return {};
 }
 
-void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
+void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                           qon::ITracer* tracer) {
   const auto remove = [&](ReportFileScanner::Kinds kinds) {
     for (const ReportFileRecord& file :
          scanner.FindOld(folders, kinds, qon::GetCurrentUtcTime() - kLifeTime)) {
+      const auto asOwner = folders.ActForOwnerOf(file.path);
       const qon::result_t deleted = qon::filesystem::DeleteFile(file.path);
       QON_TRACE(tracer, 700) << "Delete old file: " << file.path << " - "
                              << qon::ResultText{deleted};
@@ -78,8 +79,7 @@ void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folde
   remove({ReportFileKind::kBlueScreen});
 }
 
-std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,
-                                            const ReportFolders& folders,
+std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                                             const std::u16string& repairReport) {
   constexpr qon::FileTime kAnyTime = ~qon::FileTime{0};
   std::vector<std::u16string> paths;
@@ -92,10 +92,12 @@ std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,
   return paths;
 }
 
-bool RemoveReportFiles(const std::vector<std::u16string>& paths, qon::ITracer* tracer) {
+bool RemoveReportFiles(const ReportPlaces& folders, const std::vector<std::u16string>& paths,
+                       qon::ITracer* tracer) {
   bool areGone = true;
   for (const std::u16string& path : paths) {
     QON_TRACE(tracer, 700) << "Remove file: " << path;
+    const auto asOwner = folders.ActForOwnerOf(path);
     const qon::result_t deleted = qon::filesystem::DeleteFile(path);
     const bool isGone = qon::QON_SUCCEEDED(deleted) || deleted == qon::eFileNotFound ||
                         deleted == qon::ePathNotFound;

@@ -18,15 +18,15 @@ struct CrashStatistics {
 std::optional<CrashStatistics> TakeCrashStatistics(const std::u16string& path,
                                                    qon::ITracer* tracer);
 
-void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
+void RemoveOldReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                           qon::ITracer* tracer);
 
 // All that the product has written of its failures. The repair utility's report is one file; its
 // path may be empty.
-std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner,
-                                            const ReportFolders& folders,
+std::vector<std::u16string> ListReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                                             const std::u16string& repairReport);
 // False when one of them stays. What has gone already is no failure.
-bool RemoveReportFiles(const std::vector<std::u16string>& paths, qon::ITracer* tracer);
+bool RemoveReportFiles(const ReportPlaces& folders, const std::vector<std::u16string>& paths,
+                       qon::ITracer* tracer);
 
 }  // namespace bl

@@ -117,9 +117,9 @@ TEST_F(ReportCleanup, RemovesAllOnRequest) {
   EXPECT_THAT(paths, ElementsAre(u"C:\\Traces\\a.dmp", u"C:\\Traces\\b.log", u"C:\\repair.txt"));
   windows::DeleteFile(Trace(u"a.dmp"));
   machine->fileErrors[Trace(u"b.log")] = windows::ERROR_ACCESS_DENIED;
-  EXPECT_FALSE(RemoveReportFiles(paths, host.tracer.Get()));
+  EXPECT_FALSE(RemoveReportFiles(folders, paths, host.tracer.Get()));
   machine->fileErrors.clear();
-  EXPECT_TRUE(RemoveReportFiles(paths, host.tracer.Get()));
+  EXPECT_TRUE(RemoveReportFiles(folders, paths, host.tracer.Get()));
   EXPECT_THAT(List(u"C:\\repair.txt"), IsEmpty());
 }
 

@@ -38,7 +38,7 @@ ReportFiles WithinLimit(ReportFiles files, qon::ITracer* tracer) {
 
 }  // namespace
 
-ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
+ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                                   qon::FileTime since, bool isAfterCrash, qon::ITracer* tracer) {
   using enum ReportFileKind;
   ReportFiles files = scanner.FindNew(folders, {kBlueScreen, kArchive, kDump, kTrace}, since);

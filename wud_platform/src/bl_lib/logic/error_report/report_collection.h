@@ -6,7 +6,7 @@
 namespace bl {
 
 // After a crash the traces are chosen that belong to it; else all new ones are taken.
-ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportFolders& folders,
+ReportFiles CollectNewReportFiles(ReportFileScanner& scanner, const ReportPlaces& folders,
                                   qon::FileTime since, bool isAfterCrash, qon::ITracer* tracer);
 
 // The files as they are shown: those that were shown before keep their order, and new ones come

@@ -54,6 +54,13 @@ bool IsLink(const windows::FileData& file) {
   return file.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || file.links > 1;
 }
 
+// While the clock is behind the last time, that was of a clock that was ahead, and all up to now
+// counts as new; or the clock is lost, and what is ahead of it was shown.
+bool IsNew(qon::FileTime written, qon::FileTime lastShown) {
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  return written > lastShown || (now < lastShown && written <= now);
+}
+
 }  // namespace
 
 bool IsFolderOfProduct(const std::u16string& traceFolder) {
@@ -61,18 +68,36 @@ bool IsFolderOfProduct(const std::u16string& traceFolder) {
       .IsForTracesOnly(traceFolder);
 }
 
-ReportFiles ReportFileScanner::FindNew(const ReportFolders& folders, Kinds kinds,
-                                       qon::FileTime since) {
-  return Find({folders, /*isForNew=*/true, since}, kinds);
+ReportPlaces::ReportPlaces(const ReportFolders& ofService, const ReportFolders& named,
+                           windows::Token namedBy)
+    : ReportFolders(named), user(std::move(namedBy)) {
+  for (const auto place : {&ReportFolders::traceFolder, &ReportFolders::minidumpFolder,
+                           &ReportFolders::fullDumpFile}) {
+    if (!qon::filesystem::PathsEqual(named.*place, ofService.*place)) ofUser.*place = named.*place;
+  }
 }
 
-ReportFiles ReportFileScanner::FindOld(const ReportFolders& folders, Kinds kinds,
+std::unique_ptr<AutoSwitchUser> ReportPlaces::ActForOwnerOf(const std::u16string& path) const {
+  const auto isAt = [&path](const std::u16string& place) {
+    return !place.empty() && path.starts_with(place);
+  };
+  const bool isOfUser =
+      isAt(ofUser.traceFolder) || isAt(ofUser.minidumpFolder) || isAt(ofUser.fullDumpFile);
+  return isOfUser ? std::make_unique<AutoSwitchUser>(*user) : nullptr;
+}
+
+ReportFiles ReportFileScanner::FindNew(const ReportPlaces& folders, Kinds kinds,
+                                       qon::FileTime lastShown) {
+  return Find({folders, /*isForNew=*/true, lastShown}, kinds);
+}
+
+ReportFiles ReportFileScanner::FindOld(const ReportPlaces& folders, Kinds kinds,
                                        qon::FileTime until) {
   return Find({folders, /*isForNew=*/false, until}, kinds);
 }
 
 ReportFiles ReportFileScanner::Find(const Search& search, Kinds kinds) {
-  const Listing traceFolder = ListTraceFolder(search.folders.traceFolder);
+  const Listing traceFolder = ListTraceFolder(search.folders);
   ReportFiles found;
   for (const ReportFileKind kind : kinds) {
     if (kind == ReportFileKind::kBlueScreen) {
@@ -96,8 +121,10 @@ void ReportFileScanner::AddFiles(const Search& search, ReportFileKind kind, cons
     // Windows lets its user choose any name for the full dump.
     if (!HasExtension(file.name, *rule) && file.name != search.folders.fullDumpFile) continue;
     if (search.isForNew && (IsLink(file) || !IsLargeEnough(file, rule->minimalSize))) continue;
-    if ((file.lastWriteTime > search.time) != search.isForNew) continue;
-    if (kind == ReportFileKind::kBlueScreen && !IsOfProduct(file.name)) continue;
+    const bool isWanted = search.isForNew ? IsNew(file.lastWriteTime, search.time)
+                                          : file.lastWriteTime <= search.time;
+    if (!isWanted) continue;
+    if (kind == ReportFileKind::kBlueScreen && !IsOfProduct(search.folders, file.name)) continue;
     QON_TRACE(m_tracer, 700) << "Found file " << file.name;
     found.push_back({.kind = kind,
                      .path = file.name,
@@ -107,9 +134,11 @@ void ReportFileScanner::AddFiles(const Search& search, ReportFileKind kind, cons
   }
 }
 
-ReportFileScanner::Listing ReportFileScanner::ListFolder(const std::u16string& folder) const {
+ReportFileScanner::Listing ReportFileScanner::ListFolder(const ReportPlaces& folders,
+                                                         const std::u16string& folder) const {
   Listing files;
   if (folder.empty()) return files;
+  const auto asOwner = folders.ActForOwnerOf(folder);
   qon::FileFind search;
   qon::result_t more = search.Open(folder);
   if (!qon::TraceFailedCheck(m_tracer, kSource, 140, "QON_SUCCEEDED(fileFind.Open(folder))",
@@ -125,18 +154,19 @@ ReportFileScanner::Listing ReportFileScanner::ListFolder(const std::u16string& f
   return files;
 }
 
-ReportFileScanner::Listing ReportFileScanner::ListTraceFolder(const std::u16string& folder) const {
-  Listing files = ListFolder(folder);
-  if (!files.empty() && !IsFolderOfProduct(folder)) {
+ReportFileScanner::Listing ReportFileScanner::ListTraceFolder(const ReportPlaces& folders) const {
+  Listing files = ListFolder(folders, folders.traceFolder);
+  if (!files.empty() && !IsFolderOfProduct(folders.traceFolder)) {
     std::erase_if(files, [](const auto& file) { return GetReportFileEnding(file.name).empty(); });
   }
   return files;
 }
 
 ReportFileScanner::Listing ReportFileScanner::ListBlueScreenDumps(
-    const ReportFolders& folders) const {
-  Listing dumps = ListFolder(folders.minidumpFolder);
+    const ReportPlaces& folders) const {
+  Listing dumps = ListFolder(folders, folders.minidumpFolder);
   const std::u16string& path = folders.fullDumpFile;
+  const auto asOwner = folders.ActForOwnerOf(path);
   if (path.empty() || qon::filesystem::CheckExists(path) == qon::sFalse) return dumps;
   windows::FileData full;
   if (windows::GetFileData(path, full)) {
@@ -157,7 +187,8 @@ bool ReportFileScanner::IsLargeEnough(const windows::FileData& file,
   return false;
 }
 
-bool ReportFileScanner::IsOfProduct(const std::u16string& dump) {
+bool ReportFileScanner::IsOfProduct(const ReportPlaces& folders, const std::u16string& dump) {
+  const auto asOwner = folders.ActForOwnerOf(dump);
   if (m_tester.HasProductModules(dump)) return true;
   QON_TRACE(m_tracer, 700) << "Skip " << dump << " - there are no ZT modules";
   return false;

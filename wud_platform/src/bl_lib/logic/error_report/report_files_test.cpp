@@ -98,8 +98,9 @@ TEST_F(ReportFilesTest, TakesDumpsOfWindowsThatHaveTheProductInThem) {
   Write(folders.fullDumpFile, kNow);
   EXPECT_THAT(FindNew(kBlueScreen), ElementsAre("030715-01.dmp", "MEMORY.DMP"));
   Write(u"C:\\memory.full", kNow);
-  EXPECT_THAT(NamesOf(scanner.FindNew({.fullDumpFile = u"C:\\memory.full"}, {kBlueScreen}, 0)),
-              ElementsAre("memory.full"));
+  EXPECT_THAT(
+      NamesOf(scanner.FindNew(ReportFolders{.fullDumpFile = u"C:\\memory.full"}, {kBlueScreen}, 0)),
+      ElementsAre("memory.full"));
 
   machine->libraries.clear();
   EXPECT_THAT(FindNew(kBlueScreen), ElementsAre("030715-01.dmp", "MEMORY.DMP"));  // still loaded

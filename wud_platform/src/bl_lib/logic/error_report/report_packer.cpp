@@ -172,6 +172,7 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
   std::uint64_t total = 0, done = 0;
   for (const ReportFileRecord& file : files) total += file.size;
   for (const ReportFileRecord& file : files) {
+    const auto asOwner = m_settings.folders.ActForOwnerOf(file.path);
     const bool isAdded = archive.AddFile(file.path, !IsIndispensable(file.kind),
                                          file.kind == ReportFileKind::kClrLibrary);
     require(!m_isStopped(), SendingEnd::kCancelled);

@@ -1,10 +1,7 @@
 // What is to be sent, how far it has come, and how it may end.
 #pragma once
 
-#include <optional>
 #include <stdexcept>
-
-#include "platform/windows/security.h"
 
 #include "report_files.h"
 
@@ -14,9 +11,10 @@ inline constexpr std::uint32_t kSendCrashReports = 2;  // other kinds of sending
 
 struct SendSettings {
   ReportFiles files;
+  ReportPlaces folders;  // in which they were found
   std::uint32_t sendType = kSendCrashReports;
-  std::u16string reportsFileName;  // if there is one, the files are packed there and stay here
-  std::optional<windows::Token> reportsFileUser;  // who has named it, unless it was the service
+  std::u16string reportsFileName;      // if there is one, the files are packed there and stay here
+  std::optional<windows::Token> user;  // who has them sent, unless it is the service
   std::u16string srfNumber;  // of the user's request to the support, who gets the files then
   std::string tracesUrl;     // where the support receives files
   bool shouldSendSystemInfo = false;
