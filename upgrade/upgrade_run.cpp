@@ -74,9 +74,9 @@ void FinishProductSettings(cProfileTree& product, tessel::ITaskManager& tasks, C
   product.m_cfg.enabled = 1;  // nothing would start any more, whatever the user switched on
   RefreshTaskSettingsVersions(product);
   HandOverProfiles(product, tasks);
-  // The database comes with the ids of this installation: those of the older one have to go first.
-  CoordinateAppIdsWithProcmonForProfiles(product);
+  // This gives programs their present ids, too, but only where the running product offers it.
   CustomizeHipsSettings(product);
+  CoordinateAppIdsWithProcmonForProfiles(product);
   const result_t result = FinishProductProfileSettings(product, tasks, mode);
   if (result < 0) throw UpgradeException("upgrade\\settings_upgrader", 41, result);
 }

@@ -109,7 +109,6 @@ TEST_F(UserSettings, KeyboardsThatComeLateAreTheUsersAtOnce) {
   EXPECT_TRUE(get().isVirtualKeyboardOn) << "nobody knew at the start that he has chosen";
 }
 
-// It stores all settings as it has read them.
 // The application control gives programs new ids each time.
 TEST_F(UserSettings, LimitAChildsProgramsWhateverBecomesOfThoseOfOthers) {
   using tessel::HipsApplication;
@@ -146,6 +145,12 @@ TEST_F(UserSettings, LimitAChildsProgramsWhateverBecomesOfThoseOfOthers) {
   const std::pair<const char*, std::function<void()>> kSteps[] = {
       {"looks at the defaults", look},
       {"restores them", [&] { look(), product.tasks.SetProfileInfo("Hips", defaults); }},
+      {"saves a window in which they were looked at",
+       [&] {
+         const auto window = SettingsOf<tessel::CHipsSettings>("Hips");
+         look();
+         product.tasks.SetProfileInfo("Hips", window);
+       }},
       {"imports settings",
        [&] {
          const auto upgrader = product.GetService<IProductSettingsUpgrader>();
@@ -168,6 +173,7 @@ TEST_F(UserSettings, LimitAChildsProgramsWhateverBecomesOfThoseOfOthers) {
   }
 }
 
+// It stores all settings as it has read them.
 TEST_F(UserSettings, APasswordOutlivesAWindowFromBeforeIt) {
   const auto isGuardedBy = [this](const char16_t* password) {
     const auto handler = product.GetService<IPasswordHandler>();

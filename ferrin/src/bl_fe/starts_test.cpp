@@ -8,6 +8,7 @@
 #include "platform/qon/storage.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/hips_settings.h"
+#include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/task_settings.h"
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
@@ -380,35 +381,48 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
 
 TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   constexpr std::uint32_t kTrusted = tessel::HipsApplication::kGroup | 2;
-  const auto describe = [](std::vector<std::u16string> programs) {
+  const auto describe = [](std::uint32_t id, std::vector<std::u16string> programs) {
     tessel::HipsApplication trusted{.id = kTrusted, .parentId = tessel::HipsApplication::kRootId};
     trusted.name = u"trusted";
-    for (std::uint32_t id = 1000; const std::u16string& name : programs) {
+    for (const std::u16string& name : programs) {
       trusted.children.push_back({.id = id++, .parentId = kTrusted, .name = name});
     }
     tessel::CHipsSettings settings;
     settings.applications.children = {trusted};
     return settings;
   };
-  product.WriteMakersRules(describe({u"maker.exe", u"both.exe"}));
+  product.WriteMakersRules(describe(1000, {u"maker.exe", u"both.exe"}));
   Install();
   tessel::RegistryKey old = upgrade::MakeOldSettings(16);
-  WriteRecord(describe({u"user.exe", u"both.exe"}),
+  WriteRecord(describe(500, {u"user.exe", u"both.exe"}),
               *old.Open(u"Product\\profiles\\Hips\\settings"));
   upgrade::WriteTesselSettings(File(), old);
+  // A child may not use "user.exe".
+  tessel::cParCtlUserSettings child;
+  child.applications.entries = {{.id = 500}};
+  tessel::cParCtlSettings parentalControl;
+  parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
+  product.tasks.SetProfileInfo("ParCtl", parentalControl);
   for (int starts = 0; starts < 3; ++starts) {
     product.SendStartup();
     tessel::CHipsSettings settings;
     EXPECT_EQ(product.tasks.GetProfileInfo("Hips", settings), 0);
+    const auto idOf = [this](const std::u16string& program) {
+      std::uint32_t id = 0;
+      product.Get<fake::ApplicationControl>().GetApplicationId(program, id);
+      return id;
+    };
     std::vector<std::u16string> names;
     for (const auto& group : settings.applications.children) {
       for (const auto& program : group.children) {
         names.push_back(program.name);
-        std::uint32_t id = 0;
-        product.Get<fake::ApplicationControl>().GetApplicationId(program.name, id);
-        EXPECT_EQ(program.id, id);
+        EXPECT_EQ(program.id, idOf(program.name));
       }
     }
+    EXPECT_EQ(product.tasks.GetProfileInfo("ParCtl", parentalControl), 0);
+    const auto* limits = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+    ASSERT_EQ(limits->applications.entries.size(), 1u);
+    EXPECT_EQ(limits->applications.entries[0].id, idOf(u"user.exe"));
     EXPECT_THAT(names, ::testing::UnorderedElementsAre(u"maker.exe", u"both.exe", u"user.exe"));
     product.Unload();
     ASSERT_EQ(product.Load(), qon::sOk);

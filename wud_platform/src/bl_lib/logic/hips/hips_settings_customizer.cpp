@@ -58,10 +58,16 @@ void HipsSettingsCustomizer::OnCustomizeDefaults(const std::string&, qon::Record
   });
 }
 
-// Settings of an older version, or of a file, that come into force.
+// Settings of an older version, or of a file, that come into force. Of the programs that somebody
+// may not use, only they may know the names: the parental control's settings have stayed.
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
+  Guard([&] {
+    NameLimitedPrograms();
+    NameLimitedPrograms(*hips);
+  });
+  upgrade::RepairHipsSettings(*hips, {});
   RetryUntilDone(&HipsSettingsCustomizer::FollowNewAppIds);
   bool isMerged = false;
   const bool isTried = TryNow([&] {
@@ -80,16 +86,17 @@ bool HipsSettingsCustomizer::TryNow(const std::function<void()>& merge) {
   return isTried;
 }
 
-// Others may replace the settings, also by some that don't know a program that somebody may not
-// use.
-void HipsSettingsCustomizer::OnCustomizeSettings(const std::string& profile, qon::RecordRef,
+// Others may store settings that they have read before the application control forgot its ids, or
+// that don't know a program which somebody may not use.
+void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
                                                  std::uint32_t, std::uint32_t direction,
                                                  std::uint32_t*) {
-  if (direction != tessel::kSettingsStored || tessel::profile::kHips != profile) return;
-  CHipsSettings inForce;
-  if (QON_SUCCEEDED(Environment().GetTM()->GetProfileInfo(profile, inForce))) {
-    NameLimitedPrograms(inForce);
+  auto* const hips = settings.As<CHipsSettings>();
+  if (direction != tessel::kSettingsStored || !hips) return;
+  if (!upgrade::HasAppIdsOfProcmon(*hips)) {
+    upgrade::RepairHipsSettings(*hips, {}, upgrade::Forget::kNothing);
   }
+  NameLimitedPrograms();
 }
 
 void HipsSettingsCustomizer::OnReportDbCreated() {
@@ -138,7 +145,14 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
   return result;
 }
 
-void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& inForce) {
+void HipsSettingsCustomizer::NameLimitedPrograms() {
+  CHipsSettings inForce;
+  if (QON_SUCCEEDED(Environment().GetTM()->GetProfileInfo(tessel::profile::kHips, inForce))) {
+    NameLimitedPrograms(inForce);
+  }
+}
+
+void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& settings) {
   tessel::cParCtlSettings parentalControl;
   const result_t result =
       Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
@@ -146,7 +160,7 @@ void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& inForce) {
   const upgrade::NamedPrograms known = GetLimitedPrograms();
   // What can't be written is known all the same, until the product ends.
   Guard([&] {
-    m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, inForce, known));
+    m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, settings, known));
   });
 }
 
@@ -158,18 +172,19 @@ upgrade::NamedPrograms HipsSettingsCustomizer::GetLimitedPrograms() {
 }
 
 result_t HipsSettingsCustomizer::MergeInForce() {
-  ProgramPlaces places;
+  const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
+  ProgramPlaces places = former;
   const result_t result =
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [&](CHipsSettings& settings) {
         auto database = LoadDatabase();
         if (!database) return false;
-        const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
-        places = hips::GetProgramPlaces(*database);
-        hips::KeepPlacesOfOthers(former, places);
-        if (!Merge(settings, *database, former)) places = former;
+        const ProgramPlaces ofMaker = hips::GetProgramPlaces(*database);
+        if (Merge(settings, *database, former)) {
+          places = hips::NotePlaces(former, ofMaker, hips::GetProgramPlaces(settings));
+        }
         return false;
       });
-  if (QON_SUCCEEDED(result) && !places.empty()) StorePlaces(places);
+  if (QON_SUCCEEDED(result) && places != former) StorePlaces(places);
   return result;
 }
 

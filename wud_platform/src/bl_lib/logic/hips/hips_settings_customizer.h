@@ -39,7 +39,8 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   result_t ChangeInForce(const tessel::ProfileName& profile, std::uint32_t line,
                          const Change& change) const;
   result_t FollowInParentalControl(bool isCoordinated);
-  void NameLimitedPrograms(tessel::CHipsSettings& inForce);
+  void NameLimitedPrograms();
+  void NameLimitedPrograms(tessel::CHipsSettings& settings);
   upgrade::NamedPrograms GetLimitedPrograms();
 
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;

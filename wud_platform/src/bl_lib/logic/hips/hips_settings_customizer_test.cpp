@@ -468,6 +468,22 @@ TEST_F(ProgramsOfTheMaker, FollowTheMakerThoughTheyWereThereBefore) {
   }
 }
 
+// The application control has put it there before the maker knew it.
+TEST_F(ProgramsOfTheMaker, FollowTheMakerAlsoFromAStricterGroup) {
+  constexpr std::uint32_t kStrict = kGroup | 9;
+  settings.applications.children.push_back(Application(kStrict, kRoot, u"strict"));
+  Group(u"strict").children = {Application(77, kStrict, u"new.exe")};
+  core.tasks.SetProfileInfo("Hips", settings);
+  SetDatabase({u"new.exe"}, {});
+  for (int start = 0; start < 3; ++start) {
+    Start();
+    EXPECT_THAT(Names(Group(u"strict")), ElementsAre(u"new.exe"));
+  }
+  SetDatabase({}, {u"new.exe"});
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"new.exe"));
+}
+
 TEST_F(ProgramsOfTheMaker, FollowTheMakerInSettingsOfAnOlderVersion) {
   for (const bool isHeld : {false, true}) {
     CHipsSettings old;

@@ -24,9 +24,9 @@ void AddLine(std::string_view line, ProgramPlaces& places) {
 
 }  // namespace
 
-ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database) {
+ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& settings) {
   ProgramPlaces places;
-  WalkBelow(database.applications, [&](const tessel::HipsApplication& application) {
+  WalkBelow(settings.applications, [&](const tessel::HipsApplication& application) {
     if (!(application.id & application.kGroup)) {
       places.emplace(application.name, application.parentId);
     }
@@ -35,13 +35,22 @@ ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database) {
   return places;
 }
 
-void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places) {
-  ProgramPlaces others;
-  for (const auto& place : former) {
-    const auto found = places.lower_bound({place.first, 0});
-    if (found == places.end() || found->first != place.first) others.insert(place);
+bool IsKnown(const ProgramPlaces& places, const std::u16string& program) {
+  const auto found = places.lower_bound({program, 0});
+  return found != places.end() && found->first == program;
+}
+
+ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMaker,
+                         const ProgramPlaces& inForce) {
+  ProgramPlaces changed = ofMaker;
+  std::erase_if(changed, [&](const auto& place) { return former.contains(place); });
+  ProgramPlaces noted = former;
+  std::erase_if(noted, [&](const auto& place) { return IsKnown(changed, place.first); });
+  for (const auto& place : inForce) {
+    if (IsKnown(changed, place.first) && !IsKnown(former, place.first)) noted.insert(place);
   }
-  places.merge(others);
+  noted.merge(changed);
+  return noted;
 }
 
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {

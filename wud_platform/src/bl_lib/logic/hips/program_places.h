@@ -15,10 +15,13 @@ namespace bl::hips {
 // Names of programs, each with the id of the group that it is in.
 using ProgramPlaces = std::set<std::pair<std::u16string, std::uint32_t>>;
 
-ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& database);
-// Programs that a database leaves out stay where an earlier one has put them, and a later one may
-// have them again.
-void KeepPlacesOfOthers(const ProgramPlaces& former, ProgramPlaces& places);
+ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& settings);
+bool IsKnown(const ProgramPlaces& places, const std::u16string& program);
+// What to note once the maker's places are merged. Programs that a database leaves out stay where
+// an earlier one has put them, and a later one may have them again. One that was there before the
+// maker knew it may stand elsewhere though nobody has moved it: both places are noted.
+ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMaker,
+                         const ProgramPlaces& inForce);
 
 // They are kept in a file: one line for each, "<id> <name>". Nothing for a file that cannot be
 // read; damaged lines are left out. Throws while somebody holds it: he gives it back.

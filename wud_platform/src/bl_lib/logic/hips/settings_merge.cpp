@@ -188,9 +188,10 @@ class Merge {
     if (place == same.parentId) return false;
     if (place & kOwnNode) return true;
     if (m_formerPlaces.empty()) return false;
-    const auto former = m_formerPlaces.lower_bound({application.name, 0});
-    const bool isKnown = former != m_formerPlaces.end() && former->first == application.name;
-    if (isKnown) return !m_formerPlaces.contains({application.name, application.parentId});
+    if (IsKnown(m_formerPlaces, application.name)) {
+      return m_formerPlaces.contains({application.name, same.parentId}) ||
+             !m_formerPlaces.contains({application.name, application.parentId});
+    }
     return Strictness(updated.Find(place)) > Strictness(updated.Find(same.parentId));
   }
 
