@@ -12,6 +12,7 @@
 #include "platform/testing/host.h"
 #include "platform/testing/unreadable_disk.h"
 #include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "wud_platform/src/bl_lib/logic/objects_cache/time_to_live.h"
@@ -64,6 +65,15 @@ struct SqliteCacheTest : ::testing::Test {
   fake::StoppedClock clock;
   fake::Host host;
 };
+
+// Users may add files where the product keeps its caches.
+TEST_F(SqliteCacheTest, BeginsAnewWhereSomebodyElseHasMadeTheFile) {
+  EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("forged"), 1000), qon::sOk);
+  windows::SetFileOwner(kFile, *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+  EXPECT_EQ(Get(*Open(), "a"), "-");
+  EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  EXPECT_EQ(Get(*Open(), "a"), "1");
+}
 
 TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
   auto cache = Open();
