@@ -232,10 +232,11 @@ void ApplyConnectionPragmas(SqliteDb& db, sqlite_wrappers::OpenMode mode) {
 
 void FixInterruptedTaskStates(SqliteDb& db) {
   constexpr int kStarted = 0, kStopped = 1, kPaused = 4, kResumed = 5;
-  // What was cured or deleted may have a copy in quarantine, and was treated once.
+  // What was cured or deleted may have a copy in quarantine, and was treated once. Nobody treats
+  // vulnerabilities.
   db.Prepare(
         "UPDATE ODSTaskStatisticsEvent SET taskState=?, finishTime=?, "
-        "untreated=max(threats - max(cured + deleted, quarantined), 0) "
+        "untreated=max(threats - max(cured + deleted, quarantined), 0) + vulnerabilities "
         "WHERE taskState IN (?, ?, ?);")
       .Bind(kStopped)
       .Bind(qon::GetCurrentUtcTime())

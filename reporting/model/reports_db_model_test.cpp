@@ -502,6 +502,7 @@ TEST_F(ReportsDbModelTest, AnInterruptedScanLeavesUntreatedWhatWasNotTreated) {
       {{.threats = 9, .cured = 2, .deleted = 3, .quarantined = 5}, "4"},  // the copies of these
       {{.threats = 9, .deleted = 3, .quarantined = 5}, "4"},
       {{.threats = 1, .deleted = 3}, "0"},
+      {{.threats = 1, .vulnerabilities = 2, .cured = 1}, "2"},
   };
   std::string expected;
   for (const auto& [counts, untreated] : cases) {
