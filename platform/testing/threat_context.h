@@ -25,6 +25,12 @@ class ThreatContext final
   // What QueryService finds besides.
   std::map<qon::InterfaceId, qon::objptr_t<qon::IObject>> services;
 
+  // In the component's list of threats.
+  void SetThreatId(std::uint64_t id) {
+    properties->Put(product::threat_property_id::kThreat,
+                    qon::objptr_t<qon::IObject>(qon::MakeObject<StoredThreat>(id)));
+  }
+
   qon::result_t QueryService(qon::InterfaceId id, std::uint32_t, void** out) override {
     const auto found = services.find(id);
     if (found != services.end()) return found->second->QueryInterface(id, out);
@@ -57,6 +63,11 @@ class ThreatContext final
   }
 
  private:
+  struct StoredThreat final : qon::Object<product::IStoredThreat> {
+    explicit StoredThreat(std::uint64_t id) : id(id) {}
+    qon::result_t GetId(std::uint64_t& out) override { return out = id, qon::sOk; }
+    const std::uint64_t id;
+  };
   struct Part final : qon::Object<product::IObjectInfo> {
     explicit Part(product::ObjectInfo info) : info(std::move(info)) {}
     qon::result_t GetObjectInfo(product::ObjectInfo& out) override { return out = info, qon::sOk; }

@@ -32,6 +32,7 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::IsSupersetOf;
+using ::testing::Pair;
 
 class BusyHost : public ::testing::Test {
  protected:
@@ -82,20 +83,24 @@ class BusyHost : public ::testing::Test {
   TestProduct product;
 };
 
-TEST_F(BusyHost, UserIsAskedAboutAThreatAndHeeded) {
-  product.machine->processes.push_back({.id = 88, .sessionId = 2});
-  product.ChangeSetting(&tessel::cProductSettings::m_bInteractive, true);
-  product.tasks.SetAnswerOfSession(2, [](qon::RecordRef question) {
-    question.As<tessel::cAskObjectAction>()->m_nResultAction = tessel::ask_action::kAddToExclusions;
-    return 1;
-  });
-  product.tasks.StartTask("Scan_Objects");
-  const auto threat = qon::MakeObject<fake::ThreatContext>();
-  threat->processId = 88;
-  threat->verdict.threatName = "Worm.A";
-  threat->properties->Put(product::threat_property_id::kTaskId,
-                          product.tasks.Profile("Scan_Objects").m_nRuntimeId);
-  Try([&] {
+// A scan finds a threat that the user excludes.
+class BusyHostAndThreat : public BusyHost {
+ protected:
+  BusyHostAndThreat() {
+    product.machine->processes.push_back({.id = 88, .sessionId = 2});
+    product.ChangeSetting(&tessel::cProductSettings::m_bInteractive, true);
+    product.tasks.SetAnswerOfSession(2, [](qon::RecordRef question) {
+      question.As<tessel::cAskObjectAction>()->m_nResultAction =
+          tessel::ask_action::kAddToExclusions;
+      return 1;
+    });
+    product.tasks.StartTask("Scan_Objects");
+    threat->processId = 88;
+    threat->verdict.threatName = "Worm.A";
+    threat->properties->Put(product::threat_property_id::kTaskId,
+                            product.tasks.Profile("Scan_Objects").m_nRuntimeId);
+  }
+  void Exclude() {
     using namespace product::threat_action;
     std::uint32_t action = kCure;
     bool applyToAll = false;
@@ -103,9 +108,47 @@ TEST_F(BusyHost, UserIsAskedAboutAThreatAndHeeded) {
                   kCure | kAddToExclusions, kCure, 0, threat.Get(), action, applyToAll),
               qon::sOk);
     EXPECT_EQ(action, kAddToExclusions);
+  }
+  const qon::objptr_t<fake::ThreatContext> threat = qon::MakeObject<fake::ThreatContext>();
+};
+
+TEST_F(BusyHostAndThreat, UserIsAskedAboutAThreatAndHeeded) {
+  Try([&] {
+    Exclude();
     Wait(1);
     EXPECT_THAT(product.calls->Take(), Contains("AddExclusionRule  Worm.A "));
   });
+}
+
+TEST_F(BusyHostAndThreat, TheUsersLastWordCounts) {
+  auto& threats = product.Get<fake::Threats>();
+  threat->SetThreatId(7);
+  threats.Set({{.id = 7}});
+  product.Get<fake::ThreatsEvents>().Fire(&product::IThreatsEvents::OnThreatsChanged,
+                                          std::vector<product::ThreatChange>{{.threatId = 7}});
+  const auto treat = [this] {
+    notification_center::NotificationWithThreatData shown;
+    shown.threatId = 7;
+    product.GetService<notification_center::IActionExecuter>()->ExecuteAction(
+        "ProcessThreat", shown, nullptr, nullptr);
+    product.WaitForTasks();
+  };
+  const auto becomeIdle = [&] {
+    product.calls->Take();
+    threats.Refuse(qon::sOk);
+    Wait(10);
+    const auto calls = product.calls->Take();
+    return std::pair(std::ranges::count(calls, "AddExclusionRule  Worm.A "),
+                     std::ranges::count(calls, "ProcessThreats 7 0 0"));
+  };
+  threats.Refuse(qon::eNotReady);
+  Exclude();
+  treat();
+  EXPECT_THAT(becomeIdle(), Pair(0, 1));
+  threats.Refuse(qon::eNotReady);
+  treat();
+  Exclude();
+  EXPECT_THAT(becomeIdle(), Pair(1, 0));
 }
 
 TEST_F(BusyHost, UserActsOnWhatAScanHasLeft) {

@@ -11,6 +11,7 @@
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
+#include "qon/utf.h"
 #include "threat_actions.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -110,10 +111,9 @@ void AskThreatDisinfectAction::OnTaskStateChanged(const cProfileBase& task) {
   if (HasDisinfectionFailed(task)) ForgetAdvancedDisinfection();
 }
 
-void AskThreatDisinfectAction::OnThreatsDecided(const ThreatIds& threatIds) {
+void AskThreatDisinfectAction::OnThreatsDecided(const std::vector<std::uint64_t>& threatIds) {
   TakeBackExclusions([&](const Exclusion& exclusion) {
-    const ThreatIds& excluded = exclusion.threatIds;
-    return std::ranges::find_first_of(excluded, threatIds) != excluded.end();
+    return std::ranges::count(threatIds, exclusion.threatId) != 0;
   });
 }
 
@@ -211,12 +211,12 @@ result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,
   applyToAll = answered.m_bApplyToAll != 0;
   QON_TRACE(Tracer(), 600) << "AskAction: Result action is " << ThreatActionsText(action)
                            << ", applyToAll = " << applyToAll;
-  // What he has said of the same threat before doesn't count any more.
-  ThreatIds excluded = TakeBackExclusions(
-      [&](const Exclusion& exclusion) { return Covers(exclusion.rule, answered); });
   if (action & threat::kAddToExclusions) {
     const auto isSpecial = IsSpecialAlert(answered.m_sTaskType);
-    if (isSpecial) AddToExclude(answered, *isSpecial, std::move(excluded));
+    if (isSpecial) AddToExclude(answered, *isSpecial);
+  } else {
+    TakeBackExclusions(
+        [&](const Exclusion& exclusion) { return Covers(exclusion.rule, answered); });
   }
   return qon::sOk;
 }
@@ -261,48 +261,33 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
          profile.state == kTaskRunning;
 }
 
-void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert,
-                                            ThreatIds threatIds) {
+void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert) {
   QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
-  if (question.m_qwThreatId != 0) threatIds.push_back(question.m_qwThreatId);
-  Signals().OnThreatsDecided(threatIds);
-  Exclusion exclusion{std::move(threatIds), MakeExclusionRule(question, isSpecialAlert),
-                      windows::GetTickCount64() + kExclusionPatience};
-  if (qon::QON_SUCCEEDED(Guard([&] { return Exclude(exclusion); }))) return;
+  const std::uint64_t threatId = question.m_qwThreatId;
+  if (threatId != 0) Signals().OnThreatsDecided({threatId});
+  const auto exclusion =
+      std::make_shared<const Exclusion>(threatId, MakeExclusionRule(question, isSpecialAlert),
+                                        windows::GetTickCount64() + kExclusionPatience);
   {
     std::scoped_lock lock(Lock());
-    m_refusedExclusions.push_back(std::make_shared<const Exclusion>(std::move(exclusion)));
+    m_exclusions.push_back(exclusion);
   }
-  m_repeatExclusions.TakeLater();
-}
-
-AskThreatDisinfectAction::ThreatIds AskThreatDisinfectAction::TakeBackExclusions(
-    const std::function<bool(const Exclusion&)>& isMeant) {
-  ThreatIds threatIds;
-  std::scoped_lock lock(Lock());
-  std::erase_if(m_refusedExclusions, [&](const auto& exclusion) {
-    if (!isMeant(*exclusion)) return false;
-    const ThreatIds& ids = exclusion->threatIds;
-    threatIds.insert(threatIds.end(), ids.begin(), ids.end());
-    return true;
+  const std::u16string thing = exclusion->rule.objectMask + u'|' + exclusion->rule.threatMask +
+                               u'|' + qon::FromUtf8(std::to_string(threatId));
+  RetryUntilDone(thing, [this, wanted = std::weak_ptr(exclusion)] {
+    const auto exclusion = wanted.lock();
+    const bool isWanted = exclusion && windows::GetTickCount64() < exclusion->end;
+    return isWanted ? Exclude(*exclusion) : qon::sOk;
   });
-  return threatIds;
 }
 
-result_t AskThreatDisinfectAction::RepeatExclusions() {
+void AskThreatDisinfectAction::TakeBackExclusions(
+    const std::function<bool(const Exclusion&)>& isMeant) {
   const std::uint64_t now = windows::GetTickCount64();
-  TakeBackExclusions([now](const Exclusion& exclusion) { return now >= exclusion.end; });
-  std::unique_lock lock(Lock());
-  const auto refused = m_refusedExclusions;
-  for (const auto& exclusion : refused) {
-    // The user may change his mind while the component takes its time.
-    if (std::ranges::count(m_refusedExclusions, exclusion) == 0) continue;
-    lock.unlock();
-    const result_t result = Guard([&] { return Exclude(*exclusion); });
-    lock.lock();
-    if (qon::QON_SUCCEEDED(result)) std::erase(m_refusedExclusions, exclusion);
-  }
-  return m_refusedExclusions.empty() ? qon::sOk : qon::eNotReady;
+  std::scoped_lock lock(Lock());
+  std::erase_if(m_exclusions, [&](const auto& exclusion) {
+    return now >= exclusion->end || isMeant(*exclusion);
+  });
 }
 
 result_t AskThreatDisinfectAction::Exclude(const Exclusion& exclusion) const {
@@ -311,8 +296,9 @@ result_t AskThreatDisinfectAction::Exclude(const Exclusion& exclusion) const {
       Tracer(), kSource, 816, "qon::GetInterface(GetServiceLocator(), threatOperations.Ref())",
       qon::GetInterface(GetServiceLocator(), operations));
   if (!qon::QON_SUCCEEDED(found)) return found;
-  for (const std::uint64_t threatId : exclusion.threatIds) {
-    const result_t result = TryThreeTimes([&] { return operations->ExcludeThreat(threatId); });
+  if (exclusion.threatId != 0) {
+    const result_t result =
+        TryThreeTimes([&] { return operations->ExcludeThreat(exclusion.threatId); });
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 300) << "Failed to exclude threat, res = " << qon::Hex(result);
     }

@@ -52,15 +52,14 @@ class AskThreatDisinfectAction final
   result_t OnSessionChange(qon::SessionChange change) override;
 
  private:
-  using ThreatIds = std::vector<std::uint64_t>;
   struct Exclusion {
-    ThreatIds threatIds;  // they leave the list of untreated ones
+    std::uint64_t threatId;  // leaves the list of untreated ones; 0 for one that is not there
     product::ExclusionRule rule;
     std::uint64_t end;  // by the clock's ticks: later the user does not expect it any more
   };
 
   void OnTaskStateChanged(const tessel::cProfileBase& task);
-  void OnThreatsDecided(const ThreatIds& threatIds);
+  void OnThreatsDecided(const std::vector<std::uint64_t>& threatIds);
 
   result_t OfferAdvancedDisinfection(const ThreatRequest& request, product::IThreatContext& context,
                                      std::uint32_t& action, bool& applyToAll);
@@ -73,13 +72,10 @@ class AskThreatDisinfectAction final
   result_t SendQuestion(std::uint32_t messageId, qon::RecordRef question) const;
   // Nothing for a task whose objects cannot be excluded.
   std::optional<bool> IsSpecialAlert(const std::u16string& taskType) const;
-  // Together with threats that the user has excluded before.
-  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert,
-                    ThreatIds threatIds);
+  void AddToExclude(const tessel::cAskObjectAction& question, bool isSpecialAlert);
   result_t Exclude(const Exclusion& exclusion) const;
-  result_t RepeatExclusions();
-  // Of the refused ones, about which the user has decided anew. Answers their threats.
-  ThreatIds TakeBackExclusions(const std::function<bool(const Exclusion&)>& isMeant);
+  // The user has decided anew: what the component has refused is not tried again.
+  void TakeBackExclusions(const std::function<bool(const Exclusion&)>& isMeant);
 
   AlertRouting m_routing;
   // Each user is offered advanced disinfection by one question at a time: whoever waits for its
@@ -89,9 +85,8 @@ class AskThreatDisinfectAction final
   std::condition_variable m_turnsChanged;
   std::atomic<bool> m_isAdvancedDisinfectionChosen{false};
 
-  // For which the component was too busy; the component's lock guards them.
-  std::vector<std::shared_ptr<const Exclusion>> m_refusedExclusions;
-  RetriedStep m_repeatExclusions = MakeRetriedStep([this] { return RepeatExclusions(); });
+  // Of the last minutes; the component's lock guards them.
+  std::vector<std::shared_ptr<const Exclusion>> m_exclusions;
 };
 
 }  // namespace bl

@@ -30,12 +30,7 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::StartsWith;
-
-struct StoredThreat final : qon::Object<product::IStoredThreat> {
-  explicit StoredThreat(std::uint64_t id) : id(id) {}
-  result_t GetId(std::uint64_t& out) override { return out = id, qon::sOk; }
-  const std::uint64_t id;
-};
+using ::testing::UnorderedElementsAre;
 
 class AskThreatDisinfectActionTest : public ::testing::Test {
  protected:
@@ -54,10 +49,6 @@ class AskThreatDisinfectActionTest : public ::testing::Test {
   void SetTask(const char* name) {
     core.tasks.StartTask(name);
     SetTask(core.tasks.Profile(name).m_nRuntimeId);
-  }
-  void SetThreatId(std::uint64_t id) {
-    context->properties->Put(property::kThreat,
-                             qon::objptr_t<qon::IObject>(qon::MakeObject<StoredThreat>(id)));
   }
   result_t Ask(std::uint32_t available, std::uint32_t defaultAction) {
     action = defaultAction;
@@ -289,16 +280,17 @@ class AskThreatExclusions : public AskThreatDisinfectActionTest {
 
 TEST_F(AskThreatExclusions, AreAddedAsSoonAsTheComponentIsNotBusy) {
   const auto exclude = [this](std::uint64_t threatId) {
-    SetThreatId(threatId);
+    context->SetThreatId(threatId);
     chosen = ask_action::kAddToExclusions;
     Ask(kAddToExclusions, kAddToExclusions);
   };
   threats.Refuse(qon::eNotReady);
   exclude(1);
-  exclude(2);  // the same file is found again
+  exclude(1);
+  exclude(2);  // both are to leave the list
   BecomeIdle(qon::sOk);
-  EXPECT_THAT(Exclusions(), ElementsAre("ExcludeThreat 1", "ExcludeThreat 2",
-                                        "AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d "));
+  const std::string rule = "AddExclusionRule C:\\vi*rus.exe Worm.Win32.Abc.d ";
+  EXPECT_THAT(Exclusions(), UnorderedElementsAre("ExcludeThreat 1", rule, "ExcludeThreat 2", rule));
   BecomeIdle(qon::sOk);
   EXPECT_THAT(Exclusions(), IsEmpty());
 
@@ -348,7 +340,7 @@ TEST_F(AskThreatExclusions, AreNotWantedAnyMoreAfterAnotherAnswer) {
 
   // He has the threat treated in the list of untreated ones.
   threats.Refuse(qon::eNotReady);
-  SetThreatId(7);
+  context->SetThreatId(7);
   chosen = ask_action::kAddToExclusions;
   Ask(kAddToExclusions, kAddToExclusions);
   core.Signals().OnThreatsDecided({6, 7});
@@ -364,7 +356,7 @@ TEST_F(AskThreatDisinfectActionTest, AsksThreeTimesForTheThreatToLeaveTheList) {
   };
   const auto threats = qon::MakeObject<BusyOnce>();
   core.Register<product::IThreatsOperations>(threats);
-  SetThreatId(7);
+  context->SetThreatId(7);
   chosen = ask_action::kAddToExclusions;
   Ask(kAddToExclusions, kAddToExclusions);
   EXPECT_EQ(threats->tries, 3);
