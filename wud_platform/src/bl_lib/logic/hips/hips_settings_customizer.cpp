@@ -233,10 +233,11 @@ bool HipsSettingsCustomizer::Merge(CHipsSettings& settings, CHipsSettings& updat
   return true;
 }
 
-// Empty, which is no file, while nobody knows the folder.
+// Without an answer of the host nobody knows what the user has moved.
 std::u16string HipsSettingsCustomizer::GetPlacesPath() const {
   const std::u16string folder = ExpandEnvironmentString(u"%DataFolder%");
-  return folder.empty() ? folder : qon::filesystem::Join(folder, u"hips_places.txt");
+  if (folder.empty()) qon::CheckResult(qon::eNotReady, kSource, 0);
+  return qon::filesystem::Join(folder, u"hips_places.txt");
 }
 
 void HipsSettingsCustomizer::StorePlaces(const ProgramPlaces& places) {

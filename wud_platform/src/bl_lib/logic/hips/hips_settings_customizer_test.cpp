@@ -436,6 +436,11 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   }
   clock.Advance(1000);
   check();
+  core.environment->Set(u"DataFolder", u"");  // the host doesn't answer
+  Start();
+  core.environment->Set(u"DataFolder", u"C:\\Data");
+  clock.Advance(1000);
+  check();
   // Nobody knows any more who has put them there.
   for (const char* content : {"", "x\n5\n99999999999 a.exe\n7 \xFF\n\n"}) {
     Move(u"a.exe", Group(u"locked"));
