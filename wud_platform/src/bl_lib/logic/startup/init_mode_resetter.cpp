@@ -50,20 +50,19 @@ bool InitModeResetter::WaitForTurn() {
   ++m_waiting;
   if (m_new != 0) {
     --m_new;
-    m_mayBeLeft = true;
+    OnPerhapsLeft();
   }
-  const auto isOver = [this] { return m_isOver || AreFirstStepsFree(); };
+  const auto isOver = [this] { return m_firstSteps == FirstSteps::kOver || AreFirstStepsFree(); };
   if (!isOver()) {
     QON_TRACE(Tracer(), 700) << "Init mode, waiting for init mode end";
     m_changed.wait(lock, isOver);
   }
   --m_waiting;
-  if (m_isOver && m_isBegun) return false;
-  m_isBegun = true;
+  if (m_firstSteps == FirstSteps::kOver) return false;
+  m_firstSteps = FirstSteps::kTaken;
   // It may be an absent user's turn: nobody knows who calls.
   const std::size_t present = CountPresentInterfaces();
-  m_mayBeLeft = present != 0 && m_waiting >= present;
-  if (m_mayBeLeft) m_changed.notify_all();
+  if (present != 0 && m_waiting >= present) OnPerhapsLeft();
   QON_TRACE(Tracer(), 700) << "Init mode, should run init mode actions";
   return true;
 }
@@ -72,7 +71,13 @@ bool InitModeResetter::WaitForTurn() {
 // and protection would wait for it until the service starts again. That is so when all whose users
 // are at the machine are waiting.
 bool InitModeResetter::AreFirstStepsFree() const {
-  return !m_isBegun || (m_mayBeLeft && m_waiting >= CountPresentInterfaces());
+  return m_firstSteps == FirstSteps::kFree ||
+         (m_firstSteps == FirstSteps::kPerhapsLeft && m_waiting >= CountPresentInterfaces());
+}
+
+void InitModeResetter::OnPerhapsLeft() {
+  if (m_firstSteps == FirstSteps::kTaken) m_firstSteps = FirstSteps::kPerhapsLeft;
+  m_changed.notify_all();
 }
 
 std::size_t InitModeResetter::CountPresentInterfaces() const {
@@ -97,14 +102,13 @@ result_t InitModeResetter::FindActiveSessions() {
   std::scoped_lock lock(Lock());
   if (m_activeSessions == sessions) return qon::sOk;
   m_activeSessions = std::move(sessions);
-  m_mayBeLeft = true;
-  m_changed.notify_all();
+  OnPerhapsLeft();
   return qon::sOk;
 }
 
 void InitModeResetter::ReleaseAll() {
   std::scoped_lock lock(Lock());
-  m_isOver = true;
+  m_firstSteps = FirstSteps::kOver;
   m_changed.notify_all();
 }
 
@@ -154,8 +158,7 @@ void InitModeResetter::OnGuiReady(std::uint32_t processId) {
 void InitModeResetter::OnGuiDisconnected(std::uint32_t processId) {
   std::scoped_lock lock(Lock());
   m_userInterfaces.erase(processId);
-  m_mayBeLeft = true;
-  m_changed.notify_all();
+  OnPerhapsLeft();
 }
 
 // Only the reset ends the mode. Settings from elsewhere, or from a moment ago, say nothing of it.

@@ -28,6 +28,7 @@ class InitModeResetter final
  private:
   bool WaitForTurn();
   bool AreFirstStepsFree() const;
+  void OnPerhapsLeft();
   std::size_t CountPresentInterfaces() const;
   result_t FindActiveSessions();
   void ReleaseAll();
@@ -45,9 +46,12 @@ class InitModeResetter final
   std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until they can be had
   std::size_t m_waiting = 0;
   std::size_t m_new = 0;  // user interfaces that have not asked yet
-  bool m_isBegun = false;
-  bool m_mayBeLeft = false;  // whoever has begun the first steps may not be at the machine
-  bool m_isOver = false;     // by the reset, or by the product's end
+  enum class FirstSteps {
+    kFree,
+    kTaken,
+    kPerhapsLeft,  // whoever has taken them may not be at the machine any more
+    kOver,         // by the reset, or by the product's end
+  } m_firstSteps = FirstSteps::kFree;
 
   std::atomic<bool> m_isStartRefused{false};
   RetriedStep m_start;
