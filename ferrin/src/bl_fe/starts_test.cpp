@@ -280,7 +280,7 @@ struct OldSettings : Starts {
     product.ChangeSetting(&tessel::cProductSettings::InitMode, tessel::BL_INITMODE_INIT);
   }
 
-  const std::string installed = product.tasks.Save();
+  std::string installed = product.tasks.Save();
   const Start byInstaller{.what = "by the installer", .initMode = tessel::BL_INITMODE_INIT};
 };
 
@@ -381,28 +381,29 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
 
 TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   constexpr std::uint32_t kTrusted = tessel::HipsApplication::kGroup | 2;
-  const auto describe = [](std::uint32_t id, std::vector<std::u16string> programs) {
+  const auto describe = [](std::vector<std::u16string> programs) {
     tessel::HipsApplication trusted{.id = kTrusted, .parentId = tessel::HipsApplication::kRootId};
     trusted.name = u"trusted";
-    for (const std::u16string& name : programs) {
+    for (std::uint32_t id = 1000; const std::u16string& name : programs) {
       trusted.children.push_back({.id = id++, .parentId = kTrusted, .name = name});
     }
     tessel::CHipsSettings settings;
     settings.applications.children = {trusted};
     return settings;
   };
-  product.WriteMakersRules(describe(1000, {u"maker.exe", u"both.exe"}));
-  Install();
-  tessel::RegistryKey old = upgrade::MakeOldSettings(16);
-  WriteRecord(describe(500, {u"user.exe", u"both.exe"}),
-              *old.Open(u"Product\\profiles\\Hips\\settings"));
-  upgrade::WriteTesselSettings(File(), old);
-  // A child may not use "user.exe".
+  product.WriteMakersRules(describe({u"maker.exe", u"both.exe"}));
+  // A child may not use "user.exe", which had this id in the older version.
   tessel::cParCtlUserSettings child;
-  child.applications.entries = {{.id = 500}};
+  child.applications.entries = {{.id = 1000}};
   tessel::cParCtlSettings parentalControl;
   parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
   product.tasks.SetProfileInfo("ParCtl", parentalControl);
+  installed = product.tasks.Save();
+  Install();
+  tessel::RegistryKey old = upgrade::MakeOldSettings(16);
+  WriteRecord(describe({u"user.exe", u"both.exe"}),
+              *old.Open(u"Product\\profiles\\Hips\\settings"));
+  upgrade::WriteTesselSettings(File(), old);
   for (int starts = 0; starts < 3; ++starts) {
     product.SendStartup();
     tessel::CHipsSettings settings;

@@ -59,12 +59,13 @@ void HipsSettingsCustomizer::OnCustomizeDefaults(const std::string&, qon::Record
 }
 
 // Settings of an older version, or of a file, that come into force. Of the programs that somebody
-// may not use, only they may know the names: the parental control's settings have stayed.
+// may not use, only they may know the names: the parental control's settings have stayed. After an
+// installation these have the older version's ids, which are other programs' in the new settings.
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
   Guard([&] {
-    NameLimitedPrograms();
+    if (!IsInitMode()) NameLimitedPrograms();
     NameLimitedPrograms(*hips);
   });
   upgrade::RepairHipsSettings(*hips, {});
