@@ -18,6 +18,7 @@
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/bl_service.h"
+#include "wud_platform/bl/interfaces/error_reporting.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/interfaces/notification_actions.h"
@@ -138,6 +139,7 @@ class Family {
   TestProduct product;
   std::atomic<bool> isLeftOpen{false};
   std::atomic<bool> isServed{false};
+  std::atomic<bool> hasAnswered{false};
   std::atomic<bool> isOver{false};
 
  private:
@@ -173,6 +175,7 @@ class Family {
 
   qon::result_t Answer(Person person, qon::RecordRef question) {
     if (person == m_absent) LeaveOpen();
+    hasAnswered = true;
     if (auto* threat = question.As<tessel::cAskObjectAction>()) {
       threat->m_nResultAction = threat->m_nAvailableActions & ~tessel::ask_action::kSkip;
     }
@@ -214,6 +217,15 @@ const Question kQuestions[] = {
        return std::find(calls.begin(), calls.end(), "RestartProduct") != calls.end() ||
               family.ChooseInMainWindow("RestartApplication");
      }},
+    {"ACrash", true,
+     [](Family& family, Person) {
+       const std::u16string dump = u"C:\\Traces\\OXR.16.0.1.596_04.16_09.05_1234.SVC.dmp";
+       family.product.drives.Write(dump, std::string(10'000, 'x'));
+       const auto reporting = family.product.GetService<IErrorReporting>();
+       reporting->SetReportFolders({.traceFolder = u"C:\\Traces"});
+       family.Await([&] { return reporting->ScheduleNewDumpsCheck() == qon::sOk; });
+     },
+     [](Family& family) { return family.hasAnswered.load(); }},
     {"APasswordOfTheProxy", false,
      [](Family& family, Person) {
        family.Call([&family] {
