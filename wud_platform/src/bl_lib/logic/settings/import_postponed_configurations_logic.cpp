@@ -83,8 +83,8 @@ void ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) 
   if (!OpenConfiguration(path, held)) return TraceForeign(path);
   std::string installed = ReadMark(path);
   if (!HasOnly(path, installed)) {
-    installed = ListFiles(path);
     if (!ImportConfiguration(path)) return;
+    installed = ListFiles(path);  // with what the installer may have left there
     windows::WriteFileAtomically(GetMark(path), installed);
   }
   held.Close();

@@ -75,6 +75,9 @@ TEST_F(PostponedConfigurations, StayOnlyWhileTheyMayStillBeInstalled) {
   for (const char16_t* name : {u"good\\a.xml", u"rejected\\a.xml", u"failed\\a.xml", u"file"}) {
     drives.Write(kFolder + name, "content");
   }
+  installer->onInstall = [this] {
+    drives.Write(kFolder + installer->installed.back() + u"\\installer.log", "done");
+  };
   drives.Write(u"C:\\Elsewhere\\a.xml", "content");
   drives.Link(kFolder + u"link", u"C:\\Elsewhere");
   core.Signals().OnStartupDelayed();
