@@ -49,10 +49,10 @@ class SettingsUpgrader {
 
   ExternalUpgrades& Externals() { return m_externals; }
 
-  // The modes are those of IProductSettingsUpgrader. Settings that the task manager has refused to
-  // store are a failure. After a failure the profiles that were made on the way are gone again, and
-  // so are all temporary files; what the running product got by then stays with it. The profiles
-  // and services in `leaveOut` keep what they have.
+  // The modes are those of IProductSettingsUpgrader. Settings that a task or the keyboards have
+  // refused are a failure. After a failure the profiles that were made on the way are gone again,
+  // and so are all temporary files; what the running product got by then stays with it. The
+  // profiles and services in `leaveOut` keep what they have.
   result_t Upgrade(ISourceFilePreparer* preparer, const std::u16string& path, std::uint32_t mode,
                    const std::set<std::u16string>& leaveOut = {});
 

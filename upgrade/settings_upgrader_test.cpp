@@ -177,7 +177,7 @@ TEST_F(SettingsUpgraderTest, NotesThatTheUsersKeyboardsAreTakenOver) {
   for (const result_t refusal : {qon::eAccessDenied, qon::sOk}) {
     core.Get<fake::Settings>().Refuse(u"plugins.virtual_keyboard_facade", refusal);
     WriteTesselSettings(kFile, MakeSettings(13));
-    EXPECT_EQ(CreateSettingsUpgrader(&core.tasks, storage)->Upgrade(nullptr, kFile, 0), qon::sOk);
+    EXPECT_EQ(CreateSettingsUpgrader(&core.tasks, storage)->Upgrade(nullptr, kFile, 0), refusal);
     EXPECT_EQ(GetPersistentValue<bool>(areSet), refusal == qon::sOk);
   }
 }

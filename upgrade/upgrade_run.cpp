@@ -199,7 +199,8 @@ void UpgradeRun::StoreProfiles() {
   const result_t schedules = SetProfileSchedules(m_tasks, m_product);
   names.insert({u"AVService", u"ThreatsDisinfector", u"ProcMon", u"SW2U"});
   if (!IsBefore15()) names.insert({u"RDUpdater", u"Updater"});
-  if (m_version <= 13 && !m_leaveOut.contains(kKeyboardService)) {
+  const bool areKeyboardsStored = m_version > 13 && m_storedServices.contains(kKeyboardService);
+  if (!areKeyboardsStored && !m_leaveOut.contains(kKeyboardService)) {
     std::erase(m_exportedNames, kKeyboardService);
   }
   if (!m_services) {
@@ -207,10 +208,12 @@ void UpgradeRun::StoreProfiles() {
                    SetQonPersistentSettings(m_persistentData, m_exportedNames));
   }
   const result_t configurations = SetProfileConfigs(m_tasks, m_product, names);
-  SetQonServicesSettings(m_serviceSettings, m_exportedNames, &m_storedServices);
+  const result_t services =
+      SetQonServicesSettings(m_serviceSettings, m_exportedNames, &m_storedServices);
   KeepKeyboards();
   Require(225, configurations);
   Require(210, schedules);
+  Require(226, services);
 }
 
 // The product gives them their first settings otherwise.

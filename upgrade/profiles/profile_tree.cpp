@@ -84,16 +84,17 @@ result_t SetProfileSchedules(tessel::ITaskManager& tasks, const cProfileTree& pr
   return refusal;
 }
 
-void SetQonServicesSettings(const std::vector<ServiceSettings>& services,
-                            const std::vector<std::u16string>& leaveOut, ServiceNames* stored) {
+result_t SetQonServicesSettings(const std::vector<ServiceSettings>& services,
+                                const std::vector<std::u16string>& leaveOut, ServiceNames* stored) {
   TraceFormatted(nullptr, 700, BL_TRACE_TAG "SetQonServicesSettings start %u",
                  static_cast<std::uint32_t>(services.size()));
   qon::objptr_t<qon::ISettingsManager> manager;
   const result_t found = Insist([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
   if (!qon::QON_SUCCEEDED(found)) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to get service manager 0x%08x", found);
-    return;
+    return found;
   }
+  result_t refusal = qon::sOk;
   for (const auto& [service, settings] : services) {
     if (std::find(leaveOut.begin(), leaveOut.end(), service) != leaveOut.end()) continue;
     const result_t result = Insist([&] { return manager->SetServiceSettings(service, settings); });
@@ -103,9 +104,11 @@ void SetQonServicesSettings(const std::vector<ServiceSettings>& services,
     } else {
       TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to set settings for %S, 0x%08x",
                      service.c_str(), result);
+      if (IsRefused(result)) KeepFirst(refusal, result);
     }
   }
   TraceFormatted(nullptr, 700, BL_TRACE_TAG "SetQonServicesSettings end");
+  return refusal;
 }
 
 }  // namespace bl::upgrade

@@ -18,7 +18,7 @@ tessel::cProfileTree* FindProfile(tessel::cProfileTree& tree, std::u16string_vie
 // Empty without such a profile, or when it has no settings.
 qon::RecordRef FindProfileSettings(tessel::cProfileTree& tree, std::u16string_view name);
 
-// Both store all that they can, and answer the first refusal.
+// All store what they can, and answer the first refusal.
 //
 // Of the profiles below the given one only those with these names; what is below another one stays
 // as the task manager has it, too.
@@ -32,8 +32,8 @@ struct ServiceSettings {
 };
 using ServiceNames = std::set<std::u16string>;
 // Adds those that have taken their settings to `stored`.
-void SetQonServicesSettings(const std::vector<ServiceSettings>& services,
-                            const std::vector<std::u16string>& leaveOut,
-                            ServiceNames* stored = nullptr);
+qon::result_t SetQonServicesSettings(const std::vector<ServiceSettings>& services,
+                                     const std::vector<std::u16string>& leaveOut,
+                                     ServiceNames* stored = nullptr);
 
 }  // namespace bl::upgrade

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
+#include "platform/product/keyboard_settings.h"
 #include "platform/product/settings_export.h"
 #include "platform/product/tasks.h"
 #include "platform/qon/accounts.h"
@@ -13,11 +14,13 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/settings.h"
 #include "platform/windows/file.h"
 #include "qon/utf.h"
 #include "upgrade/testing/old_settings.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/init_mode_resetter.h"
+#include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
 
 namespace bl {
 namespace {
@@ -82,6 +85,9 @@ struct Upgrades : testing::Test {
                 old.Create(u"Product\\profiles\\Protection\\profiles\\Orvik\\settings"));
     upgrade::WriteTesselSettings(Expand(u"%ProductRoot%\\install.cfg"), old);
 
+    // By themselves these would be secured: the older version's user has switched that off.
+    product->Get<fake::Settings>().Set(
+        kKeyboardService, qon::anyptr_t(product::KeyboardFacadeSettings{.keyboards = {{}, {}}}));
     // The host brings those of the parental control over by itself.
     product->tasks.SetProfileInfo("Hips", Programs({}, {u"game.exe"}));
     tessel::cParCtlUserSettings child;
@@ -142,6 +148,10 @@ struct Upgrades : testing::Test {
     for (const auto& user : SettingsOf<tessel::OrvikTaskSettings>("Orvik").users) {
       for (const auto& site : user.sites) lines.push_back(qon::ToUtf8(site.text1));
     }
+    const auto keyboards = product->Get<fake::Settings>().Get(kKeyboardService);
+    for (const auto& keyboard : keyboards.As<product::KeyboardFacadeSettings>()->keyboards) {
+      if (keyboard.isSecuredKeyboardOn) lines.push_back("a secured keyboard");
+    }
     const auto settings = SettingsOf<tessel::cProductSettings>("Product");
     lines.push_back("backup copies for " + std::to_string(settings.BackupDays) + " days");
     return lines;
@@ -160,6 +170,11 @@ TEST_F(Upgrades, KeepEverythingThoughAFileIsHeldAndAServiceIsLate) {
       {"settings", [this] { return TakeAway<qon::ISettingsManager>(); }},
       {"accounts", [this] { return TakeAway<qon::IUserAccountInfo>(); }},
       {"tasks", [this] { return TakeAway<product::IMonitoringTaskManager>(); }},
+      {"keyboards",
+       [this] {
+         product->Get<fake::Settings>().Refuse(kKeyboardService, qon::eLocked);
+         return [this] { product->Get<fake::Settings>().Refuse(kKeyboardService, qon::sOk); };
+       }},
   };
   const bool isPatient = std::getenv("SLOW_TESTS");
   int life = 0;
