@@ -242,7 +242,7 @@ NamedPrograms NameLimitedPrograms(qon::RecordRef parentalControl, CHipsSettings&
   std::unordered_map<std::uint64_t, std::u16string> names;
   for (const auto& [id, name] : known) names.emplace(id, name);
   ForEachProgram(settings.applications, [&](const HipsApplication& application) {
-    names.emplace(application.id, application.name);
+    names.emplace(application.id, IsSet(application) ? std::u16string() : application.name);
   });
   NamedPrograms limited;
   ForEachUser(parentalControl, [&](const auto& applications) {
@@ -262,7 +262,9 @@ result_t TakeAppIdsFromProcmon(NamedPrograms& limited, qon::RecordRef parentalCo
   NamedPrograms renumbered;
   for (const NamedProgram& program : limited) {
     std::uint32_t id = 0;
-    const result_t result = Insist([&] { return manager->GetApplicationId(program.name, id); });
+    const result_t result = Insist([&] {
+      return program.name.empty() ? qon::eNotFound : manager->GetApplicationId(program.name, id);
+    });
     if (IsRefused(result)) return result;
     renumbered.push_back({result == qon::sOk ? id : program.id, program.name});
     newIds[program.id] = renumbered.back().id;

@@ -26,7 +26,8 @@ enum class Forget { kIfIdsDiffer, kNothing };
 qon::result_t RepairHipsSettings(tessel::CHipsSettings& settings, qon::RecordRef parentalControl,
                                  Forget forget = Forget::kIfIdsDiffer);
 
-// The parental control knows programs by their ids alone.
+// The parental control knows programs by their ids alone. One that stands for several others has no
+// name here: its id stays.
 struct NamedProgram {
   static constexpr qon::SerialId serid = 0;
   std::uint64_t id = 0;

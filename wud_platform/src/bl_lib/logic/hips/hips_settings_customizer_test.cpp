@@ -538,13 +538,18 @@ TEST_F(ProgramsOfTheMaker, FollowADatabaseAsSoonAsItCanBeRead) {
   EXPECT_THAT(Calls(), Not(HasSubstr("SetProfileInfo"))) << "an update without other rules";
 }
 
-// A child may not use the game, which the maker doesn't know.
+// A child may not use the game, which the maker doesn't know, nor a set of others, whose id stays.
 struct LimitedPrograms : ProgramsOfTheMaker {
+  static constexpr std::uint32_t kSet = 50;
+
   LimitedPrograms() {
-    Group(u"trusted").children.push_back(Application(IdOf(u"game.exe"), kTrusted, u"game.exe"));
+    auto& trusted = Group(u"trusted").children;
+    trusted.push_back(Application(IdOf(u"game.exe"), kTrusted, u"game.exe"));
+    trusted.push_back(Application(kSet, kTrusted, u"chats"));
+    trusted.back().flags = 1u << 21;
     core.tasks.SetProfileInfo("Hips", settings);
     tessel::cParCtlUserSettings child;
-    child.applications.entries = {{.id = IdOf(u"game.exe")}};
+    child.applications.entries = {{.id = IdOf(u"game.exe")}, {.id = kSet}};
     tessel::cParCtlSettings parentalControl;
     parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
     core.tasks.SetProfileInfo("ParCtl", parentalControl);
@@ -578,7 +583,7 @@ TEST_F(LimitedPrograms, StayLimitedWhoeverRestoresTheDefaults) {
         core.tasks.SetProfileInfo("Hips", defaults);
       }
       clock.Advance(1000);
-      EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe"))) << refused << isRestored;
+      EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe"), kSet)) << refused << isRestored;
       core.tasks.GetProfileInfo("Hips", settings);
       EXPECT_EQ(Group(u"trusted").children.at(0).id, IdOf(u"a.exe")) << refused << isRestored;
     }
@@ -603,7 +608,7 @@ TEST_F(LimitedPrograms, FollowTheirNewIdsOverDefaultsThatAreRestoredMeanwhile) {
   EXPECT_TRUE(isRestored);
   EXPECT_EQ(settings.option12, 4711u);
   EXPECT_EQ(Group(u"trusted").children.at(0).id, IdOf(u"a.exe"));
-  EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe")));
+  EXPECT_THAT(Limited(), ElementsAre(IdOf(u"game.exe"), kSet));
 }
 
 }  // namespace
