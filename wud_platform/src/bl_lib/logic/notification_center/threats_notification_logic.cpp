@@ -510,9 +510,12 @@ void ThreatsNotificationLogic::RepeatRefusedOrders() {
   std::map<OrderRef, Ids> orders;
   {
     std::scoped_lock lock(Lock());
-    std::erase_if(m_refusedOrders, [&](const auto& entry) { return !m_threats.Find(entry.first); });
+    // Before they are loaded nobody can say which threats are left.
+    std::erase_if(m_refusedOrders,
+                  [&](const auto& entry) { return m_isLoaded && !m_threats.Find(entry.first); });
     for (const auto& [id, order] : m_refusedOrders) {
-      if (!m_threats.Find(id)->isProcessing) orders[order].push_back(id);
+      const ThreatRecord* threat = m_threats.Find(id);
+      if (!threat || !threat->isProcessing) orders[order].push_back(id);
     }
   }
   for (const auto& [order, ids] : orders) CarryOut(*order, ids);

@@ -313,6 +313,20 @@ TEST_F(ThreatsNotification, RepeatsTheLastOrderForEachThreatThatIsLeft) {
   EXPECT_THAT(core.calls->Take(), IsEmpty());
 }
 
+TEST_F(ThreatsNotification, ForgetsNoOrderBeforeTheThreatsAreKnown) {
+  provider->listFails = true;
+  Start(Malware(1));
+  host.Refuse(qon::eNotReady);
+  EXPECT_EQ(logic->DiscardThreat(1), qon::sOk);  // a user interface still shows it
+  Wait();
+  provider->listFails = false;
+  host.Refuse(qon::sOk);
+  core.calls->Take();
+  clock.Advance(60'000);
+  core.WaitForTasks();
+  EXPECT_THAT(core.calls->Take(), ElementsAre("DiscardThreats 1"));
+}
+
 TEST_F(ThreatsNotification, ThreadsOfUserInterfacesThatHangStopNoAction) {
   struct Hanging final : qon::Object<IThreatsNotificationEvents> {
     result_t OnThreatChanged(std::uint64_t, ThreatState) override { return over.wait(), qon::sOk; }
