@@ -7,8 +7,17 @@
 
 namespace bl {
 
-AgeClock::AgeClock(qon::FileTime reached)
-    : m_known(reached ? reached : qon::GetCurrentUtcTime()), m_tick(windows::GetTickCount64()) {}
+AgeClock::AgeClock(qon::FileTime reached) {
+  std::scoped_lock lock(s_lock);
+  m_known = s_fresh.time
+                ? s_fresh
+                : Moment{reached ? reached : qon::GetCurrentUtcTime(), windows::GetTickCount64()};
+}
+
+void AgeClock::SetFreshDate(qon::FileTime date) {
+  std::scoped_lock lock(s_lock);
+  s_fresh = {date, windows::GetTickCount64()};
+}
 
 qon::FileTime AgeClock::Now() { return std::min(Reached(), qon::GetCurrentUtcTime()); }
 
@@ -23,16 +32,20 @@ qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
 qon::FileTime AgeClock::Reached() {
   using qon::in_file_time::kDay;
   constexpr qon::FileTime kSpeed = 24, kProductMade = 130645440000000000;  // 2015-01-01
-  std::scoped_lock lock(m_lock);
-  const std::uint64_t tick = windows::GetTickCount64();
-  const qon::FileTime clock = qon::GetCurrentUtcTime();
-  const qon::FileTime step = (tick - m_tick) * qon::in_file_time::kMillisecond * kSpeed;
+  std::scoped_lock lock(s_lock);
+  const Moment now{qon::GetCurrentUtcTime(), windows::GetTickCount64()};
+  const auto stepSince = [&](const Moment& known) {
+    return (now.tick - known.tick) * qon::in_file_time::kMillisecond * kSpeed;
+  };
+  if (s_fresh.time && s_fresh.tick >= m_known.tick) m_known = s_fresh;
+  const qon::FileTime step = stepSince(m_known);
+  qon::FileTime latest = m_known.time + 7 * kDay + step;
+  if (s_fresh.time) latest = std::min(latest, s_fresh.time + 7 * kDay + stepSince(s_fresh));
   const qon::FileTime reached =
-      std::clamp(clock, m_known - std::min(step, m_known), m_known + 7 * kDay + step);
-  if (reached != clock && m_known >= kProductMade) return reached;
-  m_known = clock;
-  m_tick = tick;
-  return clock;
+      std::clamp(now.time, m_known.time - std::min(step, m_known.time), latest);
+  if (reached != now.time && m_known.time >= kProductMade) return reached;
+  m_known = now;
+  return now.time;
 }
 
 }  // namespace bl

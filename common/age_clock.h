@@ -3,13 +3,16 @@
 // after the time when it was last believed, and a day more for each hour that the product has run
 // since. Until then this time is as near to it as that allows.
 //
+// Databases that were fetched in this run know better, as their maker has signed their date: it
+// replaces what was believed before, and a clock is never believed further ahead of it than that.
+//
 //   AgeClock ages(GetPersistentValue<std::uint64_t>(m_reached));  // as the last run has left it
 //   …
 //   const bool isTooOld = copy.time < ages.DaysAgo(30);
 //   SetPersistentValue(m_reached, ages.Reached());  // or a restart would trust the clock again
 //
-// A machine that was off for months is behind for some days of use: whoever only wants to know
-// whether the clock can be trusted has to allow for that. Any thread may ask.
+// Without them, a machine that was off for months is behind for some days of use: whoever only
+// wants to know whether the clock can be trusted has to allow for that. Any thread may ask.
 #pragma once
 
 #include <cstdint>
@@ -24,6 +27,9 @@ class AgeClock {
   // Where nothing was kept, the machine's clock is right.
   explicit AgeClock(qon::FileTime reached = 0);
 
+  // The date of the databases that were fetched now, for all clocks; 0 when the product ends.
+  static void SetFreshDate(qon::FileTime date);
+
   qon::FileTime Now();
   // Nothing is too old while the machine's clock is behind: it may have been further behind before.
   qon::FileTime DaysAgo(std::uint32_t days);
@@ -32,9 +38,14 @@ class AgeClock {
   qon::FileTime Reached();
 
  private:
-  std::mutex m_lock;
-  qon::FileTime m_known;  // when the clock was last believed
-  std::uint64_t m_tick;   // of the same moment
+  struct Moment {
+    qon::FileTime time;
+    std::uint64_t tick;
+  };
+
+  inline static std::mutex s_lock;  // guards the members below
+  inline static Moment s_fresh;     // without a time where nothing was fetched
+  Moment m_known;                   // when the clock was last believed
 };
 
 }  // namespace bl

@@ -80,6 +80,26 @@ TEST_F(AgeClockTest, KeepsUpWithMachinesThatAreSeldomOn) {
   }
 }
 
+TEST_F(AgeClockTest, GoesByTheDateOfFreshDatabases) {
+  const struct Fresh {
+    explicit Fresh(qon::FileTime date) { AgeClock::SetFreshDate(date); }
+    ~Fresh() { AgeClock::SetFreshDate(0); }
+  } fresh(kStart);
+  // Malware has set the clock a little further at each start, and goes on with that.
+  AgeClock misled(kStart + kYear);
+  for (int hour = 1; hour <= 5; ++hour) {
+    clock.SetTime(kStart + kYear + hour * 6 * kDay);
+    clock.Advance(kHour);
+    EXPECT_DOUBLE_EQ(Days(misled), 7 + hour);
+  }
+  // Months off, and an update.
+  clock.SetTime(kStart + 90 * kDay);
+  EXPECT_LT(Days(ages), 14);
+  AgeClock::SetFreshDate(kStart + 89 * kDay);
+  EXPECT_DOUBLE_EQ(Days(ages), 90);
+  EXPECT_DOUBLE_EQ(Days(misled), 90);
+}
+
 // Where the first run has begun so, it has nothing else to go by.
 TEST_F(AgeClockTest, LeavesATimeBeforeTheProductWasMadeAtOnce) {
   clock.SetTime(kStart - 15 * kYear);

@@ -32,6 +32,7 @@ struct Use {
   int length, pause;       // minutes
   bool sleeps = false;     // in the pauses, and is never switched off
   bool losesTime = false;  // each start shows the year 2000, until the network sets the clock
+  int holidays = 0;        // days, now and then
 };
 
 void PrintTo(const Use& use, std::ostream* out) { *out << use.what; }
@@ -79,6 +80,7 @@ class Year : public ::testing::TestWithParam<Use> {
     if (use.pause == 0) return;
     use.sleeps ? SendPower(tessel::PowerEvent::kSuspend) : Stop();
     m_now += use.pause * kMinute;
+    if (++m_pauses % 8 == 3) m_now += use.holidays * kDay;
     m_isClockRight = !use.losesTime;
     clock.SetTime(m_isClockRight ? m_now : kYear2000);
     use.sleeps ? SendPower(tessel::PowerEvent::kResume) : Start();
@@ -161,10 +163,11 @@ class Year : public ::testing::TestWithParam<Use> {
  private:
   std::uint64_t m_now = fake::StoppedClock::kDefaultTime;
   bool m_isClockRight = true;
+  int m_pauses = 0;
 };
 
 TEST_P(Year, EndsAsItHasBegun) {
-  const int days = std::getenv("SLOW_TESTS") ? 365 : 70;
+  const int days = std::getenv("SLOW_TESTS") ? 365 : 100;
   constexpr int kFirstWeeks = 21, kLimit = 30 + 14;  // days
   int mostCalls = 0, lastCleanUp = 0;
   std::map<int, int> newestReports;  // by day
@@ -192,8 +195,12 @@ TEST_P(Year, EndsAsItHasBegun) {
 INSTANTIATE_TEST_SUITE_P(Of, Year,
                          ::testing::Values(Use{"half an hour a day", 30, 24 * 60 - 30, false, true},
                                            Use{"an hour on Sundays", 60, 7 * 24 * 60 - 60},
+                                           Use{"an hour on Sundays, and two months off", 60,
+                                               7 * 24 * 60 - 60, false, false, 60},
                                            Use{"always on", 24 * 60, 0},
-                                           Use{"ten minutes at a time", 10, 11 * 60 + 50, true}));
+                                           Use{"ten minutes at a time", 10, 11 * 60 + 50, true},
+                                           Use{"two hours a day, and hibernates for a month", 120,
+                                               22 * 60, true, false, 30}));
 
 }  // namespace
 }  // namespace bl

@@ -1,5 +1,6 @@
 #include "bases_load_handler.h"
 
+#include "common/age_clock.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -39,6 +40,8 @@ BasesLoadHandler::BasesLoadHandler(LogicEnvironment& environment)
   Connect(Signals().OnStartupDelayed, &BasesLoadHandler::OnStartupDelayed);
 }
 
+BasesLoadHandler::~BasesLoadHandler() { AgeClock::SetFreshDate(0); }
+
 result_t BasesLoadHandler::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
       this, nullptr, [this] { RetryUntilDone(&BasesLoadHandler::CatchUp); });
@@ -74,6 +77,11 @@ result_t BasesLoadHandler::OnBasesLoaded(const BasesInfo& info, std::uint32_t en
     QON_TRACE(Tracer(), 700) << "Bases loaded: " << Described{info};
     // Posted under the lock, so that subscribers hear of loads in the order in which they are kept.
     std::scoped_lock lock(Lock());
+    // The first ones were on the disk, maybe for months.
+    const bool wasDateValid = m_info && m_info->state & BasesInfo::kDateValid;
+    if (wasDateValid && info.state & BasesInfo::kDateValid && info.basesTime > m_info->basesTime) {
+      AgeClock::SetFreshDate(info.basesTime);
+    }
     m_info = info;
     auto reason = BasesInfoEventReason::kLoaded;
     if (engineReason == 0) {

@@ -16,6 +16,7 @@ class BasesLoadHandler final
                             product::IBasesLoadEvents> {
  public:
   explicit BasesLoadHandler(LogicEnvironment& environment);
+  ~BasesLoadHandler() override;
   result_t FinalConstruct() override;
 
   result_t GetBasesInfo(BasesDateInfo& info) override;
