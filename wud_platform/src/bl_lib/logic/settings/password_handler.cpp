@@ -17,6 +17,8 @@ constexpr int kFreeGuesses = 5;
 constexpr std::uint32_t kGuessPause = 1000;  // in milliseconds
 // For so long a window of the settings may stay open, with what has been removed since.
 constexpr std::uint64_t kWindowLife = 3600'000;
+constexpr const char* kGetArea = "GetAreaValue(area, settingsValue, enabled)";
+constexpr const char* kSetArea = "SetAreaValue(area, settingsValue, enabled)";
 
 bool AreEqual(const PasswordSettings& a, const PasswordSettings& b) {
   return a.enabled == b.enabled && a.password == b.password &&
@@ -79,8 +81,6 @@ PasswordHandler::PasswordHandler(LogicEnvironment& environment) : Logic(environm
   m_stop.Create(false);
 }
 
-void PasswordHandler::OnStop() { m_stop.Set(); }
-
 result_t PasswordHandler::RegisterArea(const std::string& area, const std::string& setting) {
   std::scoped_lock lock(Lock());
   m_areas[area] = setting;
@@ -98,10 +98,12 @@ result_t PasswordHandler::GetForCaller(std::uint32_t processId, qon::InterfaceId
   });
 }
 
-// Who has switched the guard on without ever choosing a password must be able to get back in.
+// Who has switched the guard on without ever choosing a password must be able to get back in. A
+// program tries all short passwords in no time, were it not for the pause; while the product stops
+// there is none, and no answer.
 result_t PasswordHandler::CheckPasswordOf(const windows::Sid& user,
                                           const std::u16string& password) {
-  return Guard([&] {
+  return Guard([&]() -> result_t {
     Guesses* guesses;
     {
       std::scoped_lock lock(Lock());
@@ -111,33 +113,22 @@ result_t PasswordHandler::CheckPasswordOf(const windows::Sid& user,
     const qon::anyptr_t held = GetHeld();
     const auto& settings = *held.As<tessel::cBLBaseSettings>();
     if (!settings.EnablePswrdProtect || settings.m_PrtctPassword.empty()) return kProtectionOff;
-    return JudgeGuess(*guesses, settings.m_PrtctPassword, password);
+    const bool isPauseDue = guesses->wrong >= kFreeGuesses;
+    if (isPauseDue && m_stop.Wait(kGuessPause) == windows::WaitResult::kSignalled) {
+      return qon::eCancelled;
+    }
+    const bool isRight = IsPasswordRight(settings.m_PrtctPassword, password);
+    guesses->wrong = isRight ? 0 : guesses->wrong + 1;
+    return isRight ? qon::sOk : qon::sFalse;
   });
-}
-
-// A program tries all short passwords in no time, were it not for the pause. Who asks at such a
-// moment while the product stops gets no answer, as there is no pause any more.
-result_t PasswordHandler::JudgeGuess(Guesses& guesses, const std::u16string& stored,
-                                     const std::u16string& password) {
-  if (std::exchange(guesses.stored, stored) != stored) guesses.wrong = 0;
-  const bool isStopped = m_stop.Wait(0) == windows::WaitResult::kSignalled;
-  if (isStopped && guesses.wrong >= kFreeGuesses) return qon::eCancelled;
-  const bool isRight = IsPasswordRight(stored, password);
-  if (!isRight) ++guesses.wrong;
-  if (guesses.wrong > kFreeGuesses) m_stop.Wait(kGuessPause);
-  if (isRight) guesses.wrong = 0;
-  return isRight ? qon::sOk : qon::sFalse;
 }
 
 result_t PasswordHandler::IsPasswordProtectionEnabled(bool& enabled) {
-  return Guard([&] { enabled = ReadPasswordSettings(GetHeld()).enabled; });
+  return Guard([&] { enabled = GetHeld().As<tessel::cBLBaseSettings>()->EnablePswrdProtect != 0; });
 }
 
 result_t PasswordHandler::IsPasswordAreaEnabled(const std::string& area, bool& enabled) {
-  const result_t result = Guard([&] {
-    qon::RequireResult(Tracer(), kSource, 211, "GetAreaValue(area, settingsValue, enabled)",
-                       GetArea(GetHeld(), area, enabled));
-  });
+  const result_t result = Guard([&] { enabled = SwitchOf(area, GetHeld(), 211, kGetArea) != 0; });
   return qon::TraceFailedResult(Tracer(), kSource, 66, "UpdateAreaFromSettings(area, enabled)",
                                 result);
 }
@@ -157,88 +148,75 @@ result_t PasswordHandler::CheckPasswordForAreaOf(const windows::Sid& user,
 
 result_t PasswordHandler::UpdatePassword(const std::u16string& password) {
   QON_TRACE(Tracer(), 700) << "Update pass";
-  return Guard([&] {
-    const std::u16string stored = HashPassword(password);
-    ChangeSettings([&](ProductSettings& settings) { settings.m_PrtctPassword = stored; });
-  });
+  return ChangeSettings(
+      [&](ProductSettings& settings) { settings.m_PrtctPassword = HashPassword(password); });
 }
 
 result_t PasswordHandler::EnablePasswordProtection() {
-  return Guard(
-      [&] { ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; }); });
+  return ChangeSettings([](ProductSettings& settings) { settings.EnablePswrdProtect = 1; });
 }
 
 result_t PasswordHandler::DisablePasswordProtection() {
-  return Guard([&] {
-    ChangeSettings([](ProductSettings& settings) {
-      settings.EnablePswrdProtect = 0;
-      settings.m_PrtctPassword.clear();
-    });
+  return ChangeSettings([](ProductSettings& settings) {
+    settings.EnablePswrdProtect = 0;
+    settings.m_PrtctPassword.clear();
   });
 }
 
 result_t PasswordHandler::UpdatePasswordArea(const std::string& area, bool enabled) {
   QON_TRACE(Tracer(), 700) << "Update pass area " << area << " to " << (enabled ? 1 : 0);
-  const result_t result = Guard([&] {
-    ChangeSettings([&](ProductSettings& settings) {
-      qon::RequireResult(Tracer(), kSource, 240, "SetAreaValue(area, settingsValue, enabled)",
-                         SetArea(settings, area, enabled));
-    });
-  });
+  const result_t result = ChangeSettings(
+      [&](ProductSettings& settings) { SwitchOf(area, settings, 240, kSetArea) = enabled; });
   return qon::TraceFailedResult(Tracer(), kSource, 116, "UpdateAreaToSettings(area, enabled)",
                                 result);
 }
 
 result_t PasswordHandler::UpdatePasswordSettings(const PasswordSettings& wanted) {
   QON_TRACE(Tracer(), 700) << "Update pass settings";
-  return Guard([&] {
-    const bool isNewPassword = wanted.enabled && !wanted.password.empty();
-    const std::u16string stored = isNewPassword ? HashPassword(wanted.password) : u"";
-    ChangeSettings([&](ProductSettings& settings) {
-      for (const auto& [enabled, area] : wanted.areas) {
-        qon::CheckResult(SetArea(settings, area, enabled), kSource, 132);
-      }
-      settings.EnablePswrdProtect = wanted.enabled;
-      if (isNewPassword || !wanted.enabled) settings.m_PrtctPassword = stored;
-    });
+  return ChangeSettings([&](ProductSettings& settings) {
+    for (const auto& [enabled, area] : wanted.areas) {
+      SwitchOf(area, settings, 132, kSetArea) = enabled;
+    }
+    settings.EnablePswrdProtect = wanted.enabled;
+    if (!wanted.enabled) {
+      settings.m_PrtctPassword.clear();
+    } else if (!wanted.password.empty()) {
+      settings.m_PrtctPassword = HashPassword(wanted.password);
+    }
   });
 }
 
 // What is to be stored is held before, so that it passes like what others store.
-void PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change) {
-  std::scoped_lock changes(m_changes);
-  ProductSettings settings = ReadSettings();
-  KeepGuards(settings, GetHeld());
-  const std::u16string former = settings.m_PrtctPassword;
-  change(settings);
-  const qon::anyptr_t before = Hold(qon::anyptr_t(settings));
-  if (!former.empty()) {
-    std::scoped_lock lock(Lock());
-    m_removed[former] = windows::GetTickCount64();
-  }
-  const result_t stored = Guard([&] {
-    auto* const tasks = Environment().GetTM();
-    return tasks ? tasks->SetProfileInfo(tessel::profile::kProduct, settings)
-                 : qon::eNotInitialized;
+result_t PasswordHandler::ChangeSettings(const std::function<void(ProductSettings&)>& change) {
+  return Guard([&] {
+    std::scoped_lock changes(m_changes);
+    ProductSettings settings = ReadSettings();
+    KeepGuards(settings);
+    const qon::anyptr_t before = GetHeld();
+    change(settings);
+    Hold(qon::anyptr_t(settings));
+    const result_t stored = Guard(
+        [&] { return Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings); });
+    if (!qon::QON_SUCCEEDED(stored)) Hold(before);
+    qon::RequireResult(
+        Tracer(), kSource, 243,
+        "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
+        "settings, 0, 0))",
+        stored);
   });
-  if (!qon::QON_SUCCEEDED(stored)) Hold(before);
-  qon::RequireResult(
-      Tracer(), kSource, 243,
-      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
-      "settings, 0, 0))",
-      stored);
 }
 
 PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
-  auto* const tasks = Environment().GetTM();
   ProductSettings settings;
   qon::RequireResult(
       Tracer(), kSource, 204,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->GetProfileInfo(\"Product\", "
       "settings))",
-      tasks ? tasks->GetProfileInfo(tessel::profile::kProduct, settings) : qon::eNotInitialized);
+      Environment().GetTM()->GetProfileInfo(tessel::profile::kProduct, settings));
   return settings;
 }
+
+// What is in force.
 
 // Until the product has brought its settings, the profile has them.
 qon::anyptr_t PasswordHandler::GetHeld() {
@@ -246,88 +224,72 @@ qon::anyptr_t PasswordHandler::GetHeld() {
     std::scoped_lock lock(Lock());
     if (m_held) return m_held;
   }
-  const qon::anyptr_t stored(ReadSettings());
+  OnSettingsApplied(ReadSettings());
   std::scoped_lock lock(Lock());
-  if (!m_held) m_held = stored;
   return m_held;
 }
 
-qon::anyptr_t PasswordHandler::Hold(qon::anyptr_t settings) {
+void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) {
   std::scoped_lock lock(Lock());
-  return std::exchange(m_held, std::move(settings));
+  if (!m_held) m_held = settings.Copy();
 }
 
-// What others store.
+void PasswordHandler::Hold(qon::anyptr_t settings) {
+  std::scoped_lock lock(Lock());
+  const std::u16string& password = m_held.As<tessel::cBLBaseSettings>()->m_PrtctPassword;
+  if (!password.empty()) m_lastHeld[password] = windows::GetTickCount64();
+  m_held = std::move(settings);
+}
 
 void PasswordHandler::OnCustomizeSettings(const std::string&, qon::RecordRef settings,
                                           std::uint32_t, std::uint32_t direction, std::uint32_t*) {
   const bool isProduct = settings.IsBasedOn(tessel::cBLBaseSettings::serid);
-  if (isProduct && direction == tessel::kSettingsStored) KeepGuards(settings, GetHeld());
+  if (isProduct && direction == tessel::kSettingsStored) KeepGuards(settings);
 }
 
-void PasswordHandler::KeepGuards(qon::RecordRef settings, qon::RecordRef held) {
-  auto& stored = *settings.As<tessel::cBLBaseSettings>();
-  const auto& own = *held.As<tessel::cBLBaseSettings>();
+void PasswordHandler::KeepGuards(qon::RecordRef settings) {
+  GetHeld();
   std::scoped_lock lock(Lock());
-  if (!own.m_PrtctPassword.empty()) {
-    stored.m_PrtctPassword = own.m_PrtctPassword;
-  } else if (WasRemovedLately(stored.m_PrtctPassword)) {
+  const auto& held = *m_held.As<tessel::cBLBaseSettings>();
+  auto& stored = *settings.As<tessel::cBLBaseSettings>();
+  const auto last = m_lastHeld.find(stored.m_PrtctPassword);
+  if (!held.m_PrtctPassword.empty()) {
+    stored.m_PrtctPassword = held.m_PrtctPassword;
+  } else if (last != m_lastHeld.end() && windows::GetTickCount64() - last->second < kWindowLife) {
     stored.m_PrtctPassword.clear();
     stored.EnablePswrdProtect = 0;
   }
-  if (!own.EnablePswrdProtect) return;
-  stored.EnablePswrdProtect = 1;
-  for (const auto& [enabled, area] : ReadPasswordSettings(held).areas) {
-    if (enabled) SetArea(settings, area, true);
+  if (held.EnablePswrdProtect) {
+    stored.EnablePswrdProtect = 1;
+    for (const auto& [area, setting] : m_areas) {
+      if (SwitchOf(area, m_held, 274, kGetArea)) SwitchOf(area, settings, 274, kSetArea) = 1;
+    }
   }
+  Hold(settings.Copy());
 }
 
-bool PasswordHandler::WasRemovedLately(const std::u16string& password) const {
-  const auto removed = m_removed.find(password);
-  return removed != m_removed.end() && windows::GetTickCount64() - removed->second < kWindowLife;
-}
-
-void PasswordHandler::OnSettingsApplied(qon::RecordRef settings) { Hold(settings.Copy()); }
-
-// The product may be brought older settings last, when some are stored at once.
 void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
-  if (AreEqual(ReadPasswordSettings(newSettings), ReadPasswordSettings(oldSettings))) return;
+  PasswordSettings told = ReadPasswordSettings(newSettings);
+  if (AreEqual(told, ReadPasswordSettings(oldSettings))) return;
   QON_TRACE(Tracer(), 700) << "Pass settings changed";
-  const qon::anyptr_t changed = newSettings.Copy();
-  {
-    std::scoped_lock lock(Lock());
-    if (m_held) KeepGuards(changed, m_held);
-    m_held = changed;
-  }
-  if (IsStopping()) return;
-  PasswordSettings told = ReadPasswordSettings(changed);
   told.password.clear();
-  TellAsync(GetListeners(), &IPasswordSettingsEvents::OnPasswordSettingsChanged, told);
+  if (!IsStopping()) {
+    TellAsync(GetListeners(), &IPasswordSettingsEvents::OnPasswordSettingsChanged, told);
+  }
 }
 
 // Areas.
 
-// Null for an unknown area, and in settings that don't have its switch.
-const qon::Field* PasswordHandler::FindSwitch(qon::RecordRef settings, const std::string& area) {
+std::uint32_t& PasswordHandler::SwitchOf(const std::string& area, qon::RecordRef settings,
+                                         std::uint32_t line, const char* purpose) {
   std::scoped_lock lock(Lock());
   const auto known = m_areas.find(area);
-  if (known == m_areas.end()) return nullptr;
-  const qon::Field* const field = settings.Type()->Find(known->second);
-  return field && field->type->kind == qon::ValueKind::kUnsigned ? field : nullptr;
-}
-
-result_t PasswordHandler::GetArea(qon::RecordRef settings, const std::string& area, bool& enabled) {
-  const qon::Field* const field = FindSwitch(settings, area);
-  if (!field) return qon::eNotFound;
-  enabled = qon::ReadUnsigned(*field->type, field->locate(settings.Value())) != 0;
-  return qon::sOk;
-}
-
-result_t PasswordHandler::SetArea(qon::RecordRef settings, const std::string& area, bool enabled) {
-  const qon::Field* const field = FindSwitch(settings, area);
-  if (!field) return qon::eNotFound;
-  qon::WriteUnsigned(*field->type, field->locate(settings.Value()), enabled);
-  return qon::sOk;
+  const qon::Field* const field =
+      known != m_areas.end() ? settings.Type()->Find(known->second) : nullptr;
+  const bool isSwitch = field && field->type->kind == qon::ValueKind::kUnsigned &&
+                        field->type->size == sizeof(std::uint32_t);
+  qon::RequireResult(Tracer(), kSource, line, purpose, isSwitch ? qon::sOk : qon::eNotFound);
+  return field->In<std::uint32_t>(settings.Value());
 }
 
 PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) {
@@ -337,9 +299,7 @@ PasswordSettings PasswordHandler::ReadPasswordSettings(qon::RecordRef settings) 
                           .password = product->m_PrtctPassword};
   std::scoped_lock lock(Lock());
   for (const auto& [area, setting] : m_areas) {
-    bool enabled = false;
-    qon::CheckResult(GetArea(settings, area, enabled), kSource, 274);
-    result.areas.push_back({enabled, area});
+    result.areas.push_back({SwitchOf(area, settings, 274, kGetArea) != 0, area});
   }
   return result;
 }

@@ -28,12 +28,12 @@ class PasswordHandler final
   result_t RegisterArea(const std::string& area, const std::string& setting) override;
 
   result_t CheckPassword(const std::u16string& password) override {
-    return CheckPasswordOf(kHost, password);
+    return CheckPasswordOf({}, password);
   }
   result_t IsPasswordProtectionEnabled(bool& enabled) override;
   result_t IsPasswordAreaEnabled(const std::string& area, bool& enabled) override;
   result_t CheckPasswordForArea(const std::u16string& password, const std::string& area) override {
-    return CheckPasswordForAreaOf(kHost, password, area);
+    return CheckPasswordForAreaOf({}, password, area);
   }
   result_t UpdatePassword(const std::u16string& password) override;
   result_t UpdatePasswordSettings(const PasswordSettings& settings) override;
@@ -43,7 +43,8 @@ class PasswordHandler final
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
 
-  // Whoever guesses wrong has to wait, but nobody waits for what another user does.
+  // Whoever guesses wrong has to wait, but nobody waits for what another user does. The host has no
+  // identifier.
   result_t CheckPasswordOf(const windows::Sid& user, const std::u16string& password);
   result_t CheckPasswordForAreaOf(const windows::Sid& user, const std::u16string& password,
                                   const std::string& area);
@@ -52,34 +53,26 @@ class PasswordHandler final
   using ProductSettings = tessel::cProductSettings;
   struct Guesses {
     std::mutex turn;  // held while a password is checked
-    std::u16string stored;
-    int wrong = 0;  // in a row, of the password that is stored so
+    int wrong = 0;    // in a row
   };
 
-  static inline const windows::Sid kHost;
-
-  void OnStop();
+  void OnStop() { m_stop.Set(); }
   void OnCustomizeSettings(const std::string& profile, qon::RecordRef settings, std::uint32_t value,
                            std::uint32_t direction, std::uint32_t* extra);
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
 
-  result_t JudgeGuess(Guesses& guesses, const std::u16string& stored,
-                      const std::u16string& password);
-
-  ProductSettings ReadSettings() const;
   qon::anyptr_t GetHeld();
-  qon::anyptr_t Hold(qon::anyptr_t settings);
-  // Reads the product's settings, changes and stores them. Throws, and has changed nothing, when a
-  // step fails.
-  void ChangeSettings(const std::function<void(ProductSettings&)>& change);
-  // Applies the rule to settings that somebody stores.
-  void KeepGuards(qon::RecordRef settings, qon::RecordRef held);
-  bool WasRemovedLately(const std::u16string& password) const;  // in the component's lock
+  void Hold(qon::anyptr_t settings);
+  // Applies the rule to settings that are stored, and holds them.
+  void KeepGuards(qon::RecordRef settings);
+  ProductSettings ReadSettings() const;
+  // Reads the product's settings, changes and stores them. A failure has changed nothing.
+  result_t ChangeSettings(const std::function<void(ProductSettings&)>& change);
 
-  const qon::Field* FindSwitch(qon::RecordRef settings, const std::string& area);
-  result_t GetArea(qon::RecordRef settings, const std::string& area, bool& enabled);
-  result_t SetArea(qon::RecordRef settings, const std::string& area, bool enabled);
+  // Where settings say whether an area is guarded. Throws when they don't.
+  std::uint32_t& SwitchOf(const std::string& area, qon::RecordRef settings, std::uint32_t line,
+                          const char* purpose);
   PasswordSettings ReadPasswordSettings(qon::RecordRef settings);
 
   // Held while settings are changed, so that no change is lost. The component's own lock, which
@@ -87,8 +80,8 @@ class PasswordHandler final
   std::recursive_mutex m_changes;
   std::map<std::string, std::string> m_areas;  // with the settings that switch their guards on
   qon::anyptr_t m_held;                        // the settings whose guards are in force
-  std::map<std::u16string, std::uint64_t> m_removed;  // stored passwords, and when they have gone
-  std::map<windows::Sid, Guesses> m_guesses;          // by user
+  std::map<std::u16string, std::uint64_t> m_lastHeld;  // until when passwords were held
+  std::map<windows::Sid, Guesses> m_guesses;           // by user
   qon::Event m_stop;
 };
 

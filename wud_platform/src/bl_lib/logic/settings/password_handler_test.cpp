@@ -32,7 +32,9 @@ struct Listener final : qon::Object<IPasswordSettingsEvents> {
 };
 
 struct PasswordHandlerTest : testing::Test {
-  PasswordHandlerTest() {
+  PasswordHandlerTest() { MakeHandlerAnew(); }
+  void MakeHandlerAnew() {
+    handler = MakeLogic<PasswordHandler>(core.Environment());
     handler->RegisterArea("Exit", "AskWhenExitApp");
     handler->RegisterArea("Settings", "AskWhenSaveSetting");
     handler->RegisterArea("Uninstall", "AskOnUninstall");
@@ -45,19 +47,23 @@ struct PasswordHandlerTest : testing::Test {
     core.tasks.GetProfileInfo("Product", settings);
     return settings;
   }
-  // The product's settings as somebody else, or a broken file, has made them.
-  void Apply(std::u16string password, std::uint32_t isProtected = 1) {
+  // The product starts with settings as somebody else, or a broken file, has made them.
+  void StartWith(const tessel::cProductSettings& settings) {
+    core.tasks.SetProfileInfo("Product", settings);
+    MakeHandlerAnew();
+  }
+  void StartWith(std::u16string password, std::uint32_t isProtected = 1) {
     tessel::cProductSettings settings;
     settings.m_PrtctPassword = std::move(password);
     settings.EnablePswrdProtect = isProtected;
-    core.Signals().OnSettingsApplied(settings);
+    StartWith(settings);
   }
 
   fake::Machine machine;
   fake::DriveRoot drives;
   TestCore core;
-  const qon::objptr_t<PasswordHandler> handler = MakeLogic<PasswordHandler>(core.Environment());
   const qon::objptr_t<Listener> listener = qon::MakeObject<Listener>();
+  qon::objptr_t<PasswordHandler> handler;
 };
 
 TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
@@ -87,11 +93,11 @@ TEST_F(PasswordHandlerTest, WhatIsStoredDecidesWhoGetsIn) {
       {"opened on purpose: nothing stored", u"", u"anything", kOff},
   };
   for (const auto& [attempt, stored, password, result] : cases) {
-    Apply(stored);
+    StartWith(stored);
     EXPECT_EQ(handler->CheckPassword(password), result) << attempt;
     EXPECT_EQ(handler->CheckPasswordForArea(password, "Settings"), result) << attempt;
   }
-  Apply(right, 0);
+  StartWith(right, 0);
   EXPECT_EQ(handler->CheckPassword(u"wrong"), kOff) << "opened on purpose: the guard is off";
   EXPECT_EQ(handler->CheckPasswordForArea(u"secret", "settings"), qon::eNotFound);
 }
@@ -132,8 +138,12 @@ TEST_F(PasswordHandlerTest, ARefusedStoreLeavesTheOldPasswordInForce) {
 }
 
 TEST_F(PasswordHandlerTest, ANewerPasswordIsNotForgottenForOneThatIsBeingStored) {
-  const std::u16string newer = HashPassword(u"newer");
-  const auto connection = core.Signals().OnTaskChanged.Connect([&](auto&) { Apply(newer); });
+  bool isNewerDue = false;
+  const auto connection = core.Signals().OnTaskChanged.Connect([&](auto&) {
+    if (std::exchange(isNewerDue, false)) {
+      EXPECT_EQ(handler->UpdatePasswordSettings({{}, true, u"newer"}), qon::sOk);
+    }
+  });
   const std::function<result_t()> changes[] = {
       [&] { return handler->UpdatePassword(u"older"); },
       [&] {
@@ -142,8 +152,10 @@ TEST_F(PasswordHandlerTest, ANewerPasswordIsNotForgottenForOneThatIsBeingStored)
       [&] { return handler->DisablePasswordProtection(); },
   };
   for (const auto& change : changes) {
-    Apply(HashPassword(u"first"));
+    StartWith(HashPassword(u"first"));
+    isNewerDue = true;
     EXPECT_EQ(change(), qon::sOk);
+    EXPECT_FALSE(isNewerDue);
     EXPECT_EQ(handler->CheckPassword(u"newer"), qon::sOk);
   }
 }
@@ -171,13 +183,27 @@ TEST_F(PasswordHandlerTest, WhatOthersStoreNeverWeakensTheGuard) {
       {"the guard on", make(present, 0, 0), make(present, 1, 1), make(present, 1, 1)},
   };
   for (const auto& [what, present, stored, result] : cases) {
-    core.Signals().OnSettingsApplied(present);
+    StartWith(present);
     tessel::cProductSettings settings = stored;
     core.Signals().OnCustomizeSettings("Product", settings, 0, tessel::kSettingsStored, nullptr);
     EXPECT_EQ(settings.m_PrtctPassword, result.m_PrtctPassword) << what;
     EXPECT_EQ(settings.EnablePswrdProtect, result.EnablePswrdProtect) << what;
     EXPECT_EQ(settings.AskWhenExitApp, result.AskWhenExitApp) << what;
   }
+}
+
+// While somebody else is being told of his, the product hears of changes later.
+TEST_F(PasswordHandlerTest, AnAreaThatIsOpenedStaysSoWhateverTheProductHearsOfLate) {
+  handler->UpdatePasswordSettings({{{false, "Exit"}}, true, u"secret"});
+  const tessel::cProductSettings first = Stored();
+  handler->UpdatePasswordArea("Exit", true);
+  const tessel::cProductSettings second = Stored();
+  handler->UpdatePasswordArea("Exit", false);
+  core.Signals().OnSettingsChanged(first, second);
+  core.Signals().OnSettingsChanged(second, Stored());
+  bool enabled = true;
+  EXPECT_EQ(handler->IsPasswordAreaEnabled("Exit", enabled), qon::sOk);
+  EXPECT_FALSE(enabled);
 }
 
 TEST_F(PasswordHandlerTest, GuardsFromTheBeginning) {
@@ -189,19 +215,24 @@ TEST_F(PasswordHandlerTest, GuardsFromTheBeginning) {
   EXPECT_TRUE(enabled);
   EXPECT_EQ(restarted->CheckPassword(u"wrong"), qon::sFalse);
   EXPECT_EQ(restarted->CheckPassword(u"secret"), qon::sOk);
+  tessel::cProductSettings stored = Stored();
   core.tasks.SetResult("GetProfileInfo Product", qon::eAccessDenied);
-  EXPECT_LT(MakeLogic<PasswordHandler>(core.Environment())->CheckPassword(u"wrong"), 0)
-      << "nobody knows whether it is needed";
+  const auto unable = MakeLogic<PasswordHandler>(core.Environment());
+  EXPECT_LT(unable->CheckPassword(u"wrong"), 0) << "nobody knows whether it is needed";
+  core.Signals().OnSettingsApplied(stored);
+  EXPECT_EQ(unable->CheckPassword(u"wrong"), qon::sFalse);
 }
 
 TEST_F(PasswordHandlerTest, IsNotFoundOutByTryingThemAll) {
   fake::StoppedClock clock;
-  Apply(HashPassword(u"1234"));
+  StartWith(HashPassword(u"1234"));
   const auto guessWrongFiveTimes = [&] {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(handler->CheckPassword(u"0000"), qon::sFalse);
   };
-  guessWrongFiveTimes();
-  EXPECT_EQ(handler->CheckPassword(u"1234"), qon::sOk);
+  for (int i = 0; i < 2; ++i) {
+    for (int n = 0; n < 4; ++n) EXPECT_EQ(handler->CheckPassword(u"0000"), qon::sFalse);
+    EXPECT_EQ(handler->CheckPassword(u"1234"), qon::sOk);
+  }
   guessWrongFiveTimes();
   std::atomic<bool> isOver{false};
   std::thread time([&] {
