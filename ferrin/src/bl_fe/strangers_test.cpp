@@ -130,6 +130,7 @@ TEST_F(StrangersThreads, GetNoDumpsOfOthersAmongTheirOwn) {
       [&] {
         const auto reporting = Connect<IErrorReporting>(kStranger);
         reporting->SetSendSystemInfo(false);
+        EXPECT_FALSE(Connect<ISystemInfoSaver>(kStranger));  // it writes anywhere
         for (const std::u16string& folder : {others, own}) {
           reporting->SetReportFolders({.traceFolder = folder});
           reporting->CollectReportFiles(1);

@@ -88,7 +88,7 @@ void ReadValue(const std::u16string& path, cRegistryValueRequest& request) {
 // Whoever can put a question to the service may ask for this, and the service may use any key. Two
 // of the product's own say where it looks and writes. What may not be read counts as missing.
 result_t UseRegistry(cRegistryValueRequest& request) {
-  const std::u16string path = GetPathInMachine(request.key);
+  const std::u16string path = GetPathInMachine(request.key.c_str());  // where Windows ends it
   const std::u16string own = LoadProductVersionInfo().GetRegistryRoot();
   const bool isOwn = IsWithin(path, own);
   if (request.write) {

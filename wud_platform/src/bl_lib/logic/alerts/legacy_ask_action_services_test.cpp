@@ -78,6 +78,8 @@ TEST_F(LegacyAskActionServicesTest, LeavesAloneWhatIsNotForOthers) {
        true},
       {u"HKEY_LOCAL_MACHINE\\" + own + u"\\\\settings\\Sub\\", windows::HKEY_LOCAL_MACHINE,
        own + u"\\settings\\Sub", true},
+      {u"HKLM\\" + own + u"\\settings" + std::u16string(1, u'\0') + u"\\Test",
+       windows::HKEY_LOCAL_MACHINE, own + u"\\settings", true},
   };
   for (const auto& [key, root, path, mayRead] : cases) {
     windows::RegistryKey stored;

@@ -55,7 +55,8 @@ result_t WaitForEnd(windows::StartedProcess& process, const std::function<bool()
 
 }  // namespace
 
-const LogicConstructor kConstructor = Constructs<SystemInfoSaverLogic>(0xED49340A);
+const LogicConstructor kConstructor =
+    Constructs<SystemInfoSaverLogic>(0xED49340A, Inside<ICallerService>());
 
 SystemInfoSaverLogic::SystemInfoSaverLogic(LogicEnvironment& environment)
     : Logic(environment, "SystemInfoSaverLogic") {}

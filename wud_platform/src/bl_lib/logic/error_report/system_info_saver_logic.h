@@ -1,12 +1,14 @@
 // Has a tool of the product describe the machine in a file.
 #pragma once
 
+#include "wud_platform/bl/interfaces/caller_service.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
 #include "wud_platform/bl/logic_base.h"
 
 namespace bl {
 
-class SystemInfoSaverLogic final : public Logic<ISystemInfoSaver> {
+// Programs outside of the host don't get it: it writes with the service's rights.
+class SystemInfoSaverLogic final : public Logic<ISystemInfoSaver, ICallerService> {
  public:
   explicit SystemInfoSaverLogic(LogicEnvironment& environment);
 
