@@ -279,7 +279,8 @@ void ReportsWriter::Work() {
 void ReportsWriter::WriteLast() {
   // Whoever keeps the file locked may let it go before the time is over.
   m_database.WaitForOthers(kLongestStop);
-  TryThreeTimes([this] { return m_database.MakeReady() ? qon::sOk : qon::eNotReady; });
+  TryThreeTimes(
+      [this] { return IsTimeOver() || m_database.MakeReady() ? qon::sOk : qon::eNotReady; });
   m_isHeldUp = false;
   WriteQueue(kMostBatches);
   if (!m_isHeldUp) WriteStatistics();

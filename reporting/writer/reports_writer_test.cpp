@@ -607,6 +607,31 @@ TEST(ReportsWriterThreads, StopDoesNotWaitLongForASlowDisk) {
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "10000");
 }
 
+TEST(ReportsWriterThreads, StopTriesNoLongerThanItMayToOpenTheFile) {
+  const fake::Machine machine;
+  fake::DriveRoot drives;
+  const std::u16string folder(qon::filesystem::GetParentPath(kPath));
+  drives.MakeFolder(folder);
+  windows::File held;
+  ASSERT_TRUE(held.Open(folder, windows::GENERIC_READ, 0, windows::OPEN_EXISTING,
+                        windows::FILE_FLAG_BACKUP_SEMANTICS));
+  fake::StoppedClock clock;
+  TestCore core;
+  qon::objptr_t<ReportsWriter> writer;
+  int tries = 0;
+  core.Register<qon::ITracer>(
+      qon::MakeObject<RowWatcher>(core.tracer, "Cannot open reports now", [&] {
+        ++tries;
+        while (writer->Publish({}, {}) != qon::eCancelled) {
+        }
+        clock.Advance(5'000);
+      }));
+  writer = MakeLogic<ReportsWriter>(core.Environment());
+  core.Signals().OnStartup(false);
+  core.Signals().OnStop();
+  EXPECT_EQ(tries, 1);
+}
+
 TEST_F(ReportsWriterThreadsTest, ClearsReportsBesideAReader) {
   Start();
   Publish(Attack(u"old"));
