@@ -7,9 +7,11 @@
 #include <utility>
 
 #include "common/system_owned.h"
+#include "common/temp_file.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/reparse_point.h"
+#include "qon/number_text.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
@@ -91,7 +93,7 @@ int UnmapIndex(sqlite3_file* file, int isLast) {
 
 // Who may not change a database must not do so by a log that he puts beside it.
 void RemoveForeignLog(const std::u16string& path) {
-  if (IsOnlyOurs(path) && !IsOnlyOurs(path + u"-wal")) windows::DeleteFile(path + u"-wal");
+  if (IsOnlyOurs(path) && !IsOnlyOurs(path + u"-wal")) RemoveEntry(path + u"-wal");
 }
 
 // Only a file that is new has a journal, until it gets its write-ahead log. Nobody else finds it.
@@ -155,15 +157,15 @@ bool MakeLogIndex(const std::u16string& database) {
       {*ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL},
       {*ConvertStringSidToSid(windows::kAdministrators), windows::GENERIC_ALL},
       {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
-  const std::u16string path = database + u"-shm", made = path + u"-new";
-  windows::DeleteFile(made);
+  const std::u16string path = database + u"-shm";
+  const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
   windows::File index;
-  if (!index.Open(made, windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
+  if (!index.Open(made.Path(), windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
       !windows::SetFileAccessList(index, list, /*isProtected=*/true)) {
     return false;
   }
   index.Close();
-  return windows::MoveFile(made, path, /*replace=*/true);
+  return windows::MoveFile(made.Path(), path, /*replace=*/true);
 }
 
 const char* GetVfsName() {

@@ -4,6 +4,7 @@
 
 #include "platform/windows/file_security.h"
 #include "platform/windows/reparse_point.h"
+#include "qon/filesystem.h"
 
 namespace bl {
 
@@ -28,6 +29,23 @@ bool IsOpenToOthers(const windows::File& entry) {
            return rights.mask & windows::kRightsToChange && !IsOfSystem(rights.user) &&
                   windows::ConvertSidToStringSid(rights.user) != windows::kCreatorOwner;
          });
+}
+
+bool IsForeign(const std::u16string& path) {
+  windows::FileData entry;
+  windows::Sid owner;
+  return windows::GetFileData(path, entry) &&
+         (entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
+          (windows::GetFileOwner(path, owner) && !IsOfSystem(owner)));
+}
+
+qon::result_t RemoveForeign(const std::u16string& path) {
+  return IsForeign(path) ? RemoveEntry(path) : qon::sOk;
+}
+
+qon::result_t RemoveEntry(const std::u16string& path) {
+  const qon::result_t removed = qon::filesystem::DeleteFile(path);
+  return qon::QON_SUCCEEDED(removed) ? removed : qon::filesystem::RemoveAll(path);
 }
 
 }  // namespace bl

@@ -6,6 +6,7 @@
 
 #include "platform/windows/file.h"
 #include "platform/windows/security.h"
+#include "qon/result.h"
 
 namespace bl {
 
@@ -18,5 +19,13 @@ bool OpenSystemOwned(const std::u16string& path, windows::File& entry);
 
 // Whether others than those may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);
+
+// Users may add files where the product keeps its own. Who puts one there before the service makes
+// it could change it for ever. A link counts as foreign, and what is not there doesn't.
+bool IsForeign(const std::u16string& path);
+qon::result_t RemoveForeign(const std::u16string& path);
+
+// A file, a link, or a folder with all that is in it; never what a link leads to.
+qon::result_t RemoveEntry(const std::u16string& path);
 
 }  // namespace bl

@@ -44,6 +44,10 @@ bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
 }
 
 void LimitFolderAccess(const windows::File& folder) {
+  windows::Sid owner;
+  if (windows::GetFileOwner(folder, owner) && !IsOfSystem(owner)) {
+    windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  }
   windows::AccessList list, limited;
   if (!windows::GetFileAccessList(folder, list)) return;
   if (std::none_of(list.begin(), list.end(), &IsTooWide)) return;

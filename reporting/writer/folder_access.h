@@ -13,8 +13,8 @@ namespace bl::reporting {
 // For a new folder. Also holds for the files that it will get.
 bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer);
 
-// Former versions gave more of the folder away, and so may the folders above. What its files
-// inherit stays.
+// Former versions gave more of the folder away, and so may the folders above. Whoever has made it
+// before the first start could give himself any right. What its files inherit stays.
 void LimitFolderAccess(const windows::File& folder);
 
 }  // namespace bl::reporting

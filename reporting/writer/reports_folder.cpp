@@ -1,6 +1,7 @@
 #include "reporting/writer/reports_folder.h"
 
 #include "common/sqlite_vfs.h"
+#include "common/system_owned.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
 #include "platform/windows/security.h"
@@ -15,14 +16,17 @@ namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
 
+bool OpenFolder(const std::u16string& path, windows::File& folder) {
+  return folder.Open(path, windows::GENERIC_READ | windows::WRITE_DAC | windows::WRITE_OWNER,
+                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
+                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+}
+
 // Refused for a link, and while somebody keeps the folder to himself: he could make it one.
 windows::File Hold(const std::u16string& path) {
   windows::File folder;
-  const bool isHeld =
-      folder.Open(path, windows::GENERIC_READ | windows::WRITE_DAC,
-                  windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
-                  windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
-  qon::Check(isHeld && qon::filesystem::CheckIsDirectory(path) == qon::sOk, kSource, 0);
+  qon::Check(OpenFolder(path, folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
+             kSource, 0);
   return folder;
 }
 
@@ -62,14 +66,8 @@ std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNa
   return foreign;
 }
 
-// Never what a link leads to.
-qon::result_t TryToRemove(const std::u16string& path) {
-  const qon::result_t removed = qon::filesystem::DeleteFile(path);
-  return qon::QON_SUCCEEDED(removed) ? removed : qon::filesystem::RemoveAll(path);
-}
-
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
-  const qon::result_t removed = TryToRemove(path);
+  const qon::result_t removed = RemoveEntry(path);
   QON_TRACE(tracer, 300) << path
                          << " is none of the reports, removed: " << qon::ResultText{removed};
   qon::CheckResult(removed, kSource, 0);
@@ -91,10 +89,13 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
                       qon::filesystem::CheckIsDirectory(path) == qon::sFalse;
   if (isFile || IsLink(path)) Remove(path, tracer);
   if (qon::filesystem::CheckExists(path) != qon::sOk) Create(database, tracer);
-  windows::File folder = Hold(path);
+  windows::File above, folder = Hold(path);
+  if (OpenFolder(std::u16string(qon::filesystem::GetParentPath(path)), above)) {
+    LimitFolderAccess(above);
+  }
   LimitFolderAccess(folder);
   for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
-  TryToRemove(database + u"-journal");  // the writer finds none, but readers would
+  RemoveEntry(database + u"-journal");  // the writer finds none, but readers would
   return folder;
 }
 

@@ -153,6 +153,23 @@ TEST(ReportsFolder, IsNotTidiedUpByAReaderBesideTheWriter) {
   EXPECT_NO_THROW(database.Connect());
 }
 
+// Elsewhere the system's ownership of what he moves there would be trusted.
+TEST(ReportsFolder, CannotBeMovedByWhoeverHasMadeItBeforeTheFirstStart) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  const windows::Token user{*windows::ConvertStringSidToSid(u"S-1-5-21-1")};
+  drives.MakeFolder(kFolder);
+  for (const char16_t* folder : {u"C:\\Report", kFolder}) {
+    windows::SetFileOwner(folder, user.user);
+    windows::SetFileAccessList(folder, {{user.user, windows::GENERIC_ALL}});
+  }
+  SecureReportsFolder(u"C:\\Report\\Database\\reports.db", nullptr);
+  windows::ImpersonateLoggedOnUser(user);
+  EXPECT_FALSE(windows::MoveFile(u"C:\\Report", u"C:\\Windows.old"));
+  EXPECT_FALSE(windows::MoveFile(kFolder, u"C:\\Report\\Data"));
+  windows::RevertToSelf();
+}
+
 TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {
   fake::Machine machine;
   fake::DriveRoot drives;

@@ -12,6 +12,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "settings_merge.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -450,6 +451,16 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
     EXPECT_THAT(Names(Group(u"mine")), ElementsAre(u"b.exe"));
     EXPECT_THAT(Names(Group(u"trusted")), ElementsAre(u"a.exe"));
   }
+}
+
+// Users may add files where it is noted.
+TEST_F(ProgramsOfTheMaker, FollowTheMakerWhateverSomebodyElseNotesOfTheirPlaces) {
+  drives.Write(u"C:\\Data\\hips_places.txt", std::to_string(Group(u"locked").id) + " a.exe\n");
+  windows::SetFileOwner(u"C:\\Data\\hips_places.txt",
+                        *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+  SetDatabase({}, {u"a.exe"});
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
 }
 
 TEST_F(ProgramsOfTheMaker, FollowTheMakerThoughTheyWereThereBefore) {

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "common/hips_tree.h"
+#include "common/system_owned.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
@@ -54,6 +55,7 @@ ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMak
 }
 
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
+  RemoveForeign(path);
   const auto text = windows::ReadWholeFile(path, kMaximumSize);
   if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
     throw qon::ResultCodeException("program_places", 0, qon::eLocked);

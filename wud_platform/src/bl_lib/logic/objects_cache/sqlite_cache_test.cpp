@@ -66,6 +66,24 @@ struct SqliteCacheTest : ::testing::Test {
   fake::Host host;
 };
 
+TEST_F(SqliteCacheTest, WorksWhateverSomebodyElseHasPutInThePlaceOfItsFiles) {
+  const std::u16string elsewhere = u"C:\\Elsewhere";
+  const auto putFolder = [&](const std::u16string& path) {
+    drives.MakeFolder(path + u"\\folder");
+    windows::SetFileOwner(path, *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+  };
+  drives.MakeFolder(elsewhere);
+  for (const char16_t* side : {u"", u"-wal", u"-shm", u"-journal"}) {
+    putFolder(kFile + std::u16string(side));
+    EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk) << qon::ToUtf8(side);
+    EXPECT_EQ(Get(*Open(), "a"), "1") << qon::ToUtf8(side);
+  }
+  windows::DeleteFile(kFile);
+  drives.Link(kFile, elsewhere);
+  EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk);
+  EXPECT_EQ(windows::GetFileAttributes(elsewhere), windows::FILE_ATTRIBUTE_DIRECTORY);
+}
+
 // Users may add files where the product keeps its caches.
 TEST_F(SqliteCacheTest, BeginsAnewWhereSomebodyElseHasMadeTheFile) {
   EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("forged"), 1000), qon::sOk);

@@ -8,7 +8,6 @@
 #include "common/sqlite_file.h"
 #include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
-#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "qon/datetime.h"
 #include "qon/exception.h"
@@ -71,7 +70,7 @@ result_t SqliteDataDb::Initialize() {
 
 result_t SqliteDataDb::OpenOrCreate() {
   if (const result_t prepared = PrepareFolder(); !qon::QON_SUCCEEDED(prepared)) return prepared;
-  if (const result_t removed = RemoveForeignFile(); !qon::QON_SUCCEEDED(removed)) return removed;
+  if (const result_t removed = RemoveForeign(m_path); !qon::QON_SUCCEEDED(removed)) return removed;
   const result_t exists = qon::filesystem::CheckExists(m_path);
   if (!qon::QON_SUCCEEDED(exists)) {
     return qon::TraceFailedResult(m_tracer.Get(), kSource, 89, "rc", exists);
@@ -103,14 +102,6 @@ result_t SqliteDataDb::PrepareFolder() const {
   return qon::TraceFailedResult(m_tracer.Get(), kSource, 85, "rc", created, message);
 }
 
-// The file is made on first use. Who puts one there before could change the records for ever.
-result_t SqliteDataDb::RemoveForeignFile() const {
-  windows::Sid owner;
-  if (!windows::GetFileOwner(m_path, owner) || IsOfSystem(owner)) return qon::sOk;
-  QON_TRACE(m_tracer, 300) << "Somebody else has made " << m_path;
-  return qon::filesystem::DeleteFile(m_path);
-}
-
 void SqliteDataDb::OpenExisting() {
   try {
     OpenConnection();
@@ -126,6 +117,7 @@ void SqliteDataDb::OpenConnection() {
   m_db.reset();
   try {
     auto db = std::make_unique<SqliteDb>(m_path, m_tracer);
+    qon::Check(!IsForeign(m_path), kSource, 0);  // from now on nobody can exchange it
     ApplyPragmas(*db);
     KeepAges(*db);
     m_db = std::move(db);

@@ -65,7 +65,6 @@ class SqliteDataDb {
   qon::result_t OpenOrCreate();
   bool Reopen();
   qon::result_t PrepareFolder() const;
-  qon::result_t RemoveForeignFile() const;
   void OpenExisting();
   void OpenConnection();
   void ApplyPragmas(SqliteDb& db) const;
