@@ -128,7 +128,7 @@ void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
 
 void RebootManager::OnScheduledEvent(std::uint32_t id) {
   if (id == kOsRebootSchedule) NeedRebootAfterUpdate();
-  if (id == kServiceRestartSchedule) TryRebootServiceAsync();
+  if (id == kServiceRestartSchedule) FireAsync([this] { TryRebootService(); });
 }
 
 void RebootManager::OnCollectStatistics(qon::RecordRef statistics) {
@@ -143,7 +143,7 @@ void RebootManager::OnUpdaterTaskFinished() {
     std::scoped_lock lock(Lock());
     if (!m_serviceRestartRequested) return;
   }
-  TryRebootServiceAsync();
+  FireAsync([this] { TryRebootService(); });
 }
 
 // Once the time has come, the scheduler fires every minute until the restart gets through.
@@ -206,10 +206,6 @@ void RebootManager::NeedRebootAfterUpdate() {
   SetProductState(state_item::kUpdateNeedReboot);
 }
 
-void RebootManager::TryRebootServiceAsync() {
-  m_questions.Add(MakeTrackedHandler(&RebootManager::TryRebootService));
-}
-
 void RebootManager::TryRebootService() {
   QON_TRACE(Tracer(), 700) << "TryRebootService";
   if (ProductSyncDataAccessor(Environment().Core(), false).GetData().isUpdaterRunning) {
@@ -225,10 +221,10 @@ void RebootManager::TryRebootService() {
     QON_TRACE(Tracer(), 700) << "No restart required";
     return;
   }
-  // The user may leave the question open for weeks, while others are there who read of it.
+  // The user may leave the question open for weeks, while others are there who read of it. What he
+  // says holds for each update that has wanted a restart meanwhile.
   SetProductState(state_item::kProductNeedRestart);
-  if (!RestartService()) return;
-  ProductStateWriterGuard(m_productStates.Get())->RemoveItem(state_item::kProductNeedRestart);
+  m_question.Ask(MakeTrackedHandler(&RebootManager::RestartService));
 }
 
 bool RebootManager::MayDisturbUser() const {
@@ -244,15 +240,19 @@ bool RebootManager::TakeServiceRestartRequest() {
   return std::exchange(m_serviceRestartRequested, false);
 }
 
-// Unless the user is against it.
-bool RebootManager::RestartService() const {
+void RebootManager::RestartService() {
+  if (!DoesUserAgree()) return;
+  const auto control = qon::TryGetInterface<qon::IProductRestartControl>(GetServiceLocator());
+  if (!control || !qon::QON_SUCCEEDED(control->RestartProduct())) return;
+  ProductStateWriterGuard(m_productStates.Get())->RemoveItem(state_item::kProductNeedRestart);
+}
+
+bool RebootManager::DoesUserAgree() const {
   tessel::cServiceRestartQuestion question = MakeQuestion();
   if (tessel::ITaskManager* tasks = Environment().GetTM()) {
     tasks->AskAction(0, tessel::kAskServiceRestart, question);
   }
-  if (question.answer == 0) return false;
-  const auto control = qon::TryGetInterface<qon::IProductRestartControl>(GetServiceLocator());
-  return control && qon::QON_SUCCEEDED(control->RestartProduct());
+  return question.answer != 0;
 }
 
 void RebootManager::SetProductState(std::string_view item) {

@@ -6,12 +6,12 @@
 
 #include "platform/product/user_notification.h"
 #include "qon/datetime.h"
+#include "wud_platform/bl/console_question.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/reboot_counters.h"
 #include "wud_platform/bl/interfaces/reboot_manager.h"
 #include "wud_platform/bl/logic_base.h"
-#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 
@@ -54,11 +54,11 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
 
   bool StoreEarliestRequest(std::uint64_t time);
   void NeedRebootAfterUpdate();
-  void TryRebootServiceAsync();
   void TryRebootService();
   bool MayDisturbUser() const;
   bool TakeServiceRestartRequest();
-  bool RestartService() const;
+  void RestartService();
+  bool DoesUserAgree() const;
   void SetProductState(std::string_view item);
 
   const Value m_rebootRequest;  // the time; all bits set while there is none
@@ -73,7 +73,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<product::IUserNotification> m_userNotification;
   bool m_serviceRestartRequested = false;  // guarded by the component's lock
-  OutsideCalls m_questions;                // the user may take hours
+  ConsoleQuestion m_question;
 };
 
 }  // namespace bl

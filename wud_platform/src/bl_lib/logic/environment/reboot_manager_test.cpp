@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
 #include <thread>
 
 #include "platform/qon/host_control.h"
@@ -224,6 +225,35 @@ TEST_F(RebootManagerTest, ShowsThatARestartOfTheServiceIsDue) {
   EXPECT_THAT(Items(), ElementsAre("ProductNeedRestart"));
   core.Remove<qon::IProductRestartControl>();
   restart();
+  EXPECT_THAT(Items(), ElementsAre("ProductNeedRestart"));
+}
+
+// One user has left with the question on his screen, and updates go on.
+TEST_F(RebootManagerTest, AsksEachUserOnceAtATimeAndNobodyAgainWhoHasAnswered) {
+  std::latch isLeftOpen(1), isBack(1);
+  std::atomic<int> questions{0};
+  core.tasks.SetAnswer(tessel::kAskServiceRestart, [&](qon::RecordRef) {
+    if (++questions == 1) {
+      isLeftOpen.count_down();
+      isBack.wait();
+    }
+    return 0;
+  });
+  const auto update = [this] {
+    manager->SetServiceRestartTime(kNow);
+    core.Signals().OnUpdaterTaskFinished();
+    while (manager->IsServiceRestartScheduled()) clock.Advance(kMinute);
+  };
+  update();
+  isLeftOpen.wait();
+  for (int i = 0; i < 3; ++i) update();
+  EXPECT_EQ(questions, 1);
+  machine->consoleSession = machine->consoleSession + 1;
+  update();
+  while (questions != 2) std::this_thread::yield();
+  isBack.count_down();
+  Pass(10 * kMinute);
+  EXPECT_EQ(questions, 2);
   EXPECT_THAT(Items(), ElementsAre("ProductNeedRestart"));
 }
 

@@ -11,7 +11,6 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
-#include "platform/windows/machine.h"
 #include "platform/windows/registry.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -157,21 +156,10 @@ void ErrorReportingLogic::TellOfDump(const ReportPlaces& folders, const ReportFi
           qon::datetime_t{dump.creationTime});
 }
 
-// Who has left with the question on his screen may take weeks: it goes to each user who comes, but
-// to none twice.
 void ErrorReportingLogic::AskUserInterface() {
-  const std::uint32_t session = windows::WTSGetActiveConsoleSessionId();
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_askedSessions.insert(session).second) return;
-  }
-  OutsideCalls().Add([this, session, tracked = GetTrackingPtr(), tasks = Environment().GetTM()] {
+  m_question.Ask([tasks = Environment().GetTM()] {
     tessel::cGuiQuestion question;
     if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
-    const auto alive = tracked.lock();
-    if (!alive) return;
-    std::scoped_lock lock(Lock());
-    m_askedSessions.erase(session);
   });
 }
 

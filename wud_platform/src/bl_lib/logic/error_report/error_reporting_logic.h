@@ -7,11 +7,11 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <thread>
 
 #include "error_reports_sender.h"
 #include "report_files.h"
+#include "wud_platform/bl/console_question.h"
 #include "wud_platform/bl/interfaces/balloon_silent_mode.h"
 #include "wud_platform/bl/interfaces/caller_service.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
@@ -145,6 +145,7 @@ class ErrorReportingLogic final
   const qon::objptr_t<IPersistentValue> m_lastShownTime;
   ReportFileScanner m_scanner;
   std::atomic<bool> m_secondFlag{true};
+  ConsoleQuestion m_question;
 
   // Held while a sender starts, and while the one before it ends; the component's own lock may be
   // taken then.
@@ -152,9 +153,8 @@ class ErrorReportingLogic final
   std::thread m_thread;  // of the last sender
 
   // Guarded by the component's lock.
-  std::map<windows::Sid, User> m_users;     // the host has no identifier
-  std::set<std::uint32_t> m_askedSessions;  // where the question is open
-  qon::FileTime m_sentTime = 0;             // when the files were collected that are being sent
+  std::map<windows::Sid, User> m_users;  // the host has no identifier
+  qon::FileTime m_sentTime = 0;          // when the files were collected that are being sent
   std::shared_ptr<ErrorReportsSender> m_sender;  // null while nothing is being sent
 };
 

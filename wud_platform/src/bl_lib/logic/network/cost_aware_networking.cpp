@@ -6,12 +6,10 @@
 #include "platform/tessel/records/requests.h"
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/machine.h"
 #include "qon/datetime.h"
 #include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/bl/outside_calls.h"
 
 namespace bl {
 namespace {
@@ -23,7 +21,6 @@ using qon::in_file_time::kDay;
 constexpr std::uint64_t kOldAge = 2 * kDay;
 constexpr result_t kAnswered = 1, kNoUserInterface = 2;
 constexpr std::uint32_t kYes = 1;
-constexpr std::uint32_t kNobody = ~0u;
 
 // Milliseconds.
 constexpr std::uint32_t kStopTimeout = 5000;
@@ -158,22 +155,14 @@ void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
 }
 
 // Told again and again of the same update, which may have been held back when the databases were
-// still new. Who has left with the question on his screen may take weeks, or longer than the
-// product has to stop: it goes to each user who comes, but to none twice.
+// still new.
 void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const std::string&) {
-  const bool isRefused = IsQuestionResting() && !GetPersistentValue<bool>(m_hasUserAgreed);
-  if (tessel::task_type::kUpdater != taskType || isRefused || !ShouldAskAboutUpdate()) return;
-  // Once somebody has agreed, nobody is asked.
-  const std::uint32_t session =
-      IsQuestionResting() ? kNobody : windows::WTSGetActiveConsoleSessionId();
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_askedSessions.insert(session).second) return;
+  if (tessel::task_type::kUpdater != taskType || !ShouldAskAboutUpdate()) return;
+  if (!IsQuestionResting()) {
+    m_question.Ask(MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate));
+  } else if (GetPersistentValue<bool>(m_hasUserAgreed)) {
+    FireAsync([this] { m_updater->StartUpdater(UpdateStartLevel::kScheduled); });
   }
-  OutsideCalls().Add(
-      [session, ask = MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate)] {
-        ask(session);
-      });
 }
 
 // Not when the update could not run anyway.
@@ -197,14 +186,10 @@ bool CostAwareNetworking::IsAvBasesTooOld() const {
   }
 }
 
-void CostAwareNetworking::AskUserAboutPaidUpdate(std::uint32_t session) {
-  Guard([this] {
-    if (ShouldAskAboutUpdate() && DoesUserAgree()) {
-      m_updater->StartUpdater(UpdateStartLevel::kScheduled);
-    }
-  });
-  std::scoped_lock lock(Lock());
-  m_askedSessions.erase(session);
+void CostAwareNetworking::AskUserAboutPaidUpdate() {
+  if (ShouldAskAboutUpdate() && DoesUserAgree()) {
+    m_updater->StartUpdater(UpdateStartLevel::kScheduled);
+  }
 }
 
 // A question that lies far ahead is from before the clock was set back.

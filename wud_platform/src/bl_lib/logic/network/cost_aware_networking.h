@@ -4,9 +4,9 @@
 
 #include <atomic>
 #include <optional>
-#include <set>
 
 #include "platform/windows/network_cost.h"
+#include "wud_platform/bl/console_question.h"
 #include "wud_platform/bl/interfaces/cost_aware_networking.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/interfaces/updater_control.h"
@@ -41,7 +41,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
 
   bool ShouldAskAboutUpdate();
   bool IsAvBasesTooOld() const;
-  void AskUserAboutPaidUpdate(std::uint32_t session);
+  void AskUserAboutPaidUpdate();
   bool IsQuestionResting() const;
   bool DoesUserAgree();
 
@@ -54,9 +54,9 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   std::atomic<bool> m_limitsTraffic{true};
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
+  ConsoleQuestion m_question;
   // Guarded by the component's lock.
   std::optional<windows::NetworkStatusEvents> m_statusEvents;
-  std::set<std::uint32_t> m_askedSessions;   // where the question is open
   qon::objptr_t<ILogicPipeline> m_pipeline;  // there once the connection is watched
   RetriedStep m_nextReading;                 // awaited after one that has failed
 };
