@@ -313,6 +313,12 @@ TEST_F(ProxyCredentialsThreads, NobodyWaitsForAProductThatStops) {
   EXPECT_EQ(provider->RequestProxyCredentialsAsync(0, {}, async.Get(), nullptr), qon::eCancelled);
 }
 
+TEST_F(ProxyCredentialsThreads, APasswordInTheNameOfAProxyIsNotTraced) {
+  const Proxy proxy{u"alice:my \"secret\"@proxy", 3128};
+  provider->StoreSucceedProxyAuth(proxy, proxy);
+  EXPECT_TRUE(IsTraced("to host: proxy:3128"));
+}
+
 // The product's requests on the real network, through a proxy that wants a password.
 class ProxyNetworkThreads : public ProxyCredentialsThreads {
  protected:

@@ -278,7 +278,9 @@ result_t ProxySettingsProvider::GetProxies(const Proxy& target, std::uint32_t,
 result_t ProxySettingsProvider::StoreSucceedProxyAuth(const Proxy& server,
                                                       const Proxy& credentials) {
   return Guard([&] {
-    QON_TRACE(Tracer(), 700) << "StoreSucceedProxyAuth to host: " << server.address << ":"
+    // Some enter "name:password@proxy" there.
+    QON_TRACE(Tracer(), 700) << "StoreSucceedProxyAuth to host: "
+                             << server.address.substr(server.address.rfind(u'@') + 1) << ":"
                              << server.port << ", user name "
                              << DescribeSecret(credentials.credentials.userName) << ", password "
                              << DescribeSecret(credentials.credentials.password);
