@@ -24,7 +24,7 @@ class ErrorReportingForCaller final
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
     return m_reporting->ShowReportFilesTo(m_caller, files);
   }
-  result_t SetSendSystemInfo(bool on) override { return Choose({.sendsSystemInfo = on}); }
+  result_t SetSendSystemInfo(bool on) override { return Choose(&Choices::sendsSystemInfo, on); }
   bool IsSystemInfoOff() override { return !m_reporting->SendsSystemInfo(m_caller); }
   result_t SetSecondFlag(bool on) override { return m_reporting->SetSecondFlag(on); }
   bool IsSecondFlagOff() override { return m_reporting->IsSecondFlagOff(); }
@@ -32,10 +32,10 @@ class ErrorReportingForCaller final
     return m_reporting->SkipReportFileFor(m_caller, index, skip);
   }
   result_t SetReportsFileName(const std::u16string& name) override {
-    return Choose({.reportsFileName = name});
+    return Choose(&Choices::reportsFileName, name);
   }
   result_t SetSrfNumber(const std::u16string& number) override {
-    return Choose({.srfNumber = number});
+    return Choose(&Choices::srfNumber, number);
   }
   result_t MarkReportFilesShown() override { return m_reporting->MarkReportFilesShown(); }
   result_t HasReportFiles() override { return m_reporting->HasReportFilesFor(m_caller); }
@@ -43,7 +43,7 @@ class ErrorReportingForCaller final
     return m_reporting->RemoveAllReportFilesFor(m_caller);
   }
   result_t SetReportFolders(const ReportFolders& folders) override {
-    return Choose({.folders = folders});
+    return Choose(&Choices::folders, folders);
   }
 
   result_t Subscribe(IErrorReportingEvents* sink) override { return m_reporting->Subscribe(sink); }
@@ -52,8 +52,10 @@ class ErrorReportingForCaller final
   }
 
  private:
-  result_t Choose(const ErrorReportingLogic::Choices& choices) {
-    return m_reporting->Choose(m_caller, choices);
+  using Choices = ErrorReportingLogic::Choices;
+  template <class Value>
+  result_t Choose(std::optional<Value> Choices::*choice, const Value& value) {
+    return m_reporting->Choose(m_caller, choice, value);
   }
 
   const qon::objptr_t<ErrorReportingLogic> m_reporting;

@@ -136,11 +136,13 @@ void ErrorReportingLogic::CheckNewDumps() {
   QON_TRACE(Tracer(), 700) << "No dumps found";
 }
 
-// Where the clock is lost at each start, what was shown before stays shown.
+// What was shown before stays shown, also where the clock is lost at each start; but not what a
+// clock that was ahead has made of it.
 void ErrorReportingLogic::SetLastShownTime(qon::FileTime time) {
   const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
-  const bool isClockLost = qon::GetCurrentUtcTime() < kProductMade;
-  SetPersistentValue(m_lastShownTime, isClockLost ? std::max(time, last) : time);
+  const qon::FileTime now = qon::GetCurrentUtcTime();
+  const bool wasClockAhead = now < last && kProductMade < now;
+  SetPersistentValue(m_lastShownTime, wasClockAhead ? time : std::max(time, last));
 }
 
 // A process that could not describe its crash is not told of.
@@ -243,17 +245,6 @@ bool ErrorReportingLogic::HaveSeveralCollected() {
 result_t ErrorReportingLogic::SetSecondFlag(bool on) {
   m_secondFlag = on;
   return qon::sOk;
-}
-
-result_t ErrorReportingLogic::Choose(const Caller& caller, const Choices& choices) {
-  return Guard([&] {
-    std::scoped_lock lock(Lock());
-    Choices& held = UserOf(caller).choices;
-    if (choices.reportsFileName) held.reportsFileName = choices.reportsFileName;
-    if (choices.sendsSystemInfo) held.sendsSystemInfo = choices.sendsSystemInfo;
-    if (choices.srfNumber) held.srfNumber = choices.srfNumber;
-    if (choices.folders) held.folders = choices.folders;
-  });
 }
 
 bool ErrorReportingLogic::SendsSystemInfo(const Caller& caller) {
@@ -447,10 +438,7 @@ result_t ErrorReportingLogic::OnFinished(std::uint32_t code) {
       m_sender = nullptr;
       sentTime = m_sentTime ? m_sentTime : qon::GetCurrentUtcTime();
     }
-    if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) {
-      const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
-      SetLastShownTime(last <= qon::GetCurrentUtcTime() ? std::max(sentTime, last) : sentTime);
-    }
+    if (code == static_cast<std::uint32_t>(SendingEnd::kSent)) SetLastShownTime(sentTime);
     TellAll(&IErrorReportingEvents::OnSendingFinished, code);
   });
 }

@@ -39,7 +39,7 @@ class ErrorReportingLogic final
   result_t GetReportFiles(std::vector<ReportFileRecord>& files) override {
     return ShowReportFilesTo({}, files);
   }
-  result_t SetSendSystemInfo(bool on) override { return Choose({}, {.sendsSystemInfo = on}); }
+  result_t SetSendSystemInfo(bool on) override { return Choose({}, &Choices::sendsSystemInfo, on); }
   bool IsSystemInfoOff() override { return !SendsSystemInfo({}); }
   result_t SetSecondFlag(bool on) override;
   bool IsSecondFlagOff() override { return !m_secondFlag; }
@@ -47,16 +47,16 @@ class ErrorReportingLogic final
     return SkipReportFileFor({}, index, skip);
   }
   result_t SetReportsFileName(const std::u16string& name) override {
-    return Choose({}, {.reportsFileName = name});
+    return Choose({}, &Choices::reportsFileName, name);
   }
   result_t SetSrfNumber(const std::u16string& number) override {
-    return Choose({}, {.srfNumber = number});
+    return Choose({}, &Choices::srfNumber, number);
   }
   result_t MarkReportFilesShown() override;
   result_t HasReportFiles() override { return HasReportFilesFor({}); }
   result_t RemoveAllReportFiles() override { return RemoveAllReportFilesFor({}); }
   result_t SetReportFolders(const ReportFolders& folders) override {
-    return Choose({}, {.folders = folders});
+    return Choose({}, &Choices::folders, folders);
   }
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
@@ -70,7 +70,13 @@ class ErrorReportingLogic final
     std::optional<std::u16string> srfNumber;
     std::optional<ReportFolders> folders;
   };
-  result_t Choose(const Caller& caller, const Choices& choices);
+  template <class Value>
+  result_t Choose(const Caller& caller, std::optional<Value> Choices::*choice, const Value& value) {
+    return Guard([&] {
+      std::scoped_lock lock(Lock());
+      UserOf(caller).choices.*choice = value;
+    });
+  }
   bool SendsSystemInfo(const Caller& caller);
   // He sends what he has had collected last, whatever others do meanwhile.
   result_t CollectReportFilesFor(const Caller& caller, std::uint32_t mode);

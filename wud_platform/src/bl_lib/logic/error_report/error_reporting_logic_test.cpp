@@ -526,6 +526,17 @@ TEST_F(ErrorReportingThreads, TheSupportAndTheUserGetEverything) {
   EXPECT_FALSE(IsThere(Trace(kTrace)));
 }
 
+// His number is kept as long as the service runs.
+TEST_F(ErrorReportingThreads, ACrashReachesTheMakerAlsoWhenTheUserHasHadARequestToTheSupport) {
+  config = kServers;
+  const auto ann = Connect(70, kAnn);
+  ann->SetSrfNumber(u"INC7");
+  ann->CollectReportFiles(2);
+  EXPECT_EQ(ann->SendReports(2, ""), qon::sOk);
+  EXPECT_EQ(listener->WaitForEnd(), 6u);
+  EXPECT_THAT(TakeUploads().at(0).target, HasSubstr("/crashes/"));
+}
+
 TEST_F(ErrorReportingThreads, AUserGetsNoFileReplacedThatIsNotHis) {
   constexpr std::uint32_t kUserInterface = 70;
   const std::u16string hosts = u"C:\\Windows\\System32\\drivers\\etc\\hosts";

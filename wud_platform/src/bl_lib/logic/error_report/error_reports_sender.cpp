@@ -193,8 +193,9 @@ void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind ki
   }
 }
 
+// A crash is no request to the support, though its user may have had one: such have an address.
 std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind kind) {
-  if (!m_settings.srfNumber.empty()) {
+  if (!m_settings.srfNumber.empty() && !m_settings.tracesUrl.empty()) {
     return qon::string_cast<std::u16string>(m_settings.tracesUrl) + u"/" + m_settings.srfNumber +
            u"/";
   }
