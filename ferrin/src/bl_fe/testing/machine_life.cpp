@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -67,7 +68,7 @@ std::uint64_t FindStartTime(const fake::DriveRoot* drives) {
 }
 
 void Write(const std::string& path, const std::string& text) {
-  std::ofstream(path + ".new", std::ios::binary) << text;
+  Require(bool(std::ofstream(path + ".new", std::ios::binary) << text << std::flush), "written");
   std::filesystem::rename(path + ".new", path);
 }
 std::string Read(const std::string& path) {
@@ -142,6 +143,12 @@ const std::vector<Days>& MachineLife::FiveDays() {
   return plan;
 }
 
+const std::vector<Days>& MachineLife::AYear() {
+  static const std::vector<Days> plan = {{1, kAllIsWell, 12, {}, &MachineLife::TakeFirstSteps},
+                                         {364, kAllIsWell, 12}};
+  return plan;
+}
+
 MachineLife::MachineLife(const fake::DriveRoot* drives, const std::vector<Days>& plan)
     : m_plan(plan),
       m_clock(FindStartTime(drives), kBootTime),
@@ -174,6 +181,7 @@ MachineLife::MachineLife(const fake::DriveRoot* drives, const std::vector<Days>&
 MachineLife::~MachineLife() = default;
 
 void MachineLife::Save() const {
+  m_isOver = true;
   Write(Path("memory"), product.SaveMemory());
   Write(Path("time"), std::to_string(qon::GetCurrentUtcTime()));
 }
@@ -183,7 +191,9 @@ void MachineLife::ReadDiary() {
       m_diary.version >> m_diary.newestReport;
 }
 
+// What comes after the host's memory was saved has not happened: the power cut ends it here.
 void MachineLife::WriteDiary() {
+  while (m_isOver) pause();
   m_diary.newestReport = FindNewestReport();
   std::ostringstream text;
   text << m_diary.day << ' ' << m_diary.begun << ' ' << m_diary.basesTime << ' ' << m_diary.version
@@ -243,9 +253,11 @@ void MachineLife::Start() {
   Require(product.Load() == qon::sOk, "The product is loaded");
   if (onLoaded) onLoaded();
   qon::result_t started = product.tasks.Start();
-  // After an installation it waits for the first steps of its user interface.
-  if (started == qon::eUnspecified)
+  // After an installation it waits for the first steps of its user interface, and for a user.
+  if (started == qon::eUnspecified) {
+    product.WaitForTasks();
     started = product.GetService<IInitModeResetter>()->ResetInitMode();
+  }
   // When the host was busy, the product asks it again by itself.
   for (int tries = 0; started != qon::sOk && tries < 3; ++tries) {
     m_clock.Advance(1000);
@@ -295,11 +307,14 @@ void MachineLife::Enter(const World& world) {
   }
   if (world.hasNewVersion) {
     ipm::VerCheck version;
-    version.contentId = "version";
-    version.version = u"17.0.0.1";
+    version.contentId = world.version;
+    version.version = qon::FromUtf8(world.version);
     version.distributiveUrl = product_update::SetupServer::kUrl;
     version.remindInDays = 2;
-    content.push_back(Offer("version", qon::anyptr_t(version), {"en.htm", ""}));
+    content.push_back(Offer(world.version, qon::anyptr_t(version), {"en.htm", ""}));
+    product.Get<fake::Web>().Put(
+        version.distributiveUrl,
+        {.body = product_update::SetupServer::MakeProgram(version.version)});
   }
   if (!content.empty()) m_site.Answer(content);
 }
@@ -507,24 +522,28 @@ void MachineLife::Crash() {
   product.Register<qon::IHttpClientFactory>(qon::objptr_t<fake::Web>(&product.Get<fake::Web>()));
 }
 
-// The setup program has taken the settings over and puts what the older version knew of its starts
-// away.
 void MachineLife::InstallNewVersion() {
   Stop();
+  InstallVersion("17.0.0.1");
+  Start();
+  Enter(Today().world);
+}
+
+// The setup program has taken the settings over and puts what the older version knew of its starts
+// away.
+void MachineLife::InstallVersion(const std::string& version) {
   windows::DeleteFile(Expand(u"%ProductRoot%") + u"\\install.cfg");
   windows::RegistryKey data;
   data.Create(windows::HKEY_LOCAL_MACHINE,
               product::ProductVersionRecord().registryRoot + u"\\data");
   data.DeleteValue(u"LastStart");
-  m_diary.version = "17.0.0.1";
+  m_diary.version = version;
   WriteDiary();
   product.environment->Set(u"ProductVersion", qon::FromUtf8(m_diary.version));
   tessel::cProductSettings settings;
   product.tasks.GetProfileInfo("Product", settings);
   settings.InitMode = tessel::BL_INITMODE_INIT | tessel::BL_INITMODE_UPGRADE;
   product.tasks.SetProfileInfo("Product", settings);
-  Start();
-  Enter(Today().world);
 }
 
 void MachineLife::PrepareForRemoval() {

@@ -33,6 +33,7 @@ struct World {
   bool hasUntreatedThreat = false;
   bool hasNews = false;
   bool hasNewVersion = false;
+  std::string version = "17.0.0.1";  // of that
 };
 
 // Days that are alike.
@@ -52,10 +53,14 @@ class MachineLife {
   explicit MachineLife(const std::vector<Days>& plan) : MachineLife(nullptr, plan) {}
   // Goes on where the last life on these drives has ended, however it did.
   explicit MachineLife(const fake::DriveRoot& drives) : MachineLife(&drives, NinetyDays()) {}
+  MachineLife(const fake::DriveRoot& drives, const std::vector<Days>& plan)
+      : MachineLife(&drives, plan) {}
   ~MachineLife();
 
   // An installation with its first steps, a sleep, a standby, and two days like any other.
   static const std::vector<Days>& FiveDays();
+  // All alike, but for the first steps.
+  static const std::vector<Days>& AYear();
 
   // Also fails when something is missing that the last life has left.
   void Start();
@@ -64,6 +69,9 @@ class MachineLife {
   void LiveAMoment();
   // Keeps the host's own memory for the next life. The product's is on the drives at any moment.
   void Save() const;
+  // Between a stop and a start.
+  void InstallVersion(const std::string& version);
+  const std::string& Version() const { return m_diary.version; }
 
   int Day() const { return m_diary.day; }
   const Days& Today() const;
@@ -78,6 +86,8 @@ class MachineLife {
 
   // What happens in the plan, and may happen at any time.
   void Enter(const World& world);
+  // The maker's server has nothing any more. Until it has something it can't be reached.
+  void WithdrawContent() { m_site.Answer({}); }
   void FindWorm();
   void LeaveDump();
   void Crash();
@@ -133,6 +143,7 @@ class MachineLife {
   const qon::objptr_t<VersionListener> m_versionListener;
   World m_world;
   Diary m_diary;
+  mutable std::atomic<bool> m_isOver{false};
   std::uint64_t m_morning = 0;
   std::atomic<int> m_crashReports{0};
 };

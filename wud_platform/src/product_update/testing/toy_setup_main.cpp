@@ -7,6 +7,7 @@
 //   install driver, hold        (replaces drivers; then ends when the event of the variable
 //                                TOY_SETUP_EVENT is set)
 //   install succeed             (leaves word of a silent installation without errors)
+//   install wait                (the same of one that was refused for now)
 #include <unistd.h>
 
 #include <cstdio>
@@ -70,15 +71,15 @@ std::string TakeLine(const std::string& word) {
 }
 
 // The script lies at the root of the product's drives, and the registry below it.
-void WriteSuccess() {
+void WriteResult(std::uint32_t category, bool isRetriable) {
   const std::string script = std::getenv("TOY_SETUP");
   windows::SetDriveRoot(script.substr(0, script.rfind('/')));
   windows::RegistryKey values;
   const std::u16string path = GetProtectedKeyLocation().KeyPath();
   if (values.Create(windows::HKEY_LOCAL_MACHINE, path) != 0) _exit(5);
-  values.SetValue(u"ErrorCategory", windows::RegistryValue::Dword(0));
+  values.SetValue(u"ErrorCategory", windows::RegistryValue::Dword(category));
   values.SetValue(u"WasSilent", windows::RegistryValue::Dword(1));
-  values.SetValue(u"IsErrorRetriable", windows::RegistryValue::Dword(0));
+  values.SetValue(u"IsErrorRetriable", windows::RegistryValue::Dword(isRetriable));
 }
 
 void Perform(const std::string& line) {
@@ -104,7 +105,9 @@ void Perform(const std::string& line) {
     } else if (verb == "hang") {
       ::pause();
     } else if (verb == "succeed") {
-      WriteSuccess();
+      WriteResult(0, false);
+    } else if (verb == "wait") {
+      WriteResult(3, true);
     } else if (verb == "hold") {
       windows::NamedEvent go;
       if (go.Open(qon::FromUtf8(std::getenv("TOY_SETUP_EVENT")))) go.Wait();
