@@ -75,7 +75,7 @@ result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t&
   }
   QON_TRACE(m_tracer, 700) << "Get routing params for pid " << PidText{processId};
   qon::objptr_t<product::IProcessMonitor> monitor;
-  result_t result = TryThreeTimes([&] { return qon::GetInterface(m_locator, monitor); });
+  result_t result = qon::GetInterface(m_locator, monitor);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "Process monitor is not available, error " << qon::Hex(result);
     return qon::eNotReady;

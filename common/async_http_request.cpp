@@ -83,7 +83,7 @@ void AsyncHttpRequest::Start(const std::u16string& url, qon::IStream* body,
   // progress can be told goes on all the same.
   std::scoped_lock lock(m_lock);
   if (m_state != State::kRunning) return;
-  TryThreeTimes([this] { return m_timer->RunPeriodic(this, kTickInterval); });
+  m_timer->RunPeriodic(this, kTickInterval);
 }
 
 void AsyncHttpRequest::Send(const std::u16string& url, qon::IStream* body) {
@@ -149,7 +149,7 @@ void AsyncHttpRequest::Complete(qon::IHttpRequest* request, result_t result) {
   }
   Guarded([this] { return m_timer->Stop(this); });
   // In a thread of the client, which catches nothing. Nobody else tells of the end.
-  TryThreeTimes([this] { return m_timer->RunOnce(this, 1); });
+  m_timer->RunOnce(this, 1);
 }
 
 result_t AsyncHttpRequest::OnNetworkStateChanged(std::uint32_t state) {

@@ -53,25 +53,6 @@ struct Client final : qon::Object<qon::IHttpClient, qon::IHttpClientFactory> {
   qon::objptr_t<Transfer> transfer;
 };
 
-// Throws at every other call.
-struct BusyTimer final : qon::Object<qon::ITimer> {
-  explicit BusyTimer(qon::objptr_t<qon::ITimer> used) : timer(std::move(used)) {}
-  result_t RunOnce(qon::ITask* task, std::uint32_t wait) override {
-    return Ready().RunOnce(task, wait);
-  }
-  result_t RunPeriodic(qon::ITask* task, std::uint32_t period) override {
-    return Ready().RunPeriodic(task, period);
-  }
-  result_t Stop(qon::ITask* task) override { return timer->Stop(task); }
-
-  qon::ITimer& Ready() {
-    if (isBusy = !isBusy; isBusy) throw std::runtime_error("The timer is busy");
-    return *timer;
-  }
-  const qon::objptr_t<qon::ITimer> timer;
-  bool isBusy = false;
-};
-
 class AsyncHttpRequestTest : public ::testing::Test {
  protected:
   AsyncHttpRequestTest() { host.Register<qon::IHttpClientFactory>(client); }
@@ -134,15 +115,6 @@ TEST_F(AsyncHttpRequestTest, TellsTheResultOnce) {
   }
   EXPECT_THAT(timesLeft, IsEmpty());
   EXPECT_EQ(host.Get<fake::NetworkStateEvents>().CountSinks(), 0u);
-}
-
-TEST_F(AsyncHttpRequestTest, TellsTheResultThoughTheTimerIsBusy) {
-  host.Register<qon::ITimer>(
-      qon::MakeObject<BusyTimer>(qon::GetInterface<qon::ITimer>(host.Locator())));
-  Start();
-  EXPECT_EQ(Progress(500, 1'000), 1'000u);
-  client->transfer->Complete(200);
-  EXPECT_THAT(Ends(), ElementsAre(qon::sOk));
 }
 
 TEST_F(AsyncHttpRequestTest, EstimatesTheTimeFromTheLastFiveMinutes) {

@@ -159,11 +159,10 @@ result_t GetContextTaskId(IThreatContext& context, std::uint32_t& id) {
                                 GetThreatTaskId(*source, id));
 }
 
-std::u16string GetTaskType(qon::ITracer* tracer, tessel::ITaskManager* tasks,
+std::u16string GetTaskType(qon::ITracer* tracer, tessel::ITaskManager& tasks,
                            std::uint32_t taskId) {
   tessel::cProfileBase task;
-  if (!tasks ||
-      !qon::QON_SUCCEEDED(TryThreeTimes([&] { return tasks->GetTaskInfo(taskId, task); }))) {
+  if (!qon::QON_SUCCEEDED(tasks.GetTaskInfo(taskId, task))) {
     QON_TRACE(tracer, 300) << "Failed to get profile for task id " << taskId;
     return {};
   }
@@ -196,7 +195,7 @@ std::uint32_t GetProcessIdOrZero(IThreatContext& context) {
   return qon::QON_SUCCEEDED(context.GetProcessId(id)) ? id : 0;
 }
 
-result_t FillTaskHeader(IThreatContext& context, tessel::ITaskManager* tasks,
+result_t FillTaskHeader(IThreatContext& context, tessel::ITaskManager& tasks,
                         tessel::TesselStruct161600& header) {
   const result_t known = GetContextTaskId(context, header.m_nTaskId);
   if (!qon::QON_SUCCEEDED(known)) return known;
@@ -206,8 +205,7 @@ result_t FillTaskHeader(IThreatContext& context, tessel::ITaskManager* tasks,
     return qon::sFalse;
   }
   tessel::cProfileBase task;
-  const result_t error = TryThreeTimes(
-      [&] { return tasks ? tasks->GetTaskInfo(header.m_nTaskId, task) : qon::eInvalidArgument; });
+  const result_t error = tasks.GetTaskInfo(header.m_nTaskId, task);
   const result_t result = ts_qon::TesselErrorToQonResult(error);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 300) << "bl\tFillTaskHeader: Failed to get info for task id "

@@ -40,7 +40,7 @@ qon::result_t GetThreatProperty(qon::IObject& source, std::uint32_t id, T& out) 
 qon::result_t GetThreatTaskId(qon::IObject& source, std::uint32_t& id);
 qon::result_t GetContextTaskId(product::IThreatContext& context, std::uint32_t& id);
 // Empty when the task manager does not know the task.
-std::u16string GetTaskType(qon::ITracer* tracer, tessel::ITaskManager* tasks, std::uint32_t taskId);
+std::u16string GetTaskType(qon::ITracer* tracer, tessel::ITaskManager& tasks, std::uint32_t taskId);
 
 // These have a default for what the source does not tell.
 bool IsTaskSource(product::IThreatContext& context);
@@ -50,7 +50,7 @@ std::uint32_t GetProcessIdOrZero(product::IThreatContext& context);
 
 // Who has found the threat. "False" when it was the anti-malware service itself, which is no task;
 // only the id is filled then.
-qon::result_t FillTaskHeader(product::IThreatContext& context, tessel::ITaskManager* tasks,
+qon::result_t FillTaskHeader(product::IThreatContext& context, tessel::ITaskManager& tasks,
                              tessel::TesselStruct161600& header);
 // What was found. The header is left to the caller.
 void FillObject(const product::ObjectInfo& object, tessel::cDetectObjectInfo& record);

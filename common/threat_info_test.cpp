@@ -84,23 +84,23 @@ TEST_F(ThreatRecords, NameTheTaskThatFoundTheThreat) {
   const std::uint32_t taskId = core.tasks.Profile("Scan_Objects").m_nRuntimeId;
   const std::uint32_t id = product::threat_property_id::kTaskId;
   tessel::cInfectedObjectInfo record;
-  EXPECT_EQ(FillTaskHeader(*context, &core.tasks, record), qon::eNotFound);
+  EXPECT_EQ(FillTaskHeader(*context, core.tasks, record), qon::eNotFound);
   Put(id, std::int32_t{1});
-  EXPECT_EQ(FillTaskHeader(*context, &core.tasks, record), qon::Code(0x80000187));
+  EXPECT_EQ(FillTaskHeader(*context, core.tasks, record), qon::Code(0x80000187));
   EXPECT_EQ(record.m_nTaskId, tessel::kNoTask);
 
   Put(id, product::kAntimalwareService);
-  EXPECT_EQ(FillTaskHeader(*context, &core.tasks, record), qon::sFalse);
+  EXPECT_EQ(FillTaskHeader(*context, core.tasks, record), qon::sFalse);
   EXPECT_EQ(record.m_sTaskType, u"");
   EXPECT_EQ(record.m_nPid, -1);
 
   Put(id, taskId);
-  EXPECT_EQ(FillTaskHeader(*context, &core.tasks, record), qon::sOk);
+  EXPECT_EQ(FillTaskHeader(*context, core.tasks, record), qon::sOk);
   EXPECT_EQ(record.m_nPid, 0);  // no process is to blame
   EXPECT_EQ(record.m_sTaskType, u"ods");
   EXPECT_EQ(record.m_sTaskName, u"Scan_Objects");
   Put(id, taskId + 100);
-  EXPECT_LT(FillTaskHeader(*context, &core.tasks, record), 0);
+  EXPECT_LT(FillTaskHeader(*context, core.tasks, record), 0);
 }
 
 TEST(ThreatInfo, ThreatMayHaveNoSource) {

@@ -12,9 +12,9 @@
 #include "qon/exception.h"
 #include "qon/system.h"
 #include "upgrade/profiles/profile_tree.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/hips_settings_customizer.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
@@ -43,7 +43,7 @@ result_t Traced(std::uint32_t line, const char* call, result_t result) {
 // Null where there is none.
 qon::objptr_t<product::IApplicationManager> FindApplicationManager() {
   qon::objptr_t<product::IApplicationManager> manager;
-  Insist([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
+  TryThreeTimes([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
   return manager;
 }
 
@@ -70,7 +70,7 @@ result_t AskForIds(CHipsSettings& settings, std::vector<std::uint32_t>& ids, con
   ForEachProgram(settings.applications, [&](const HipsApplication& application) {
     if (IsSet(application) || result != qon::sOk) return;
     std::uint32_t& id = ids.emplace_back();
-    result = Insist([&] { return ask(application.name, id); });
+    result = TryThreeTimes([&] { return ask(application.name, id); });
   });
   return result;
 }
@@ -262,7 +262,7 @@ result_t TakeAppIdsFromProcmon(NamedPrograms& limited, qon::RecordRef parentalCo
   NamedPrograms renumbered;
   for (const NamedProgram& program : limited) {
     std::uint32_t id = 0;
-    const result_t result = Insist([&] {
+    const result_t result = TryThreeTimes([&] {
       return program.name.empty() ? qon::eNotFound : manager->GetApplicationId(program.name, id);
     });
     if (IsRefused(result)) return result;

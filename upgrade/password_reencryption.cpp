@@ -7,8 +7,8 @@
 #include "qon/tessel_result.h"
 #include "qon/text.h"
 #include "qon/trace.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::upgrade {
 namespace {
@@ -19,8 +19,9 @@ class PasswordCryptHolder {
  public:
   PasswordCryptHolder() {
     qon::IServiceLocator* const locator = ts_qon::GetSL();
-    const result_t result = locator ? Insist([&] { return qon::GetInterface(locator, m_crypt); })
-                                    : qon::eNotInitialized;
+    const result_t result = locator
+                                ? TryThreeTimes([&] { return qon::GetInterface(locator, m_crypt); })
+                                : qon::eNotInitialized;
     if (result < 0) {
       throw qon::ResultCodeException(kSource, 28, result, u"Failed to get IPasswordCrypt object");
     }
@@ -29,7 +30,7 @@ class PasswordCryptHolder {
   }
 
   result_t Crypt(std::u16string& password, bool decrypt) const {
-    return Insist([&] { return m_crypt->Crypt(password, decrypt); });
+    return TryThreeTimes([&] { return m_crypt->Crypt(password, decrypt); });
   }
 
   // With the first container that can.
@@ -38,7 +39,7 @@ class PasswordCryptHolder {
     for (const std::u16string& container : containers) {
       decrypted = password;
       const auto decrypt = [&] { return m_crypt->DecryptWithContainer(decrypted, container); };
-      if (Insist(decrypt) < 0) continue;
+      if (TryThreeTimes(decrypt) < 0) continue;
       if (m_isDiagnosed) {
         QON_TRACE(ModuleTracer().Get(), 700)
             << "bl\tPassword successfully decrypted with container " << container;

@@ -22,7 +22,7 @@ result_t ProductSettingsUpgrader::UpgradePrepared(ISourceFilePreparer* preparer,
   try {
     const auto core = Environment().Core();
     const auto upgrader = upgrade::CreateSettingsUpgrader(
-        Environment().GetTM(), core ? core->QueryService<IPersistentStorage>() : nullptr);
+        &Environment().GetTM(), core ? core->QueryService<IPersistentStorage>() : nullptr);
     if (!upgrader) return qon::eUnexpected;
     const result_t result = upgrader->Upgrade(preparer, path, mode);
     return result < 0 ? ts_qon::TesselErrorToQonResult(result) : qon::sOk;

@@ -11,8 +11,8 @@
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl::upgrade {
 namespace {
@@ -149,7 +149,7 @@ bool HasQpxCredentials() {
       "HKEY_LOCAL_MACHINE\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
   objptr_t<IStorage> data;
   qon::variant_t secret;
-  const result_t found = Insist([&] {
+  const result_t found = TryThreeTimes([&] {
     const result_t opened = factory->OpenStorage(key, data.Ref(), false);
     return opened < 0 ? opened : data->GetValue("OneTimeRegistrationSharedSecret", secret);
   });

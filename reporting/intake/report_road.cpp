@@ -40,7 +40,7 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
     return true;
   }
   qon::objptr_t<product::IProcessMonitor> monitor;
-  result_t result = TryThreeTimes([&] { return qon::GetInterface(Locator(), monitor); });
+  result_t result = qon::GetInterface(Locator(), monitor);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "Failed to get app_ctrl::IProcessMonitor, error "
                              << qon::Hex(result);
@@ -60,10 +60,7 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
 
 std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId) const {
   tessel::cProfileBase profile;
-  const auto core = m_environment.Core();  // keeps the task manager
-  tessel::ITaskManager* const tasks = m_environment.GetTM();
-  const result_t result =
-      TryThreeTimes([&] { return tasks ? tasks->GetTaskInfo(taskId, profile) : qon::eNotReady; });
+  const result_t result = m_environment.GetTM().GetTaskInfo(taskId, profile);
   if (result >= 0) {
     const ReportTaskInfo task{profile.name, profile.type, taskId};
     m_threatTasks->Remember(task);

@@ -150,7 +150,7 @@ void ReportsWriter::EndWriting() {
   m_database.EndChecks();
   if (m_thread.joinable()) m_thread.join();
   for (const auto& task : {m_firstLimits, m_regularStatistics, m_check}) {
-    TryThreeTimes([&] { return m_timer->Stop(task.Get()); });
+    m_timer->Stop(task.Get());
   }
 }
 

@@ -5,7 +5,7 @@
 #include "platform/qon/settings_manager.h"
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
-#include "upgrade/refusals.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
@@ -89,7 +89,7 @@ result_t SetQonServicesSettings(const std::vector<ServiceSettings>& services,
   TraceFormatted(nullptr, 700, BL_TRACE_TAG "SetQonServicesSettings start %u",
                  static_cast<std::uint32_t>(services.size()));
   qon::objptr_t<qon::ISettingsManager> manager;
-  const result_t found = Insist([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
+  const result_t found = TryThreeTimes([&] { return qon::GetInterface(ts_qon::GetSL(), manager); });
   if (!qon::QON_SUCCEEDED(found)) {
     TraceFormatted(nullptr, 300, BL_TRACE_TAG "Failed to get service manager 0x%08x", found);
     return found;
@@ -97,7 +97,8 @@ result_t SetQonServicesSettings(const std::vector<ServiceSettings>& services,
   result_t refusal = qon::sOk;
   for (const auto& [service, settings] : services) {
     if (std::find(leaveOut.begin(), leaveOut.end(), service) != leaveOut.end()) continue;
-    const result_t result = Insist([&] { return manager->SetServiceSettings(service, settings); });
+    const result_t result =
+        TryThreeTimes([&] { return manager->SetServiceSettings(service, settings); });
     if (qon::QON_SUCCEEDED(result)) {
       if (stored) stored->insert(service);
       TraceFormatted(nullptr, 700, BL_TRACE_TAG "Applied settings to %S", service.c_str());

@@ -3,9 +3,9 @@
 #include "platform/qon/settings_manager.h"
 #include "qon/exception.h"
 #include "qon/system.h"
-#include "upgrade/refusals.h"
 #include "upgrade/secret_names.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 #define OPERATIONS_TAG "UPGR\tQonSettingsOperations: "
@@ -31,7 +31,7 @@ void Require(std::uint32_t line, const char* call, result_t result) {
 template <class I>
 qon::objptr_t<I> GetService(std::uint32_t line, const char* call) {
   qon::objptr_t<I> service;
-  Require(line, call, Insist([&] { return qon::GetInterface(ts_qon::GetSL(), service); }));
+  Require(line, call, TryThreeTimes([&] { return qon::GetInterface(ts_qon::GetSL(), service); }));
   return service;
 }
 
@@ -72,7 +72,7 @@ void ApplyOnDemandTaskSettings(IProductConfig& configuration, const Names& leave
     TraceFormatted(nullptr, 500,
                    OPERATIONS_TAG "Applying settings to on-demand task %ls, options: %x",
                    name.c_str(), config.options);
-    const result_t result = Insist([&] { return manager->SetTaskConfig(name, config); });
+    const result_t result = TryThreeTimes([&] { return manager->SetTaskConfig(name, config); });
     if (!qon::QON_SUCCEEDED(result)) {
       TraceFormatted(nullptr, 300,
                      OPERATIONS_TAG "failed to apply on demand task %ls config, err: %x",
@@ -118,7 +118,7 @@ void ApplyMonitoringTaskSettings(IProductConfig& configuration, const Names& sta
   }
   for (const std::u16string& name : names) {
     qon::objptr_t<IMonitoringTask> task;
-    const result_t found = Insist([&] { return manager->GetTask(name, task.Ref()); });
+    const result_t found = TryThreeTimes([&] { return manager->GetTask(name, task.Ref()); });
     if (!qon::QON_SUCCEEDED(found)) {
       TraceFormatted(nullptr, 300, OPERATIONS_TAG "failed to get on monitoring task %ls, err: %x",
                      name.c_str(), found);
@@ -202,7 +202,8 @@ void ApplyServiceSettings(IProductConfig& configuration, const Names& leaveOut,
     }
     TraceFormatted(nullptr, 500, OPERATIONS_TAG "Applying settings to service %ls", name.c_str());
     TraceConfig(settings, name);
-    const result_t result = Insist([&] { return manager->SetServiceSettings(name, settings); });
+    const result_t result =
+        TryThreeTimes([&] { return manager->SetServiceSettings(name, settings); });
     if (qon::QON_SUCCEEDED(result)) {
       if (stored) stored->insert(name);
     } else {

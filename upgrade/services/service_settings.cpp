@@ -13,9 +13,9 @@
 #include "qon/tessel_result.h"
 #include "qon/utf.h"
 #include "upgrade/migrations/old_settings.h"
-#include "upgrade/refusals.h"
 #include "upgrade/upgrade_exception.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
@@ -81,7 +81,7 @@ result_t GetQonSettingsFromProfile(tessel::cProfileTree& product,
   for (const cQonServiceSettings& entry : holder->entries) {
     qon::anyptr_t record;
     // One that is damaged costs nobody else his settings.
-    const result_t read = Insist([&] { return reader.Read(entry, record); });
+    const result_t read = TryThreeTimes([&] { return reader.Read(entry, record); });
     if (!qon::QON_SUCCEEDED(read) || !record) continue;
     TraceFormatted(nullptr, 700, "UPGR\tNeed upgrade %S via the old mechanism of upgrading",
                    entry.name.c_str());
@@ -149,7 +149,7 @@ result_t SetQonPersistentSettings(const std::vector<ServiceSettings>& persistent
     const auto storage = OpenPersistentData();
     for (const ServiceSettings& data : persistentData) {
       if (std::find(leaveOut.begin(), leaveOut.end(), data.service) != leaveOut.end()) continue;
-      const result_t result = Insist([&] { return Store(*storage, data); });
+      const result_t result = TryThreeTimes([&] { return Store(*storage, data); });
       if (result == qon::sOk) {
         TraceFormatted(nullptr, 700, "UPGR\tApplied persistent settings to %S",
                        data.service.c_str());

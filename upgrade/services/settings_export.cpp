@@ -7,9 +7,9 @@
 #include "product_configuration.h"
 #include "qon/system.h"
 #include "upgrade/freg_context.h"
-#include "upgrade/refusals.h"
 #include "upgrade/upgrade_exception.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/trace_formatted.h"
 
 namespace bl::upgrade {
@@ -47,11 +47,11 @@ qon::objptr_t<product::IProductConfig> MakeConfiguration(IUpgradeContext& settin
   const auto registry = CopyProduct(settings);
   qon::objptr_t<product::ITesselSettingsExporter> exporter;
   RequireService(68, "qon::GetInterface(ts_qon::GetSL(), settingsExporter.Ref())",
-                 Insist([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
+                 TryThreeTimes([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
   qon::objptr_t<product::IProductConfig> configuration;
   TraceFormatted(nullptr, 500, "UPGR\tTesselSettingsExporter start");
   const result_t result =
-      Insist([&] { return exporter->Export(*registry, services, configuration.Ref()); });
+      TryThreeTimes([&] { return exporter->Export(*registry, services, configuration.Ref()); });
   TraceFormatted(nullptr, 500, "UPGR\tTesselSettingsExporter finished");
   if (qon::QON_SUCCEEDED(result)) return configuration;
   TraceFormatted(nullptr, 300, "UPGR\tTesselSettingsExporter failed, err: %terr", result);
@@ -62,8 +62,8 @@ void ExportPersistentData(qon::IStorage* data) {
   TraceFormatted(nullptr, 500, "UPGR\tPersistentDataExporter start");
   qon::objptr_t<product::IPersistentDataExporter> exporter;
   RequireService(84, "qon::GetInterface(ts_qon::GetSL(), persistentDataExporter.Ref())",
-                 Insist([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
-  Insist([&] { return exporter->Export(data); });
+                 TryThreeTimes([&] { return qon::GetInterface(ts_qon::GetSL(), exporter); }));
+  TryThreeTimes([&] { return exporter->Export(data); });
   TraceFormatted(nullptr, 500, "UPGR\tPersistentDataExporter finished");
 }
 

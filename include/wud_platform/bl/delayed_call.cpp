@@ -8,7 +8,6 @@
 #include "platform/windows/clock.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 
@@ -63,7 +62,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
       std::scoped_lock lock(s_lock);
       s_refused.remove(this);
     }
-    if (timer) TryThreeTimes([&] { return timer->Stop(this); });
+    if (timer) timer->Stop(this);
   }
 
  private:
@@ -71,12 +70,8 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
   bool SetTimer() {
     const std::uint64_t now = windows::GetTickCount64();
     const auto wait = static_cast<std::uint32_t>(m_due > now ? m_due - now : 0);
-    // Whatever else is tried again rests on this: a single refusal must not end it.
-    const auto set = [&] {
-      if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-      return m_timer ? m_timer->RunOnce(this, wait) : qon::eNotReady;
-    };
-    m_isRefused = !qon::QON_SUCCEEDED(TryThreeTimes(set));
+    if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
+    m_isRefused = !m_timer || !qon::QON_SUCCEEDED(m_timer->RunOnce(this, wait));
     if (!m_isRefused) return true;
     std::scoped_lock lock(s_lock);
     s_refused.splice(s_refused.end(), m_place);

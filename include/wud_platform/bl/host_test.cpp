@@ -34,20 +34,20 @@ TEST(PatientHost, IsAskedAgainWhileItIsBusy) {
 
 TEST(PatientHost, IsAskedOnceForWhatIsMissingAndForTheStartOfATask) {
   TestCore core;
-  tessel::ITaskManager* const tasks = core.Environment().GetTM();
+  tessel::ITaskManager& tasks = core.Environment().GetTM();
   const struct {
     const char* call;
     qon::result_t answer;
     std::function<qon::result_t()> ask;
     std::size_t times;
   } cases[] = {
-      {"DeleteProfile Updater", qon::eLocked, [&] { return tasks->DeleteProfile("Updater"); }, 3},
-      {"DeleteProfile Updater", qon::eNotFound, [&] { return tasks->DeleteProfile("Updater"); }, 1},
+      {"DeleteProfile Updater", qon::eLocked, [&] { return tasks.DeleteProfile("Updater"); }, 3},
+      {"DeleteProfile Updater", qon::eNotFound, [&] { return tasks.DeleteProfile("Updater"); }, 1},
       {"Stop Updater", qon::eLocked,
-       [&] { return tasks->SetProfileState("Updater", tessel::TaskRequest::kStop); }, 3},
+       [&] { return tasks.SetProfileState("Updater", tessel::TaskRequest::kStop); }, 3},
       {"Start Updater", qon::eLocked,
-       [&] { return tasks->SetProfileState("Updater", tessel::TaskRequest::kStart); }, 1},
-      {"AskAction 32", qon::eLocked, [&] { return tasks->AskAction(0, 32, {}); }, 1},
+       [&] { return tasks.SetProfileState("Updater", tessel::TaskRequest::kStart); }, 1},
+      {"AskAction 32", qon::eLocked, [&] { return tasks.AskAction(0, 32, {}); }, 1},
   };
   for (const auto& [call, answer, ask, times] : cases) {
     core.tasks.SetResult(call, answer);

@@ -49,13 +49,13 @@ TEST(LogicAccessories, ExpandVariables) {
 TEST(LogicEnvironment, LeadsToTheCoresServices) {
   TestCore core;
   const auto scheduler = core.Provide<IScheduler>(qon::MakeObject<qon::Object<IScheduler>>());
-  EXPECT_EQ(core.Environment().GetTM()->DeleteProfile(tessel::profile::kUpdater), qon::sOk);
+  EXPECT_EQ(core.Environment().GetTM().DeleteProfile(tessel::profile::kUpdater), qon::sOk);
   EXPECT_EQ(core.Environment().GetScheduler(), scheduler);
 }
 
 TEST(LogicEnvironment, LeadsNowhereWithoutACore) {
   TestEnvironment withoutCore;
-  EXPECT_EQ(withoutCore.Environment().GetTM()->DeleteProfile("any"), qon::eNotReady);
+  EXPECT_EQ(withoutCore.Environment().GetTM().DeleteProfile("any"), qon::eNotReady);
   EXPECT_THROW(withoutCore.Environment().GetScheduler(), qon::CheckFailedException);
 }
 

@@ -47,7 +47,8 @@ class LogicEnvironment final : public qon::Object<ILogicEnvironment> {
 
   // Expands "%ProductRoot%" and its like; throws when the host has no such service.
   qon::objptr_t<qon::IEnvironment> GetEnvironment() const;
-  tessel::ITaskManager* GetTM() const { return m_tasks.get(); }
+  // Refuses everything once the core has ended.
+  tessel::ITaskManager& GetTM() const { return *m_tasks; }
   // Throws when there is none.
   qon::objptr_t<IScheduler> GetScheduler() const;
 

@@ -3,9 +3,9 @@
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/exception.h"
+#include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -83,14 +83,8 @@ void LogicFrequencyLimiter::StartTimer(std::uint32_t milliseconds) {
   QON_TRACE(m_tracer, 700) << "Starting limiter timer [" << m_name << "].";
   std::scoped_lock lock(m_lock);
   try {
-    if (!m_timer) {
-      const auto find = [&] {
-        return m_locator->GetService(qon::ITimer::iid, 0, m_timer.RefVoid());
-      };
-      qon::CheckResult(TryThreeTimes(find), kSource, 118);
-    }
-    const auto start = [&] { return m_timer->RunOnce(m_timerCallback.Get(), milliseconds); };
-    qon::CheckResult(TryThreeTimes(start), kSource, 119);
+    if (!m_timer) qon::CheckResult(qon::GetInterface(m_locator.Get(), m_timer), kSource, 118);
+    qon::CheckResult(m_timer->RunOnce(m_timerCallback.Get(), milliseconds), kSource, 119);
   } catch (...) {
     // Nothing else would let a later notification try again.
     m_timerStarted = false;
@@ -124,7 +118,7 @@ qon::result_t LogicFrequencyLimiter::Stop() {
     timer = m_timer;
   }
   if (!timer) return qon::sOk;
-  return TryThreeTimes([&] { return timer->Stop(m_timerCallback.Get()); });
+  return timer->Stop(m_timerCallback.Get());
 }
 
 }  // namespace bl

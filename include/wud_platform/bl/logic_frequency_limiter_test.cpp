@@ -86,18 +86,5 @@ TEST_F(LimiterTest, TriesAgainAfterTheTimerCouldNotBeStarted) {
   EXPECT_EQ(runs, 1);
 }
 
-TEST_F(LimiterTest, NeedsNoOtherNotificationWhenTheTimerIsBusyForAMoment) {
-  struct BusyTimer final : qon::Object<qon::ITimer> {
-    qon::result_t RunOnce(qon::ITask*, std::uint32_t) override {
-      return ++calls == 1 ? qon::eLocked : qon::sOk;
-    }
-    int calls = 0;
-  };
-  const auto limiter = MakeLimiter();
-  host.Register<qon::ITimer>(qon::MakeObject<BusyTimer>());
-  limiter->Notify();
-  EXPECT_EQ(limiter->Notify(), qon::sOk);
-}
-
 }  // namespace
 }  // namespace bl

@@ -4,10 +4,10 @@
 #include <mutex>
 
 #include "qon/exception.h"
+#include "qon/system.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -67,12 +67,8 @@ LogicPipeline::LogicPipeline(qon::IServiceLocator* locator)
       m_queue(std::make_shared<Queue>()),
       m_runNext(MakeTask([queue = m_queue] { queue->RunNext(); })) {
   qon::objptr_t<qon::IThreadPoolFactory> factory;
-  const auto find = [&] {
-    return locator->GetService(qon::IThreadPoolFactory::iid, 0, factory.RefVoid());
-  };
-  qon::CheckResult(TryThreeTimes(find), kSource, 60);
-  const auto create = [&] { return factory->Create({.workers = 1}, nullptr, m_pool.Ref()); };
-  qon::CheckResult(TryThreeTimes(create), kSource, 61);
+  qon::CheckResult(qon::GetInterface(locator, factory), kSource, 60);
+  qon::CheckResult(factory->Create({.workers = 1}, nullptr, m_pool.Ref()), kSource, 61);
 }
 
 LogicPipeline::~LogicPipeline() { Stop(); }
@@ -85,14 +81,13 @@ qon::result_t LogicPipeline::Enqueue(ILogicPipelineTask* task) {
   std::scoped_lock lock(m_queue->lock);
   QON_TRACE(m_tracer, 700) << "Pipeline received new task. Task name - [" << name << "].";
   m_queue->tasks.emplace_back(task);
-  const auto submit = [this] { return m_pool->Submit(m_runNext.Get(), 0); };
-  const qon::result_t result = TryThreeTimes(submit);
+  const qon::result_t result = m_pool->Submit(m_runNext.Get(), 0);
   if (!qon::QON_SUCCEEDED(result)) m_queue->tasks.pop_back();
   return result;
 }
 
 qon::result_t LogicPipeline::Stop() {
-  const qon::result_t result = TryThreeTimes([this] { return m_pool->Stop(); });
+  const qon::result_t result = m_pool->Stop();
   // The pool does not wait for a task of its own that stops it. What is queued behind that task
   // comes now: its caller may be about to end the component that the tasks work on.
   while (!m_queue->IsEmpty()) m_runNext->Run();

@@ -5,6 +5,7 @@
 
 #include "platform/testing/clock.h"
 #include "qon/exception.h"
+#include "wud_platform/bl/host.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_frequency_limiter.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -50,7 +51,7 @@ TEST(LogicPipeline, GetsItsThreadFromABusyHost) {
   const auto factory = qon::MakeObject<Factory>();
   factory->threads = qon::GetInterface<qon::IThreadPoolFactory>(host.Locator());
   host.Register<qon::IThreadPoolFactory>(factory);
-  EXPECT_EQ(LogicPipeline::Create(host.Locator())->GetPending(), 0);
+  EXPECT_EQ(LogicPipeline::Create(MakePatientLocator(host.Locator()).Get())->GetPending(), 0);
 }
 
 class Worker final : public Logic<> {

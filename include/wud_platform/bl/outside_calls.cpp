@@ -8,7 +8,6 @@
 
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
@@ -27,8 +26,7 @@ class OutsideCalls::Workers : public std::enable_shared_from_this<Workers> {
 
  private:
   bool Submit(const auto& work) {
-    const auto submit = [&] { return m_pool->Submit(MakeTask(work).Get(), 0); };
-    return qon::QON_SUCCEEDED(TryThreeTimes(submit));
+    return qon::QON_SUCCEEDED(m_pool->Submit(MakeTask(work).Get(), 0));
   }
   void Leave(const std::shared_ptr<Line>& line);
 
@@ -179,7 +177,7 @@ void OutsideCalls::Workers::Stop(std::chrono::milliseconds longest) {
   lock.unlock();
   // The host waits for every worker of a pool that it stops. One that hangs ends the pool itself,
   // as its last owner.
-  if (isIdle) TryThreeTimes([this] { return m_pool->Stop(); });
+  if (isIdle) m_pool->Stop();
 }
 
 std::shared_ptr<OutsideCalls::Workers> OutsideCalls::CurrentWorkers() {

@@ -112,8 +112,7 @@ void BlImpl::OnTaskState(qon::RecordRef task) {
                          profile.name != tessel::task_type::kUpdater;
   if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
   if (profile.state == tessel::kTaskStarting && givesWay) {
-    TryThreeTimes(
-        [&] { return Core()->TaskManager()->SetTaskFlags(profile.m_nRuntimeId, kGiveWay); });
+    Environment().GetTM().SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
   }
 }
 
@@ -237,7 +236,7 @@ result_t BlImpl::CustomizeSettings(const std::string& profile, qon::RecordRef se
 void BlImpl::CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings) {
   if (!settings.As<tessel::cCfg>()) return;
   tessel::cCfg current;
-  if (qon::QON_SUCCEEDED(Core()->TaskManager()->GetProfileInfo(profile, current))) {
+  if (qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(profile, current))) {
     Signals().OnProfileSettingsChanging(profile, current, settings);
   }
 }

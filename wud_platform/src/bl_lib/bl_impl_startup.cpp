@@ -183,7 +183,7 @@ void BlImpl::ConnectHostServices() {
       [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid,
       &m_settingsHook);
   SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
-  TryThreeTimes([this] { return qon::GetInterface(GetServiceLocator(), m_secureStorage); });
+  m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
   if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
 }
 
@@ -264,8 +264,7 @@ void BlImpl::AcquireApplicationControl() {
     if (held) return;
     QON_TRACE(Tracer(), 700) << "Acquiring " << name << "...";
     qon::objptr_t<I> service;
-    const result_t result =
-        TryThreeTimes([&] { return qon::GetInterface(GetServiceLocator(), service); });
+    const result_t result = qon::GetInterface(GetServiceLocator(), service);
     if (qon::QON_SUCCEEDED(result)) {
       std::scoped_lock lock(m_processMonitorLock);
       held = std::move(service);

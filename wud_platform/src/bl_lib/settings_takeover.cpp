@@ -6,9 +6,9 @@
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
-#include "upgrade/refusals.h"
 #include "upgrade/settings_upgrader.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -145,8 +145,8 @@ void SettingsTakeover::Attempt(std::uint64_t file) {
       return SetDone(file);
     }
     RegistryKey settings;
-    auto* const tasks = Environment().GetTM();
-    if (!tasks || DescribeSettings(*tasks, settings) < 0) return;  // nobody knows what has changed
+    if (DescribeSettings(Environment().GetTM(), settings) < 0)
+      return;  // nobody knows what has changed
     changed = FindChanges(GetSettingsLeft(m_left), settings);
   }
   if (isNew || now < GetTime(m_dueSince)) SetTime(m_dueSince, now);
@@ -163,7 +163,7 @@ void SettingsTakeover::Attempt(std::uint64_t file) {
 }
 
 result_t SettingsTakeover::Upgrade(std::uint64_t file, const SettingsNames& leaveOut) const {
-  const auto upgrader = upgrade::CreateSettingsUpgrader(Environment().GetTM(), m_storage);
+  const auto upgrader = upgrade::CreateSettingsUpgrader(&Environment().GetTM(), m_storage);
   if (!upgrader || file == kUnseen) return qon::eNotReady;
   return upgrader->Upgrade(nullptr, GetPath(*this), 0, leaveOut);
 }
@@ -177,9 +177,8 @@ void SettingsTakeover::SetDone(std::uint64_t file) {
 // What nobody tells now is noted later.
 result_t SettingsTakeover::NoteSettingsLeft() {
   if (GetTime(m_due) == kNoFile) return qon::sOk;
-  auto* const tasks = Environment().GetTM();
   RegistryKey settings;
-  const result_t result = tasks ? DescribeSettings(*tasks, settings) : qon::eNotInitialized;
+  const result_t result = DescribeSettings(Environment().GetTM(), settings);
   PersistentLockGuard lock(*m_left);
   // What was noted before stays: the user may have changed it since.
   CopyKey(GetSettingsLeft(m_left), settings);

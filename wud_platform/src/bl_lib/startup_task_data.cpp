@@ -9,7 +9,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
-#include "upgrade/refusals.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/text_scanner.h"
 #include "wud_platform/bl/trace_formatted.h"
 
@@ -118,15 +118,14 @@ void ResetScripts(tessel::cVulnerabilitiesScanSettings& settings) {
 template <class Settings, class Update>
 qon::result_t UpdateTask(LogicEnvironment& environment, const tessel::ProfileName& task,
                          const Update& update) {
-  tessel::ITaskManager* const tasks = environment.GetTM();
-  if (!tasks) return qon::sOk;
+  tessel::ITaskManager& tasks = environment.GetTM();
   Settings settings;
-  qon::result_t result = tasks->GetProfileInfo(task, settings);
+  qon::result_t result = tasks.GetProfileInfo(task, settings);
   if (qon::QON_SUCCEEDED(result)) {
     update(settings);
-    result = tasks->SetProfileInfo(task, settings);
+    result = tasks.SetProfileInfo(task, settings);
   }
-  return upgrade::IsRefused(result) ? result : qon::sOk;
+  return IsRefused(result) ? result : qon::sOk;
 }
 
 qon::result_t InitOHVScanVulnerabilities(LogicEnvironment& environment) {

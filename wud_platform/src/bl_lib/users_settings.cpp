@@ -9,8 +9,8 @@
 #include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
 #include "qon/system.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -98,16 +98,16 @@ void DescribeProfile(const tessel::cProfileTree& profile, RegistryKey& described
 result_t DescribeSettings(tessel::ITaskManager& tasks, RegistryKey& described) {
   tessel::cProfileTree product;
   result_t result =
-      upgrade::Insist([&] { return tasks.GetProfileInfo(tessel::profile::kProduct, product); });
+      TryThreeTimes([&] { return tasks.GetProfileInfo(tessel::profile::kProduct, product); });
   if (!qon::QON_SUCCEEDED(result)) return result;
   DescribeProfile(product, described);
   qon::anyptr_t keyboards;
-  result = upgrade::Insist([&] {
+  result = TryThreeTimes([&] {
     return qon::GetInterface<qon::ISettingsManager>(ts_qon::GetSL())
         ->GetServiceSettings(kKeyboardService, keyboards);
   });
   if (keyboards) DescribeSettings(kKeyboardService, keyboards, described);
-  return upgrade::IsRefused(result) ? result : qon::sOk;
+  return IsRefused(result) ? result : qon::sOk;
 }
 
 void DescribeSettings(std::u16string_view name, qon::RecordRef settings, RegistryKey& described) {

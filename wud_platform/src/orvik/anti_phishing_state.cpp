@@ -15,10 +15,10 @@ using tessel::task_type::kSecureBanking;
 
 // Settings that cannot be read count as off.
 template <class Settings>
-std::uint32_t ReadFlag(tessel::ITaskManager* tasks, const tessel::ProfileName& profile,
+std::uint32_t ReadFlag(tessel::ITaskManager& tasks, const tessel::ProfileName& profile,
                        std::uint32_t (*getFlag)(const Settings&)) {
   Settings settings;
-  return qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile, settings)) ? getFlag(settings) : 0;
+  return qon::QON_SUCCEEDED(tasks.GetProfileInfo(profile, settings)) ? getFlag(settings) : 0;
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& p
 }
 
 bool AntiPhishingStateLogic::ComputeState() const {
-  tessel::ITaskManager* tasks = Environment().GetTM();
+  tessel::ITaskManager& tasks = Environment().GetTM();
   const std::uint32_t httpScan = ReadFlag<tessel::HttpScanTaskSettings>(
       tasks, kHttpScan,
       [](const auto& settings) { return settings.antiPhishing.isAntiPhishingOn; });

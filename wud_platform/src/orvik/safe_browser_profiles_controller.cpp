@@ -173,10 +173,9 @@ void SafeBrowserProfilesController::UpdatePluginsSettings() {
   QON_TRACE(Tracer(), 700) << "UpdatePluginsSettings";
   constexpr auto kTask = tessel::profile::kPluginActivator;
   std::scoped_lock settingsLock(m_settingsLock);
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  qon::Check(tasks != nullptr, kSource, 0);
+  tessel::ITaskManager& tasks = Environment().GetTM();
   tessel::cPluginActivatorSettings settings;
-  const result_t read = tasks->GetProfileInfo(kTask, settings);
+  const result_t read = tasks.GetProfileInfo(kTask, settings);
   if (!qon::QON_SUCCEEDED(read)) {
     throw qon::ResultCodeException(kSource, 0, read, u"Can't get settings");
   }
@@ -186,7 +185,7 @@ void SafeBrowserProfilesController::UpdatePluginsSettings() {
   }
   if (!AddProfiles(settings)) return;
   QON_TRACE(Tracer(), 600) << "Update settings for " << std::string_view(kTask);
-  const result_t written = tasks->SetProfileInfo(kTask, settings);
+  const result_t written = tasks.SetProfileInfo(kTask, settings);
   if (!qon::QON_SUCCEEDED(written)) {
     throw qon::ResultCodeException(kSource, 0, written, u"Can't set settings");
   }

@@ -1,7 +1,6 @@
 #include "wud_platform/src/product_update/worker.h"
 
 #include "qon/exception.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl::product_update {
@@ -15,8 +14,6 @@ Worker::~Worker() { Stop(); }
 qon::result_t Worker::Submit(std::function<void()> job) const {
   return m_thread->Submit(MakeTask(std::move(job)).Get(), 0);
 }
-void Worker::Stop() const {
-  TryThreeTimes([this] { return m_thread->Stop(); });
-}
+void Worker::Stop() const { m_thread->Stop(); }
 
 }  // namespace bl::product_update

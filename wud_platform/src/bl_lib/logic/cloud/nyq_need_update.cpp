@@ -44,10 +44,8 @@ void NyqNeedUpdate::CheckKeys() {
 
 void NyqNeedUpdate::OnScheduledEvent(std::uint32_t id) {
   if (id != kUpdateSchedule) return;
-  tessel::ITaskManager* const tasks = Environment().GetTM();
-  const result_t result = tasks ? ts_qon::TesselErrorToQonResult(tasks->SetProfileState(
-                                      tessel::profile::kUpdater, tessel::TaskRequest::kStart))
-                                : qon::eNotReady;
+  const result_t result = ts_qon::TesselErrorToQonResult(Environment().GetTM().SetProfileState(
+      tessel::profile::kUpdater, tessel::TaskRequest::kStart));
   if (qon::QON_SUCCEEDED(result)) return;
   QON_TRACE(Tracer(), 300) << "failed start updater, err = " << qon::Hex(result);
 }

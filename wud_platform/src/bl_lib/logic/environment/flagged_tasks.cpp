@@ -5,12 +5,11 @@
 
 namespace bl {
 
-qon::result_t FlaggedTasks::ReadAll(tessel::ITaskManager* tasks) const {
+qon::result_t FlaggedTasks::ReadAll(tessel::ITaskManager& tasks) const {
   if (!m_manager) return qon::sFalse;
-  if (!tasks) return qon::eNotInitialized;
   tessel::cProfileTree product;
-  const qon::result_t result = tasks->GetProfileInfo(tessel::profile::kProduct, product,
-                                                     tessel::ITaskManager::kWithoutSettings);
+  const qon::result_t result = tasks.GetProfileInfo(tessel::profile::kProduct, product,
+                                                    tessel::ITaskManager::kWithoutSettings);
   if (qon::QON_SUCCEEDED(result)) AddTree(product);
   return result;
 }
@@ -20,12 +19,10 @@ void FlaggedTasks::AddTree(const tessel::cProfileTree& profile) const {
   for (const tessel::cProfileTree& child : profile.children) AddTree(child);
 }
 
-qon::result_t FlaggedTasks::Read(tessel::ITaskManager* tasks, const std::string& task) const {
+qon::result_t FlaggedTasks::Read(tessel::ITaskManager& tasks, const std::string& task) const {
   if (!m_manager) return qon::sFalse;
-  if (!tasks) return qon::eNotInitialized;
   tessel::cTaskSchedule schedule;
-  const qon::result_t result =
-      ts_qon::TesselErrorToQonResult(tasks->GetProfileInfo(task, schedule));
+  const qon::result_t result = ts_qon::TesselErrorToQonResult(tasks.GetProfileInfo(task, schedule));
   if (result == qon::eNotFound) return qon::sFalse;  // removed since
   if (!qon::QON_SUCCEEDED(result)) return result;
   if (IsHeldBack(schedule)) {

@@ -16,8 +16,8 @@ class FlaggedTasks {
 
   // These look at the schedules that are stored. What the task manager refuses changes nothing.
   // All of the product, as its start finds them: none is held back yet.
-  qon::result_t ReadAll(tessel::ITaskManager* tasks) const;
-  qon::result_t Read(tessel::ITaskManager* tasks, const std::string& task) const;
+  qon::result_t ReadAll(tessel::ITaskManager& tasks) const;
+  qon::result_t Read(tessel::ITaskManager& tasks, const std::string& task) const;
 
  private:
   void AddTree(const tessel::cProfileTree& profile) const;

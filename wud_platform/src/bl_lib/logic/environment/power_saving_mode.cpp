@@ -96,8 +96,6 @@ result_t PowerSavingMode::FlagSuppressedTasks() { return FlagTasks(GetSuppressed
 // A timetable begins anew when it is stored: those that are right already are left alone.
 result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types) {
   QON_TRACE(Tracer(), 700) << "Battery saving mode is " << m_savesBattery.load();
-  tessel::ITaskManager* const tasks = Environment().GetTM();
-  if (!tasks) return qon::eNotInitialized;
   tessel::cProfileTree product;
   result_t result = Read(tessel::profile::kProduct, product);
   if (!qon::QON_SUCCEEDED(result)) return result;
@@ -107,7 +105,7 @@ result_t PowerSavingMode::FlagTasks(const std::vector<SuppressedTaskType>& types
     tessel::cTaskSchedule schedule = profile.m_cfg.schedule;
     SetFlag(schedule);
     if (schedule.flags == profile.m_cfg.schedule.flags) continue;
-    const result_t stored = tasks->SetProfileInfo(profile.name, schedule);
+    const result_t stored = Environment().GetTM().SetProfileInfo(profile.name, schedule);
     if (!qon::QON_SUCCEEDED(stored)) result = stored;
   }
   return result;
@@ -155,9 +153,8 @@ void PowerSavingMode::OnCustomizeSettings(const std::string& profile, qon::Recor
 }
 
 result_t PowerSavingMode::Read(const tessel::ProfileName& profile, qon::RecordRef record) const {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  return tasks ? tasks->GetProfileInfo(profile, record, tessel::ITaskManager::kWithoutSettings)
-               : qon::eNotInitialized;
+  return Environment().GetTM().GetProfileInfo(profile, record,
+                                              tessel::ITaskManager::kWithoutSettings);
 }
 
 }  // namespace bl

@@ -249,9 +249,7 @@ void RebootManager::RestartService() {
 
 bool RebootManager::DoesUserAgree() const {
   tessel::cServiceRestartQuestion question = MakeQuestion();
-  if (tessel::ITaskManager* tasks = Environment().GetTM()) {
-    tasks->AskAction(0, tessel::kAskServiceRestart, question);
-  }
+  Environment().GetTM().AskAction(0, tessel::kAskServiceRestart, question);
   return question.answer != 0;
 }
 

@@ -238,12 +238,11 @@ void ResourceSavingTaskManager::OnStartupDelayed() {
 }
 
 void ResourceSavingTaskManager::RecallPutOffRuns() {
-  tessel::ITaskManager* const tasks = Environment().GetTM();
-  if (!tasks || !m_putOffRuns) return;
+  if (!m_putOffRuns) return;
   std::istringstream names(qon::ToUtf8(GetPersistentValue<std::u16string>(m_putOffRuns)));
   for (std::string name; std::getline(names, name);) {
     tessel::cProfileBase profile;
-    const result_t found = TryThreeTimes([&] { return tasks->GetProfileInfo(name, profile); });
+    const result_t found = Environment().GetTM().GetProfileInfo(name, profile);
     const tessel::cTaskSchedule& schedule = profile.m_cfg.schedule;
     const Task task = TaskOf(profile);
     if (!qon::QON_SUCCEEDED(found) || schedule.mode != tessel::ScheduleMode::kTimetable) continue;
@@ -486,10 +485,8 @@ void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
 // Asks all components, this one among them: it may store the schedule anew.
 bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
                                                  tessel::cTaskSchedule schedule) {
-  tessel::ITaskManager* tasks = Environment().GetTM();
   tessel::cProfileBase profile;
-  const auto read = [&] { return tasks->GetProfileInfo(name, profile); };
-  return tasks && qon::QON_SUCCEEDED(TryThreeTimes(read)) &&
+  return qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(name, profile)) &&
          Signals().OnScheduledTaskStart(profile, schedule);
 }
 
@@ -519,8 +516,7 @@ result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
 result_t ResourceSavingTaskManager::RequestState(const std::string& name,
                                                  tessel::TaskRequest request,
                                                  std::uint32_t timeout) {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  return tasks ? tasks->SetProfileState(name, request, nullptr, timeout) : qon::eNotInitialized;
+  return Environment().GetTM().SetProfileState(name, request, nullptr, timeout);
 }
 
 }  // namespace bl::resource_saving_modes

@@ -59,7 +59,7 @@ CrashOnceIn100Years::CrashOnceIn100Years(LogicEnvironment& environment) : Logic(
 }
 
 CrashOnceIn100Years::~CrashOnceIn100Years() {
-  if (m_watchdog) TryThreeTimes([this] { return m_timer->Stop(m_watchdog.Get()); });
+  if (m_watchdog) m_timer->Stop(m_watchdog.Get());
 }
 
 void CrashOnceIn100Years::OnStartup(bool) {

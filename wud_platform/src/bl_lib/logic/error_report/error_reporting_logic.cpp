@@ -159,9 +159,9 @@ void ErrorReportingLogic::TellOfDump(const ReportPlaces& folders, const ReportFi
 }
 
 void ErrorReportingLogic::AskUserInterface() {
-  m_question.Ask([tasks = Environment().GetTM()] {
+  m_question.Ask([environment = qon::objptr_t(&Environment())] {
     tessel::cGuiQuestion question;
-    if (tasks) tasks->AskAction(0, tessel::kAskSystemInfo, question);
+    environment->GetTM().AskAction(0, tessel::kAskSystemInfo, question);
   });
 }
 

@@ -11,9 +11,9 @@
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "settings_merge.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -148,7 +148,7 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
 
 void HipsSettingsCustomizer::NameLimitedPrograms() {
   CHipsSettings inForce;
-  if (QON_SUCCEEDED(Environment().GetTM()->GetProfileInfo(tessel::profile::kHips, inForce))) {
+  if (QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(tessel::profile::kHips, inForce))) {
     NameLimitedPrograms(inForce);
   }
 }
@@ -156,8 +156,8 @@ void HipsSettingsCustomizer::NameLimitedPrograms() {
 void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& settings) {
   tessel::cParCtlSettings parentalControl;
   const result_t result =
-      Environment().GetTM()->GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
-  if (upgrade::IsRefused(result)) qon::CheckResult(result, kSource, 209);
+      Environment().GetTM().GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
+  if (IsRefused(result)) qon::CheckResult(result, kSource, 209);
   const upgrade::NamedPrograms known = GetLimitedPrograms();
   // What can't be written is known all the same, until the product ends.
   Guard([&] {
@@ -194,22 +194,22 @@ result_t HipsSettingsCustomizer::MergeInForce() {
 template <class Settings, class Change>
 result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profile,
                                                std::uint32_t line, const Change& change) const {
-  auto* const tasks = Environment().GetTM();
+  tessel::ITaskManager& tasks = Environment().GetTM();
   Settings former, settings, present;
   for (Settings* copy : {&former, &settings}) {
-    const result_t result = tasks->GetProfileInfo(profile, *copy);
+    const result_t result = tasks.GetProfileInfo(profile, *copy);
     if (QON_SUCCEEDED(result)) continue;
     QON_TRACE(Tracer(), 500) << "Can't get profile info for '" << profile.Text()
                              << "': " << qon::Hex(result);
-    return upgrade::IsRefused(result) ? result : qon::sOk;
+    return IsRefused(result) ? result : qon::sOk;
   }
   if (!change(settings) && tessel::IsEqual(settings, former)) return qon::sOk;
   const auto require = [&](result_t result) {
     qon::RequireResult(Tracer(), kSource, line, "ts_qon::TesselErrorToQonResult(err)", result);
   };
-  require(tasks->GetProfileInfo(profile, present));
+  require(tasks.GetProfileInfo(profile, present));
   if (!tessel::IsEqual(present, former)) return qon::eLocked;
-  require(tasks->SetProfileInfo(profile, settings));
+  require(tasks.SetProfileInfo(profile, settings));
   return qon::sOk;
 }
 

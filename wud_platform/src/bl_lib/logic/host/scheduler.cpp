@@ -35,7 +35,7 @@ std::int64_t GetPeriod(const tessel::cSimpleSchedule& schedule) {
 
 qon::objptr_t<qon::ISchedulingSupport> GetSupport(qon::IServiceLocator* locator) {
   qon::objptr_t<qon::ISchedulingSupport> support;
-  const result_t result = TryThreeTimes([&] { return qon::GetInterface(locator, support); });
+  const result_t result = qon::GetInterface(locator, support);
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 32, result);
   return support;
 }

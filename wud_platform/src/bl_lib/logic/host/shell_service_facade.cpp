@@ -34,16 +34,15 @@ ShellServiceFacade::ShellServiceFacade(LogicEnvironment& environment,
 // A monitoring task would be started again: it ends by being disabled, until the next start.
 result_t ShellServiceFacade::StopTask(const std::string& taskName) {
   return Guard([&] {
-    tessel::ITaskManager* tasks = Environment().GetTM();
+    tessel::ITaskManager& tasks = Environment().GetTM();
     tessel::cProfileBase profile;
-    if (taskName.empty() || !tasks ||
-        !qon::QON_SUCCEEDED(tasks->GetProfileInfo(taskName, profile))) {
+    if (taskName.empty() || !qon::QON_SUCCEEDED(tasks.GetProfileInfo(taskName, profile))) {
       return qon::eInvalidArgument;
     }
     const std::string name = ProfileToStop(taskName);
     const result_t result = profile.isMonitoring
-                                ? tasks->EnableProfile(name, /*enable=*/false, /*store=*/false)
-                                : tasks->SetProfileState(name, tessel::TaskRequest::kStop);
+                                ? tasks.EnableProfile(name, /*enable=*/false, /*store=*/false)
+                                : tasks.SetProfileState(name, tessel::TaskRequest::kStop);
     if (qon::QON_SUCCEEDED(result)) return qon::sOk;
     const bool isTold = result == qon::eNotSupported || result == qon::eLocked;
     return isTold ? result : qon::eUnspecified;
@@ -71,8 +70,7 @@ result_t ShellServiceFacade::Exit() {
       QON_TRACE(Tracer(), 700) << "Skip exit because product exit is locked";
       return qon::eLocked;
     }
-    tessel::ITaskManager* tasks = Environment().GetTM();
-    return tasks ? ts_qon::TesselErrorToQonResult(tasks->Exit(0)) : qon::eNotReady;
+    return ts_qon::TesselErrorToQonResult(Environment().GetTM().Exit(0));
   });
 }
 

@@ -35,7 +35,7 @@ result_t ThreadPool::RunAsync(qon::ITask* task, std::uint32_t argument) {
     std::scoped_lock lock(Lock());
     pool = m_pool;
   }
-  return pool ? TryThreeTimes([&] { return pool->Submit(task, argument); }) : qon::eInvalidState;
+  return pool ? pool->Submit(task, argument) : qon::eInvalidState;
 }
 
 result_t ThreadPool::Stop() {
@@ -46,7 +46,7 @@ result_t ThreadPool::Stop() {
   }
   // Outside the lock: the tasks that it waits for may submit others.
   if (!pool) return qon::sOk;
-  TryThreeTimes([&] { return pool->Stop(); });
+  pool->Stop();
   // Last: the module's own work may still have something to tell.
   m_outsideWorkers->Stop(kLongestOutsideCallAtStop);
   return qon::sOk;

@@ -101,7 +101,6 @@ void AppendSites(std::vector<UpdateSite> sites, const std::u16string& region, Ho
 }
 
 result_t GetUpdateSiteHosts(const LogicAccessories& logic, qon::ITracer* tracer, Hosts& hosts) {
-  if (!logic.Environment().GetTM()) return qon::eInvalidArgument;
   const std::u16string region = GetRegion(logic.GetServiceLocator());
   const std::u16string folder = logic.ExpandEnvironmentString(u"%DataFolder%");
   if (folder.empty()) return qon::eInvalidArgument;

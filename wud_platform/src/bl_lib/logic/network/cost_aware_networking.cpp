@@ -207,9 +207,8 @@ bool CostAwareNetworking::DoesUserAgree() {
   question.m_sTaskType = tessel::task_type::kUpdater;
   question.m_sTaskName = tessel::profile::kUpdater;
   question.action = 1;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result = tasks ? tasks->AskAction(0, tessel::kAskUseMeteredConnection, question)
-                                : qon::eNotInitialized;
+  const result_t result =
+      Environment().GetTM().AskAction(0, tessel::kAskUseMeteredConnection, question);
   const bool agrees = result == kAnswered && question.answer == kYes;
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
   const bool wasNobodyThere = !qon::QON_SUCCEEDED(result) || result == kNoUserInterface;

@@ -170,8 +170,8 @@ bool NetDetectLogic::ImpersonateAccount(tessel::IImpersonation& impersonation) {
 
 // False when the updater has no account of its own.
 bool NetDetectLogic::GetAccount(tessel::cUpdaterTaskSettings& settings) const {
-  tessel::ITaskManager* const tasks = Environment().GetTM();
-  return tasks && qon::QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kUpdater, settings)) &&
+  return qon::QON_SUCCEEDED(
+             Environment().GetTM().GetProfileInfo(tessel::profile::kUpdater, settings)) &&
          settings.useAccount != 0;
 }
 

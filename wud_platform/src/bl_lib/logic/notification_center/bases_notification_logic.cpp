@@ -169,11 +169,8 @@ std::optional<bool> BasesNotificationLogic::AskIsInGracePeriod() {
 // A task that cannot be asked after will tell when it runs. Until then old databases must be shown.
 bool BasesNotificationLogic::AskIsRunning(std::string_view profile) {
   tessel::cProfileBase task;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result = TryThreeTimes([&] {
-    return tasks ? tasks->GetProfileInfo(profile, task, tessel::ITaskManager::kWithoutSettings)
-                 : qon::eNotReady;
-  });
+  const result_t result =
+      Environment().GetTM().GetProfileInfo(profile, task, tessel::ITaskManager::kWithoutSettings);
   qon::TraceFailedResult(Tracer(), kSource, 423, "GetProfileInfo", result);
   return qon::QON_SUCCEEDED(result) && (task.state & tessel::kTaskStateAlive);
 }

@@ -57,13 +57,12 @@ void RecommendationsNotificationLogic::Publish() {
 result_t RecommendationsNotificationLogic::EnableAutoUpdate() {
   QON_TRACE(Tracer(), 700) << "Action: enable auto update";
   return Guard([this] {
-    tessel::ITaskManager* tasks = Environment().GetTM();
+    tessel::ITaskManager& tasks = Environment().GetTM();
     tessel::cProfileBase updater;
-    qon::CheckResult(
-        tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, updater) : qon::eNotReady,
-        "wud_platform/common/task_manager_helper", 21);
+    qon::CheckResult(tasks.GetProfileInfo(tessel::profile::kUpdater, updater),
+                     "wud_platform/common/task_manager_helper", 21);
     updater.m_cfg.schedule.mode = tessel::ScheduleMode::kAutomatic;
-    return tasks->SetProfileInfo(tessel::profile::kUpdater, qon::RecordRef(updater));
+    return tasks.SetProfileInfo(tessel::profile::kUpdater, qon::RecordRef(updater));
   });
 }
 

@@ -317,7 +317,6 @@ void MspWatcher::ApplyExclusions(Packages& packages) const {
 }
 
 void MspWatcher::DropUntrusted(Packages& packages) const {
-  qon::Check(Environment().GetTM(), kSource, 132);
   TaskManagerService service;
   qon::CheckResult(
       GetTaskManagerService(Environment(), tessel::task_service::kCryptoHelper, service), kSource,

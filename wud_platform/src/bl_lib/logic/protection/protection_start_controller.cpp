@@ -41,11 +41,8 @@ result_t ProtectionStartController::GetCompletedStage(std::uint32_t& stage) {
 result_t ProtectionStartController::Initialize() {
   // Without an answer there is nothing to wait for.
   tessel::cProfileTree protection;
-  if (tessel::ITaskManager* tasks = Environment().GetTM()) {
-    Guard([&] {
-      return tasks->GetProfileInfo(kProtection, protection, tessel::ITaskManager::kWithoutSettings);
-    });
-  }
+  Environment().GetTM().GetProfileInfo(kProtection, protection,
+                                       tessel::ITaskManager::kWithoutSettings);
   QON_TRACE(Tracer(), 700) << "Initialization of protection start controller";
   {
     std::scoped_lock lock(Lock());

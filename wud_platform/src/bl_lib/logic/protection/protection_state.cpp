@@ -201,10 +201,8 @@ result_t ProtectionState::UpdateProtectionState() {
   QON_TRACE(Tracer(), 600) << "UpdateProtectionState begin";
   const std::uint64_t turn = ++m_lastTurn;
   cProfileTree protection;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result = tasks ? tasks->GetProfileInfo(tessel::profile::kProtection, protection,
-                                                        tessel::ITaskManager::kWithoutSettings)
-                                : qon::eNotInitialized;
+  const result_t result = Environment().GetTM().GetProfileInfo(
+      tessel::profile::kProtection, protection, tessel::ITaskManager::kWithoutSettings);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get protection profile";
     return result;

@@ -47,10 +47,8 @@ result_t SystemWatcherLogic::GetInteractiveMode(bool& interactive) {
 result_t SystemWatcherLogic::CheckProfilePermission() {
   return Guard([&] {
     tessel::cCfg configuration;
-    tessel::ITaskManager* tasks = Environment().GetTM();
-    const result_t result = tasks ? ts_qon::TesselErrorToQonResult(tasks->GetProfileInfo(
-                                        tessel::profile::kSystemWatcher, configuration))
-                                  : qon::eInvalidArgument;
+    const result_t result = ts_qon::TesselErrorToQonResult(
+        Environment().GetTM().GetProfileInfo(tessel::profile::kSystemWatcher, configuration));
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 600) << "GetProfileInfo failed: " << qon::ResultText{result};
       return result;

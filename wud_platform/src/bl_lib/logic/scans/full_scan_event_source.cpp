@@ -44,9 +44,8 @@ void FullScanCompletedEventSource::OnTaskStateChanged(const tessel::cProfileBase
 }
 
 bool FullScanCompletedEventSource::IsFullScanTask(std::uint32_t taskId) const {
-  tessel::ITaskManager* tasks = Environment().GetTM();
   tessel::cODSSettings settings;
-  return tasks && qon::QON_SUCCEEDED(tasks->GetTaskInfo(taskId, settings)) &&
+  return qon::QON_SUCCEEDED(Environment().GetTM().GetTaskInfo(taskId, settings)) &&
          CoverComputer(settings.objects);
 }
 

@@ -92,11 +92,8 @@ bool QscanSchedule::ShouldNotStart() const {
     return true;
   }
   std::uint32_t isProtectionEnabled = 1;
-  ITaskManager* tasks = Environment().GetTM();
-  const result_t result = TryThreeTimes([&] {
-    return tasks ? tasks->IsProfileEnabled(profile::kProtection, isProtectionEnabled)
-                 : qon::eInvalidArgument;
-  });
+  const result_t result =
+      Environment().GetTM().IsProfileEnabled(profile::kProtection, isProtectionEnabled);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Not starting qscan: failed to query protection state: "
                              << qon::ResultText{result};
@@ -166,9 +163,7 @@ result_t QscanSchedule::StartWaitingQscan() {
 result_t QscanSchedule::TryStartScheduledQscan() {
   QON_TRACE(Tracer(), 700) << "Try start scheduled Scan_Qscan...";
   cProfileBase qscan;
-  if (ITaskManager* tasks = Environment().GetTM()) {
-    tasks->GetProfileInfo(profile::kQuickScan, qscan, ITaskManager::kWithoutSettings);
-  }
+  Environment().GetTM().GetProfileInfo(profile::kQuickScan, qscan, ITaskManager::kWithoutSettings);
   const auto product = GetStateProvider();
   if (!product ||
       !qon::QON_SUCCEEDED(product->CancelTasksStartedBeforeStartup(qscan, qscan.m_cfg.schedule))) {
@@ -221,10 +216,8 @@ void QscanSchedule::KeepPostponement() {
 }
 
 result_t QscanSchedule::RequestQscan(TaskRequest request) const {
-  ITaskManager* tasks = Environment().GetTM();
-  return tasks
-             ? ts_qon::TesselErrorToQonResult(tasks->SetProfileState(profile::kQuickScan, request))
-             : qon::eInvalidArgument;
+  return ts_qon::TesselErrorToQonResult(
+      Environment().GetTM().SetProfileState(profile::kQuickScan, request));
 }
 
 // Whoever starts the scan from the command line may want it fast.

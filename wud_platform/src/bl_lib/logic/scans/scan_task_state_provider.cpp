@@ -4,6 +4,7 @@
 
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "scan_finished_balloon.h"
 #include "scan_task_types.h"
@@ -94,11 +95,8 @@ bool ScanTaskStateProvider::IsKnown(std::uint32_t taskId) const {
 
 tessel::cProfileBase ScanTaskStateProvider::GetTaskInfo(std::uint32_t taskId) const {
   tessel::cProfileBase info;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result = TryThreeTimes([&] {
-    return tasks ? ts_qon::TesselErrorToQonResult(tasks->GetTaskInfo(taskId, info))
-                 : qon::eInvalidArgument;
-  });
+  const result_t result =
+      ts_qon::TesselErrorToQonResult(Environment().GetTM().GetTaskInfo(taskId, info));
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Can't obtain info for " << taskId << " task";
     throw qon::ResultCodeException(kSource, 132, result);
@@ -290,10 +288,8 @@ result_t ScanTaskStateProvider::GetScanTaskStateByType(ScanTaskType type, ScanTa
   return Guard([&] {
     const std::string name = ConvertTaskType(type);
     tessel::cProfileBase profile;
-    tessel::ITaskManager* tasks = Environment().GetTM();
-    const result_t result = tasks ? ts_qon::TesselErrorToQonResult(tasks->GetProfileInfo(
-                                        name, profile, tessel::ITaskManager::kWithoutSettings))
-                                  : qon::eInvalidArgument;
+    const result_t result = ts_qon::TesselErrorToQonResult(Environment().GetTM().GetProfileInfo(
+        name, profile, tessel::ITaskManager::kWithoutSettings));
     if (!qon::QON_SUCCEEDED(result)) {
       QON_TRACE(Tracer(), 300) << "Can't obtain " << name << " profile";
       return qon::TraceFailedResult(
@@ -364,10 +360,7 @@ result_t ScanTaskStateProvider::OnThreatsChanged(
     qon::objptr_t<product::IThreatsManager> threats;
     const result_t found = qon::TraceFailedResult(
         Tracer(), kSource, 866, "qon::GetInterface(GetServiceLocator(), m_threatsManager.Ref())",
-        TryThreeTimes([&] {
-          return GetServiceLocator()->GetService(product::IThreatsManager::iid, 0,
-                                                 threats.RefVoid());
-        }));
+        qon::GetInterface(GetServiceLocator(), threats));
     if (!qon::QON_SUCCEEDED(found)) return found;
     for (const product::ThreatChange& change : changes) {
       if (change.status != 0) continue;

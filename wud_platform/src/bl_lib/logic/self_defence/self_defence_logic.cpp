@@ -58,10 +58,9 @@ SelfDefenceLogic::SelfDefenceLogic(LogicEnvironment& environment,
 result_t SelfDefenceLogic::InitSelfDefenceControl() {
   if (!IsVarnAvailable()) return qon::sOk;
   qon::objptr_t<product::ISelfDefenceControl> control;
-  TraceFailedResult(Tracer(), kSource, 0,
-                    "qon::GetInterface(GetServiceLocator(), m_selfDefenceControl.Ref())",
-                    TryThreeTimes([&] { return qon::GetInterface(GetServiceLocator(), control); }),
-                    "Failed to create SelfDefenceControl");
+  TraceFailedResult(
+      Tracer(), kSource, 0, "qon::GetInterface(GetServiceLocator(), m_selfDefenceControl.Ref())",
+      qon::GetInterface(GetServiceLocator(), control), "Failed to create SelfDefenceControl");
   std::scoped_lock lock(Lock());
   m_selfDefenceControl = control;
   return qon::sOk;

@@ -76,8 +76,7 @@ std::vector<std::uint32_t> ProtectedProcessList::GetAll() const {
 SelfProtectedProcesses::SelfProtectedProcesses(LogicEnvironment& environment,
                                                qon::objptr_t<IProductStates> productStates)
     : Logic(environment, "SelfProtectedProcesses"), m_productStates(std::move(productStates)) {
-  const result_t found =
-      TryThreeTimes([this] { return qon::GetInterface(GetServiceLocator(), m_selfDefence); });
+  const result_t found = qon::GetInterface(GetServiceLocator(), m_selfDefence);
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
                              << qon::Hex(found);

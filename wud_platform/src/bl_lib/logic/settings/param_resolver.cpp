@@ -177,9 +177,7 @@ std::uint32_t ParamResolver::CountVulnerabilities() const {
 // While the scan runs, its counters know more than its profile.
 std::uint32_t ParamResolver::CountVulnerablePrograms() const {
   tessel::cProfileBase scan;
-  if (auto* tasks = Environment().GetTM()) {
-    tasks->GetProfileInfo(tessel::profile::kVulnerabilityScan, scan);
-  }
+  Environment().GetTM().GetProfileInfo(tessel::profile::kVulnerabilityScan, scan);
   product::IThreatsInfoProvider::TaskStatistics counters{};
   const auto threats = qon::TryGetInterface<product::IThreatsInfoProvider>(GetServiceLocator());
   if (threats && threats->GetTaskThreatStatistics(scan.m_nRuntimeId, 0, counters) == qon::sOk) {
@@ -190,9 +188,9 @@ std::uint32_t ParamResolver::CountVulnerablePrograms() const {
 }
 
 std::uint32_t ParamResolver::CountVulnerableSettings() const {
-  auto* tasks = Environment().GetTM();
   tessel::cSystemCheckStatistics check;
-  if (!tasks || !qon::QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kSystemCheck, check))) {
+  if (!qon::QON_SUCCEEDED(
+          Environment().GetTM().GetProfileInfo(tessel::profile::kSystemCheck, check))) {
     return 0;
   }
   return std::count_if(check.items.begin(), check.items.end(),

@@ -196,7 +196,7 @@ result_t PasswordHandler::ChangeSettings(const std::function<void(ProductSetting
     change(settings);
     Hold(qon::anyptr_t(settings));
     const result_t stored = Guard(
-        [&] { return Environment().GetTM()->SetProfileInfo(tessel::profile::kProduct, settings); });
+        [&] { return Environment().GetTM().SetProfileInfo(tessel::profile::kProduct, settings); });
     if (!qon::QON_SUCCEEDED(stored)) Hold(before);
     qon::RequireResult(
         Tracer(), kSource, 243,
@@ -212,7 +212,7 @@ PasswordHandler::ProductSettings PasswordHandler::ReadSettings() const {
       Tracer(), kSource, 204,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->GetProfileInfo(\"Product\", "
       "settings))",
-      Environment().GetTM()->GetProfileInfo(tessel::profile::kProduct, settings));
+      Environment().GetTM().GetProfileInfo(tessel::profile::kProduct, settings));
   return settings;
 }
 

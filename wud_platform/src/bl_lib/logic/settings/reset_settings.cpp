@@ -9,10 +9,10 @@
 #include "platform/windows/text_case.h"
 #include "qon/system.h"
 #include "upgrade/base_settings.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
@@ -79,26 +79,24 @@ result_t ResetSettings::Reset(const std::u16string& userId) {
       Guard([&] { ActivatePlugins(); }),
       Guard([&] { ResetPreferences(userId); }),
   };
-  const auto* const failure =
-      std::find_if(std::begin(results), std::end(results), &upgrade::IsRefused);
+  const auto* const failure = std::find_if(std::begin(results), std::end(results), &IsRefused);
   return failure == std::end(results) ? qon::sOk : *failure;
 }
 
 void ResetSettings::ResetProductSettings() const {
-  auto* const tasks = Environment().GetTM();
-  qon::Check(tasks != nullptr, kSource, 60);
+  tessel::ITaskManager& tasks = Environment().GetTM();
   tessel::cProductSettings running, defaults;
   qon::RequireResult(
       Tracer(), kSource, 64,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->GetProfileInfo(\"Product\", "
       "&cfgOrig))",
-      tasks->GetProfileInfo(tessel::profile::kProduct, running));
+      tasks.GetProfileInfo(tessel::profile::kProduct, running));
   qon::RequireResult(
       Tracer(), kSource, 70,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->GetSettingsByLevel("
       "\"Product\", ((tDWORD)-2), ((tBOOL)0), &cfgSpecial))",
-      tasks->GetSettingsByLevel(tessel::profile::kProduct, tessel::kSettingsRecommended, false,
-                                defaults));
+      tasks.GetSettingsByLevel(tessel::profile::kProduct, tessel::kSettingsRecommended, false,
+                               defaults));
   upgrade::CopyBaseSettingsFields(defaults, running, upgrade::CopyMode::kReset,
                                   /*isGuiController=*/false);
   // The password outlives whatever is stored, but not this.
@@ -108,7 +106,7 @@ void ResetSettings::ResetProductSettings() const {
       Tracer(), kSource, 77,
       "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->SetProfileInfo(\"Product\", "
       "&cfgSpecial, 0, 0))",
-      tasks->SetProfileInfo(tessel::profile::kProduct, defaults));
+      tasks.SetProfileInfo(tessel::profile::kProduct, defaults));
   const auto storage = Environment().Core()->QueryService<IPersistentStorage>();
   if (storage) ForgetOldSettings(storage);
   qon::CheckResult(disabled, kSource, 77);
@@ -142,12 +140,11 @@ void ResetSettings::SetDefaultSettings(qon::ClassId component) const {
 }
 
 void ResetSettings::ActivatePlugins() const {
-  auto* const tasks = Environment().GetTM();
-  qon::Check(tasks != nullptr, kSource, 140);
-  qon::RequireResult(Tracer(), kSource, 142,
-                     "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->EnableProfile("
-                     "\"PluginActivator\", ((tBOOL)(!((tBOOL)0))), ((tBOOL)(!((tBOOL)0))), 0))",
-                     tasks->EnableProfile(tessel::profile::kPluginActivator, true, true));
+  qon::RequireResult(
+      Tracer(), kSource, 142,
+      "ts_qon::TesselErrorToQonResult(GetLogicEnvironment().GetTM()->EnableProfile("
+      "\"PluginActivator\", ((tBOOL)(!((tBOOL)0))), ((tBOOL)(!((tBOOL)0))), 0))",
+      Environment().GetTM().EnableProfile(tessel::profile::kPluginActivator, true, true));
 }
 
 void ResetSettings::ResetPreferences(const std::u16string& userId) const {

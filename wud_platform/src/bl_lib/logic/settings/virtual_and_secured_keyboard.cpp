@@ -4,8 +4,8 @@
 #include "platform/qon/settings_manager.h"
 #include "qon/system.h"
 #include "qon/utf.h"
-#include "upgrade/refusals.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
@@ -63,7 +63,7 @@ result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
   if (!GetPersistentValue<bool>(m_areDefaultsWritten)) {
     m_areMissing = false;
     const result_t result = WriteSettings(m_virtualKeyboard, m_securedKeyboard);
-    m_areMissing = !qon::QON_SUCCEEDED(result) && !upgrade::IsRefused(result);
+    m_areMissing = !qon::QON_SUCCEEDED(result) && !IsRefused(result);
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
   return SetPersistentValue(m_areDefaultsWritten, true);

@@ -139,9 +139,7 @@ result_t InitModeResetter::ResetInitMode() {
 // The mode is off by now, as the start would stop at it, and nobody else remembers that the product
 // is still to be started.
 result_t InitModeResetter::StartProduct() {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result =
-      tasks ? ts_qon::TesselErrorToQonResult(tasks->Start(1)) : qon::eInvalidState;
+  const result_t result = ts_qon::TesselErrorToQonResult(Environment().GetTM().Start(1));
   const bool isStarted = qon::QON_SUCCEEDED(result) || result == qon::eAlreadyDone;
   m_isStartRefused = !isStarted;
   return isStarted ? qon::sOk : result;

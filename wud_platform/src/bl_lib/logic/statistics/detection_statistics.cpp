@@ -223,10 +223,9 @@ std::uint64_t DetectionStatistics::GetLastBaseUpdateTime() const {
 // A task that was started for one occasion may have another name than its profile.
 std::int32_t DetectionStatistics::GetActionId(const cDetectObjectInfo& object) const {
   const std::int32_t id = FindActionId(object.m_sTaskName);
-  tessel::ITaskManager* const tasks = m_environment.GetTM();
-  if (id != kNoAction || object.m_nTaskId == tessel::kNoTask || !tasks) return id;
+  if (id != kNoAction || object.m_nTaskId == tessel::kNoTask) return id;
   tessel::cProfileBase task;
-  const qon::result_t result = tasks->GetTaskInfo(object.m_nTaskId, task);
+  const qon::result_t result = m_environment.GetTM().GetTaskInfo(object.m_nTaskId, task);
   if (QON_SUCCEEDED(result)) return FindActionId(task.name);
   QON_TRACE(m_tracer, 300) << "Failed to get task info by taskid, err = " << qon::Hex(result);
   return kNoAction;

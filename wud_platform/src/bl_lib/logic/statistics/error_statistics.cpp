@@ -95,11 +95,9 @@ bool ErrorStatistics::FilterProductState(const std::string& name) const {
     return false;
   }
   if (name != kProtectionNotRunning && name != kTasksNotRunning) return true;
-  tessel::ITaskManager* const tasks = m_accessories.Environment().GetTM();
   tessel::cProfileBase protection;
-  const result_t result = tasks ? tasks->GetProfileInfo(tessel::profile::kProtection, protection,
-                                                        tessel::ITaskManager::kWithoutSettings)
-                                : qon::eNotInitialized;
+  const result_t result = m_accessories.Environment().GetTM().GetProfileInfo(
+      tessel::profile::kProtection, protection, tessel::ITaskManager::kWithoutSettings);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 700) << "FilterProductState: Can't get protection profile, "
                              << qon::Hex(result);

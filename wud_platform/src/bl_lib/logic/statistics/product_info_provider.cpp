@@ -104,9 +104,8 @@ void ProductInfoProvider::UpdateDynamicInfo() {
 }
 
 bool ProductInfoProvider::ReadSetting(std::uint32_t& isInteractive) const {
-  tessel::ITaskManager* const tasks = m_environment->GetTM();
   tessel::cProductSettings settings;
-  if (!tasks || !QON_SUCCEEDED(tasks->GetProfileInfo(tessel::profile::kProduct, settings))) {
+  if (!QON_SUCCEEDED(m_environment->GetTM().GetProfileInfo(tessel::profile::kProduct, settings))) {
     return false;
   }
   isInteractive = settings.m_bInteractive;

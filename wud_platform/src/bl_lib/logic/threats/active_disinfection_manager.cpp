@@ -176,20 +176,16 @@ result_t ActiveDisinfectionManager::BorrowFullScanSettings(
 
 // The scan runs with the recommended settings; its profile gets the user's back at once.
 result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
-  ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return qon::eNotReady;
+  ITaskManager& tasks = Environment().GetTM();
   RecoverFullScanSettings();
   cCfg users, recommended;
-  if (const result_t result =
-          TryThreeTimes([&] { return tasks->GetProfileInfo(profile::kFullScan, users); });
+  if (const result_t result = tasks.GetProfileInfo(profile::kFullScan, users);
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get Full Scan settings, " << qon::ResultText{result};
     return result;
   }
-  if (const result_t result = TryThreeTimes([&] {
-        return tasks->GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false,
-                                         recommended);
-      });
+  if (const result_t result =
+          tasks.GetSettingsByLevel(profile::kFullScan, kSettingsRecommended, false, recommended);
       !qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to get recommended Full Scan settings, "
                              << qon::ResultText{result};
@@ -205,8 +201,9 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
 
   // What still could not be brought back is the user's, not what the profile holds.
   if (!m_userSettings.Read(users)) Guard([&] { m_userSettings.Write(users); });
-  TryThreeTimes([&] { return tasks->SetProfileInfo(profile::kFullScan, recommended); });
-  TryThreeTimes([&] { return tasks->SetProfileState(profile::kFullScan, TaskRequest::kStart); });
+  tasks.SetProfileInfo(profile::kFullScan, recommended);
+  // Nothing else starts it: malware may be left.
+  TryThreeTimes([&] { return tasks.SetProfileState(profile::kFullScan, TaskRequest::kStart); });
   const result_t restored = RestoreFullScanSettings(users);
   if (!qon::QON_SUCCEEDED(restored)) m_recoverSettings.TakeLater();
   return restored;
@@ -224,18 +221,15 @@ result_t ActiveDisinfectionManager::RecoverFullScanSettings() {
 }
 
 bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
-  ITaskManager* tasks = Environment().GetTM();
   cCfg left, present;
-  return tasks && m_leftSettings.Read(left) &&
-         qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile::kFullScan, present)) &&
+  return m_leftSettings.Read(left) &&
+         qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(profile::kFullScan, present)) &&
          !IsEqual(left.m_settings, present.m_settings);
 }
 
 result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
-  ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return qon::eNotReady;
-  const result_t result = TryThreeTimes(
-      [&] { return tasks->SetProfileInfo(profile::kFullScan, users, nullptr, true); });
+  ITaskManager& tasks = Environment().GetTM();
+  const result_t result = tasks.SetProfileInfo(profile::kFullScan, users, nullptr, true);
   if (qon::QON_SUCCEEDED(result)) {
     m_userSettings.Forget();
     m_leftSettings.Forget();
@@ -243,7 +237,7 @@ result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
   }
   QON_TRACE(Tracer(), 300) << "Failed to restore Full Scan settings, " << qon::ResultText{result};
   cCfg left;
-  if (qon::QON_SUCCEEDED(tasks->GetProfileInfo(profile::kFullScan, left))) {
+  if (qon::QON_SUCCEEDED(tasks.GetProfileInfo(profile::kFullScan, left))) {
     m_leftSettings.Write(left);
   }
   return result;

@@ -115,17 +115,14 @@ std::optional<result_t> AdvancedDisinfectionService::StartOnce(
 
 result_t AdvancedDisinfectionService::StartRequested(const Request& request,
                                                      std::uint32_t& taskId) {
-  const auto core = Environment().Core();  // keeps the task manager
-  const result_t configured = TryThreeTimes(
-      [&] { return ConfigureActiveDisinfectTask(request) ? qon::sOk : qon::eUnspecified; });
-  if (!core || !qon::QON_SUCCEEDED(configured)) {
+  if (!ConfigureActiveDisinfectTask(request)) {
     QON_TRACE(Tracer(), 300) << "Failed to configure AD";
     return qon::eUnspecified;
   }
   if (request.m_nTaskId != 0 && request.m_sTaskType == task_type::kOds) {
-    StopAskingScan(*core->TaskManager(), request.m_nTaskId);
+    StopAskingScan(Environment().GetTM(), request.m_nTaskId);
   }
-  if (!IsAdmitted(*core->TaskManager())) {
+  if (!IsAdmitted(Environment().GetTM())) {
     QON_TRACE(Tracer(), 500) << "Start of Active_Disinfect was cancelled";
     return qon::eCancelled;
   }
@@ -134,11 +131,10 @@ result_t AdvancedDisinfectionService::StartRequested(const Request& request,
 
 bool AdvancedDisinfectionService::ConfigureActiveDisinfectTask(const Request& request) const {
   QON_TRACE(Tracer(), 700) << "Configuring Active_Disinfect task...";
-  ITaskManager* tasks = Environment().GetTM();
+  ITaskManager& tasks = Environment().GetTM();
   cProfileBase task;
   task.name = profile::kActiveDisinfection;
-  if (!tasks ||
-      !qon::QON_SUCCEEDED(tasks->CloneProfile(profile::kObjectsScan, task, kCloneIntoRecord))) {
+  if (!qon::QON_SUCCEEDED(tasks.CloneProfile(profile::kObjectsScan, task, kCloneIntoRecord))) {
     return false;
   }
   auto* settings = task.m_cfg.m_settings.As<cObjectsScanSettings>();
@@ -152,7 +148,7 @@ bool AdvancedDisinfectionService::ConfigureActiveDisinfectTask(const Request& re
   settings->extraObjects.clear();
   AddScanObjects(request, *settings);
   return qon::QON_SUCCEEDED(
-      tasks->SetProfileInfo(profile::kActiveDisinfection, task.m_cfg.m_settings));
+      tasks.SetProfileInfo(profile::kActiveDisinfection, task.m_cfg.m_settings));
 }
 
 void AdvancedDisinfectionService::AddScanObjects(const Request& request,
@@ -197,7 +193,7 @@ void AdvancedDisinfectionService::StopAskingScan(ITaskManager& tasks, std::uint3
 
 bool AdvancedDisinfectionService::IsAdmitted(ITaskManager& tasks) const {
   cProfileBase task;
-  TryThreeTimes([&] { return tasks.GetProfileInfo(profile::kActiveDisinfection, task); });
+  tasks.GetProfileInfo(profile::kActiveDisinfection, task);
   const auto product = GetStateProvider();
   return product && qon::QON_SUCCEEDED(product->OnTaskStart(task, cPreprocessStartTaskParams()));
 }
@@ -205,18 +201,16 @@ bool AdvancedDisinfectionService::IsAdmitted(ITaskManager& tasks) const {
 result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std::uint32_t& taskId) {
   QON_TRACE(Tracer(), 700) << "Creating AD task...";
   taskId = 0;
-  ITaskManager* tasks = Environment().GetTM();
-  const auto create = [&] {
-    return tasks->CreateTask(taskId, profile::kActiveDisinfection, kTaskFlags);
-  };
-  if (!tasks || !qon::QON_SUCCEEDED(TryThreeTimes(create))) {
+  ITaskManager& tasks = Environment().GetTM();
+  if (!qon::QON_SUCCEEDED(tasks.CreateTask(taskId, profile::kActiveDisinfection, kTaskFlags))) {
     QON_TRACE(Tracer(), 300) << "Failed to create AD task";
     return qon::eUnspecified;
   }
-  AskOsRestart(*tasks, taskId);
+  AskOsRestart(tasks, taskId);
+  // The user has agreed to it, and is not asked again.
   const result_t result = TryThreeTimes([&] {
-    return tasks->SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
-                                  waitForStart ? 0xFFFFFFFF : 0);
+    return tasks.SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
+                                 waitForStart ? 0xFFFFFFFF : 0);
   });
   if (qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 600) << "Task Active_Disinfect has started";

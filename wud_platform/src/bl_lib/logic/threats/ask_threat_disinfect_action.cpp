@@ -191,7 +191,6 @@ result_t AskThreatDisinfectAction::OnSessionChange(qon::SessionChange) {
 result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,
                                        product::IThreatContext& context, std::uint32_t& action,
                                        bool& applyToAll) {
-  const auto core = Environment().Core();  // keeps the task manager
   qon::anyptr_t question;
   const ThreatQuestionMaker maker(GetServiceLocator(), Tracer(), Environment().GetTM());
   result_t result = qon::TraceFailedResult(
@@ -248,16 +247,15 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
   const auto asking =
       std::find_if(std::begin(kAskingTasks), std::end(kAskingTasks),
                    [&](const auto& task) { return EqualNoCase(task.type, taskType); });
-  ITaskManager* const tasks = Environment().GetTM();
+  ITaskManager& tasks = Environment().GetTM();
   cCfg configuration;
-  if (asking == std::end(kAskingTasks) || !tasks) return std::nullopt;
-  const result_t known =
-      TryThreeTimes([&] { return tasks->GetProfileInfo(asking->profile, configuration); });
+  if (asking == std::end(kAskingTasks)) return std::nullopt;
+  const result_t known = tasks.GetProfileInfo(asking->profile, configuration);
   if (!qon::QON_SUCCEEDED(known)) return std::nullopt;
   if (EqualNoCase(taskType, task_type::kOds)) return true;
   if (!EqualNoCase(taskType, task_type::kOas)) return false;
   cProfileTree profile;
-  return qon::QON_SUCCEEDED(tasks->GetProfileInfo(taskType, profile)) &&
+  return qon::QON_SUCCEEDED(tasks.GetProfileInfo(taskType, profile)) &&
          profile.state == kTaskRunning;
 }
 

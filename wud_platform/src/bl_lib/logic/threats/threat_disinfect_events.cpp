@@ -146,7 +146,6 @@ void ThreatDisinfectEvents::Report(qon::RecordRef record) const {
 
 // A threat whose task is not known is reported all the same.
 void ThreatDisinfectEvents::FillTask(IThreatContext& context, TesselStruct161600& header) const {
-  const auto core = Environment().Core();  // keeps the task manager
   if (!qon::QON_SUCCEEDED(GetContextTaskId(context, header.m_nTaskId))) return;
   header.m_sTaskType = GetTaskType(Tracer(), Environment().GetTM(), header.m_nTaskId);
 }
@@ -157,7 +156,6 @@ result_t ThreatDisinfectEvents::OnDetected(IThreatContext* threat) {
     cInfectedObjectInfo record;
     Require(Context2InfectedObjectInfo(context, record), 226, u"failed to convert");
     QON_TRACE(Tracer(), 700) << "OnDetected: entered";
-    const auto core = Environment().Core();  // keeps the task manager
     FillTaskHeader(context, Environment().GetTM(), record);
     Report(record);
     QON_TRACE(Tracer(), 700) << "OnDetected: done";

@@ -157,9 +157,7 @@ result_t ThreatQuestionMaker::FillTask(cAskObjectAction& question) const {
     return qon::sOk;
   }
   cProfileBase task;
-  const result_t error = TryThreeTimes([&] {
-    return m_tasks ? m_tasks->GetTaskInfo(question.m_nTaskId, task) : qon::eInvalidArgument;
-  });
+  const result_t error = m_tasks.GetTaskInfo(question.m_nTaskId, task);
   const result_t result = ts_qon::TesselErrorToQonResult(error);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 300) << "InitAskAction: Error " << qon::Hex(error)

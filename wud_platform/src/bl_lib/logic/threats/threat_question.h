@@ -36,7 +36,7 @@ class ThreatQuestionMaker {
 
   // The task manager may be missing; all must live as long.
   ThreatQuestionMaker(qon::IServiceLocator* locator, qon::ITracer* tracer,
-                      tessel::ITaskManager* tasks)
+                      tessel::ITaskManager& tasks)
       : m_locator(locator), m_tracer(tracer), m_tasks(tasks) {}
 
   // A kind of tessel::cAskObjectAction: about a threat, or about settings that potentially unwanted
@@ -71,7 +71,7 @@ class ThreatQuestionMaker {
 
   qon::IServiceLocator* const m_locator;
   qon::ITracer* const m_tracer;
-  tessel::ITaskManager* const m_tasks;
+  tessel::ITaskManager& m_tasks;
 };
 
 }  // namespace bl

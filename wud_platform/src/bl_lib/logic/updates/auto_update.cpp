@@ -50,8 +50,7 @@ std::uint32_t ReadPeriod(const qon::objptr_t<IPersistentValue>& minutes) {
 }
 
 result_t ReadSchedule(const LogicEnvironment& environment, cTaskSchedule& schedule) {
-  tessel::ITaskManager* tasks = environment.GetTM();
-  return tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+  return environment.GetTM().GetProfileInfo(tessel::profile::kUpdater, schedule);
 }
 
 }  // namespace
@@ -198,9 +197,7 @@ result_t AutoUpdate::RenewSchedule() {
   }
   if (!MayRenew(schedule)) return qon::sFalse;
   schedule.flags ^= kChangeMark;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  result =
-      tasks ? tasks->SetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+  result = Environment().GetTM().SetProfileInfo(tessel::profile::kUpdater, schedule);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to set updater schedule, err = " << qon::Hex(result);
   }

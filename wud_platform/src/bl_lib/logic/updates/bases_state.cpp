@@ -297,9 +297,7 @@ bool BasesState::IsGracePeriodAllowed() const {
 
 std::optional<tessel::cTaskSchedule> BasesState::GetUpdaterSchedule(std::uint32_t line) const {
   tessel::cTaskSchedule schedule;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result =
-      tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+  const result_t result = Environment().GetTM().GetProfileInfo(tessel::profile::kUpdater, schedule);
   qon::TraceFailedResult(Tracer(), kSource, line, "GetProfileInfo", result,
                          "Can't get updater schedule");
   if (!qon::QON_SUCCEEDED(result)) return std::nullopt;

@@ -89,10 +89,9 @@ result_t ComponentsUpdater::GetComponentIds(std::uint32_t whichProfiles,
 }
 
 std::vector<ProfileComponents> ComponentsUpdater::ReadProfileComponents(WhichProfiles which) const {
-  tessel::ITaskManager* tasks = Environment().GetTM();
   tessel::cProfileTree product;
-  if (!tasks || !qon::QON_SUCCEEDED(tasks->GetProfileInfo(
-                    tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
+  if (!qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(
+          tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
     return {};
   }
   return ListProfileComponents(product, which);
@@ -167,15 +166,14 @@ void ComponentsUpdater::RestartPendingProfiles() {
 }
 
 result_t ComponentsUpdater::RestartIfMalfunctioning(const std::u16string& profile) {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return qon::eNotInitialized;
+  tessel::ITaskManager& tasks = Environment().GetTM();
   tessel::cProfileBase info;
   const result_t known = ts_qon::TesselErrorToQonResult(
-      tasks->GetProfileInfo(profile, info, tessel::ITaskManager::kWithoutSettings));
+      tasks.GetProfileInfo(profile, info, tessel::ITaskManager::kWithoutSettings));
   if (known == qon::eNotFound) return qon::sFalse;  // removed by the update
   if (!qon::QON_SUCCEEDED(known) || !(info.state & tessel::kTaskStateMalfunction)) return known;
   QON_TRACE(Tracer(), 600) << "malfunction profile is restarting: " << profile;
-  return tasks->SetProfileState(profile, tessel::TaskRequest::kStart, nullptr, kRepair);
+  return tasks.SetProfileState(profile, tessel::TaskRequest::kStart, nullptr, kRepair);
 }
 
 }  // namespace bl

@@ -97,10 +97,8 @@ result_t UpdateController::StopUpdater() {
 }
 
 result_t UpdateController::ChangeUpdaterState(TaskRequest request, std::uint32_t timeout) {
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  if (!tasks) return qon::eNotInitialized;
   return ts_qon::TesselErrorToQonResult(
-      tasks->SetProfileState(tessel::profile::kUpdater, request, nullptr, timeout));
+      Environment().GetTM().SetProfileState(tessel::profile::kUpdater, request, nullptr, timeout));
 }
 
 result_t UpdateController::OnTaskStart(const tessel::cProfileBase& task,

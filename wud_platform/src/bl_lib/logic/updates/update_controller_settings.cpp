@@ -80,10 +80,9 @@ void UpdateController::FillSettings(const std::string& task, tessel::cUpdaterSet
 }
 
 bool UpdateController::IsVerifyLocalFilesNeeded() {
-  tessel::ITaskManager* tasks = Environment().GetTM();
   cProfileTree product;
-  if (!tasks || !qon::QON_SUCCEEDED(tasks->GetProfileInfo(
-                    tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
+  if (!qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(
+          tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
     return false;
   }
   bool isProtected = false;

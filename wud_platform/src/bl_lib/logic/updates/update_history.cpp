@@ -10,18 +10,13 @@ namespace {
 
 constexpr std::uint32_t kIsUpdatePerformedItem = 2;
 
-qon::objptr_t<qon::ISecureStorage> FindStorage(qon::IServiceLocator* locator) {
-  qon::objptr_t<qon::ISecureStorage> storage;
-  TryThreeTimes([&] { return qon::GetInterface(locator, storage); });
-  return storage;
-}
-
 }  // namespace
 
 const LogicConstructor kConstructor = Constructs<UpdateHistory>(0xFD860723);
 
 UpdateHistory::UpdateHistory(LogicEnvironment& environment)
-    : Logic(environment, "UpdateHistory"), m_secureStorage(FindStorage(GetServiceLocator())) {
+    : Logic(environment, "UpdateHistory"),
+      m_secureStorage(qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator())) {
   // The product must start without the storage, too; the history is just not known then.
   if (qon::TraceFailedCheck(Tracer(), "logic\\update_history", 26, "secure storage",
                             bool(m_secureStorage))) {

@@ -181,9 +181,7 @@ std::pair<bool, Ids> UpdateState::GetRunningUpdate() const {
 
 std::optional<bool> UpdateState::IsUpdateAutomatic() const {
   tessel::cTaskSchedule schedule;
-  tessel::ITaskManager* tasks = Environment().GetTM();
-  const result_t result =
-      tasks ? tasks->GetProfileInfo(tessel::profile::kUpdater, schedule) : qon::eNotInitialized;
+  const result_t result = Environment().GetTM().GetProfileInfo(tessel::profile::kUpdater, schedule);
   if (qon::QON_SUCCEEDED(result)) return schedule.mode == tessel::ScheduleMode::kAutomatic;
   QON_TRACE(Tracer(), 300) << "Get updater schedule failed err: " << result;
   return std::nullopt;

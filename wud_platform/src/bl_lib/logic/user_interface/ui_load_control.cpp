@@ -177,7 +177,7 @@ void UiLoadControl::StopTimer() {
     m_isStopped = true;
     std::swap(timer, m_timer);
   }
-  if (timer) TryThreeTimes([&] { return timer->Stop(m_timerCallback.Get()); });
+  if (timer) timer->Stop(m_timerCallback.Get());
 }
 
 result_t UiLoadControl::Run() {

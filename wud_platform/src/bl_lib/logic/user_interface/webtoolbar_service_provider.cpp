@@ -16,10 +16,8 @@ result_t WebtoolbarServiceProvider::AskToolbarAction(std::int32_t parameter) {
     tessel::cGuiAction request;
     request.m_nPid = parameter;
     request.source = u"WebToolBar";
-    tessel::ITaskManager* tasks = Environment().GetTM();
-    const result_t result = tasks ? ts_qon::TesselErrorToQonResult(
-                                        tasks->AskAction(0, tessel::kAskOpenFromToolbar, request))
-                                  : qon::eNotReady;
+    const result_t result = ts_qon::TesselErrorToQonResult(
+        Environment().GetTM().AskAction(0, tessel::kAskOpenFromToolbar, request));
     if (qon::QON_SUCCEEDED(result)) return;
     throw qon::CheckResultFailedException("logic\\webtoolbar_service_provider", 30, result,
                                           u"AskAction failed");
