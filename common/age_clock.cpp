@@ -6,6 +6,13 @@
 #include "qon/datetime.h"
 
 namespace bl {
+namespace {
+
+constexpr qon::FileTime kProductMade = 130645440000000000;  // 2015-01-01
+
+}  // namespace
+
+bool IsClockLost() { return qon::GetCurrentUtcTime() < kProductMade; }
 
 AgeClock::AgeClock(qon::FileTime reached) {
   std::scoped_lock lock(s_lock);
@@ -31,7 +38,7 @@ qon::FileTime AgeClock::DaysAgo(std::uint32_t days) {
 
 qon::FileTime AgeClock::Reached() {
   using qon::in_file_time::kDay;
-  constexpr qon::FileTime kSpeed = 24, kProductMade = 130645440000000000;  // 2015-01-01
+  constexpr qon::FileTime kSpeed = 24;
   std::scoped_lock lock(s_lock);
   const Moment now{qon::GetCurrentUtcTime(), windows::GetTickCount64()};
   const auto stepSince = [&](const Moment& known) {

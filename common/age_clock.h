@@ -22,6 +22,10 @@
 
 namespace bl {
 
+// Whether the machine's clock shows a time before the product was made. Where the battery is empty,
+// each start does, also the first one, until the network sets it.
+bool IsClockLost();
+
 class AgeClock {
  public:
   // Where nothing was kept, the machine's clock is right.

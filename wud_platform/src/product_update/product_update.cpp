@@ -3,6 +3,7 @@
 #include <boost/core/demangle.hpp>
 #include <limits>
 
+#include "common/age_clock.h"
 #include "platform/qon/service_hooks.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_names.h"
@@ -358,7 +359,8 @@ bool ProductUpdate::IsNewVersionAcceptable(const ipm::VerCheck& content) const {
 
 // A clock that has lost the time shows a day on which nothing was offered yet.
 bool ProductUpdate::IsWithdrawal(const ipm::VerCheck& content) const {
-  return content.version.empty() && GetUnixTime() >= m_record.firstStartupTime.Get();
+  return content.version.empty() && !IsClockLost() &&
+         GetUnixTime() >= m_record.firstStartupTime.Get();
 }
 
 void ProductUpdate::ApplyNewVersionContent(const ipm::VerCheck& content) {

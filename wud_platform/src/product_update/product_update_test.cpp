@@ -324,7 +324,9 @@ TEST_F(ProductUpdateThreads, OffersAVersionAlsoWhenTheClockWasAheadAtTheFirstSta
 // On some machines it does at each start, until the network sets it.
 TEST_F(ProductUpdateThreads, WithdrawsNothingWhileTheClockShowsATimeLongGone) {
   constexpr qon::FileTime kYear2000 = 125'911'584'000'000'000;
+  clock.SetTime(kYear2000);
   StartProduct();
+  clock.SetTime(fake::StoppedClock::kDefaultTime);
   EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
   clock.SetTime(kYear2000);
   EXPECT_EQ(Publish(std::nullopt), State::WaitFirstNtfSchedule) << "it holds for some months";

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "clr_information.h"
+#include "common/age_clock.h"
 #include "common/product_version_info.h"
 #include "common/schedule_at.h"
 #include "common/support_environment.h"
@@ -31,7 +32,6 @@ constexpr std::uint32_t kRemovalPeriod = qon::in_seconds::kDay,
 constexpr std::uint32_t kCollectAfterCrash = 2;
 constexpr std::uint32_t kSystemInfoAnswer = 0x400;
 constexpr std::size_t kMaxPath = 260;
-constexpr qon::FileTime kProductMade = 130645440000000000;  // 2015-01-01
 
 // No report is older.
 qon::FileTime GetEarliestTime() {
@@ -140,8 +140,7 @@ void ErrorReportingLogic::CheckNewDumps() {
 // clock that was ahead has made of it.
 void ErrorReportingLogic::SetLastShownTime(qon::FileTime time) {
   const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
-  const qon::FileTime now = qon::GetCurrentUtcTime();
-  const bool wasClockAhead = now < last && kProductMade < now;
+  const bool wasClockAhead = qon::GetCurrentUtcTime() < last && !IsClockLost();
   SetPersistentValue(m_lastShownTime, wasClockAhead ? time : std::max(time, last));
 }
 
