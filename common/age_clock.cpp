@@ -16,9 +16,8 @@ bool IsClockLost() { return qon::GetCurrentUtcTime() < kProductMade; }
 
 AgeClock::AgeClock(qon::FileTime reached) {
   std::scoped_lock lock(s_lock);
-  m_known = s_fresh.time
-                ? s_fresh
-                : Moment{reached ? reached : qon::GetCurrentUtcTime(), windows::GetTickCount64()};
+  m_known = {reached ? reached : qon::GetCurrentUtcTime(),
+             s_fresh.time ? s_fresh.tick : windows::GetTickCount64()};
 }
 
 void AgeClock::SetFreshDate(qon::FileTime date) {
@@ -44,12 +43,14 @@ qon::FileTime AgeClock::Reached() {
   const auto stepSince = [&](const Moment& known) {
     return (now.tick - known.tick) * qon::in_file_time::kMillisecond * kSpeed;
   };
-  if (s_fresh.time && s_fresh.tick >= m_known.tick) m_known = s_fresh;
+  // One wrong date of the maker's would else cost everybody what he has.
+  const bool isPlausible = s_fresh.time && s_fresh.time < m_known.time + 366 * kDay;
+  if (isPlausible && s_fresh.tick >= m_known.tick) m_known = s_fresh;
   const qon::FileTime step = stepSince(m_known);
   qon::FileTime latest = m_known.time + 7 * kDay + step;
   if (s_fresh.time) latest = std::min(latest, s_fresh.time + 7 * kDay + stepSince(s_fresh));
-  const qon::FileTime reached =
-      std::clamp(now.time, m_known.time - std::min(step, m_known.time), latest);
+  const qon::FileTime earliest = std::min(m_known.time - std::min(step, m_known.time), latest);
+  const qon::FileTime reached = std::clamp(now.time, earliest, latest);
   if (reached != now.time && m_known.time >= kProductMade) return reached;
   m_known = now;
   return now.time;

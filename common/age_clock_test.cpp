@@ -98,6 +98,9 @@ TEST_F(AgeClockTest, GoesByTheDateOfFreshDatabases) {
   AgeClock::SetFreshDate(kStart + 89 * kDay);
   EXPECT_DOUBLE_EQ(Days(ages), 90);
   EXPECT_DOUBLE_EQ(Days(misled), 90);
+  AgeClock::SetFreshDate(kStart + 10 * kYear);
+  clock.SetTime(kStart + 10 * kYear);
+  EXPECT_DOUBLE_EQ(Days(ages), 97);
 }
 
 // Where the first run has begun so, it has nothing else to go by.
