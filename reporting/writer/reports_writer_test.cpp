@@ -99,8 +99,9 @@ class ReportsWriterThreadsTest : public testing::Test {
     while (core.tracer->Text().find(text) == std::string::npos) std::this_thread::yield();
   }
   // Lets the writer finish what it does besides.
-  static void AwaitResult(const std::string& sql, const std::string& result) {
-    while (Read(sql) != result) std::this_thread::yield();
+  void AwaitResult(const std::string& sql, const std::string& result) {
+    // Who reads may be in the writer's way, which tries again after a second then.
+    while (Read(sql) != result) clock.Advance(1);
   }
   // As another program does, once the writer lets it.
   static std::unique_ptr<sqlite_wrappers::SqliteDb> LockFile() {
