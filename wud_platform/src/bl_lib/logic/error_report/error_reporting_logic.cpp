@@ -79,13 +79,14 @@ void ErrorReportingLogic::OnStartupDelayed() {
   }
 }
 
+// A folder that somebody has named may lie far away, and never answer.
 void ErrorReportingLogic::OnScheduledEvent(std::uint32_t id) {
   if (id == kCheckSchedule) {
     QON_TRACE(Tracer(), 700) << "Internet available, checking for new dumps...";
     if (IsSendingIdle()) FireAsync([this] { CheckNewDumps(); });
   } else if (id == kRemovalSchedule) {
     QON_TRACE(Tracer(), 700) << "Check and remove old dumps and traces...";
-    RemoveOldFiles();
+    FireAsync([this] { RemoveOldFiles(); });
   }
 }
 

@@ -167,6 +167,7 @@ TEST_F(ErrorReporting, RemovesOldFilesEachDay) {
   core.Signals().OnScheduledEvent(1);
   EXPECT_EQ(logic->HasReportFiles(), qon::sOk);
   clock.Advance(60'000);
+  core.WaitForTasks();
   EXPECT_EQ(logic->HasReportFiles(), qon::sFalse);
   Write(Trace(kTrace), kNow);
   EXPECT_EQ(logic->RemoveAllReportFiles(), qon::sOk);
@@ -275,7 +276,15 @@ TEST_F(ErrorReporting, RemovesOldDumpsOfWindowsOnlyWhereWindowsWritesThem) {
        {dump, std::u16string(u"D:\\Collection\\a.dmp"), std::u16string(u"D:\\Collection\\b.dmp")}) {
     Write(path, kNow - 8 * 24 * 60 * kMinute);
   }
+  static std::thread::id cleaner;
+  const auto isOfProduct = [](const char16_t*) {
+    cleaner = std::this_thread::get_id();
+    return true;
+  };
+  machine->libraries[u"DumpWriter.dll"]["IsMorvathDump"] = reinterpret_cast<void*>(+isOfProduct);
   core.Signals().OnScheduledEvent(0x938F52BC);
+  core.WaitForTasks();
+  EXPECT_NE(cleaner, std::this_thread::get_id()) << "no schedule runs meanwhile";
   EXPECT_FALSE(IsThere(dump));
   EXPECT_THAT(fake::FileNames(u"D:\\Collection\\*"), ElementsAre(u"a.dmp", u"b.dmp"));
 }
