@@ -233,27 +233,34 @@ TEST_F(UserSettings, AnAdministratorsPasswordCountsAgainOnceItsRemovalIsLongAgo)
 using UserSettingsThreads = UserSettings;
 
 TEST_F(UserSettingsThreads, APasswordIsNotOvertakenByWindowsThatAreSavedMeanwhile) {
-  const auto handler = product.GetService<IPasswordHandler>();
-  handler->EnablePasswordProtection();
-  std::atomic<bool> isOver{false};
-  const auto save = [&] {
+  const auto saveAllTheTime = [this](const std::atomic<bool>& isOver) {
     while (!isOver) {
       auto window = SettingsOf<tessel::cProductSettings>("Product");
       window.BackupDays = window.BackupDays % 30 + 1;
       product.tasks.SetProfileInfo("Product", window);
     }
   };
-  std::thread one(save), other(save);
-  for (const char16_t* password : {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8", u"9", u"last"}) {
-    EXPECT_EQ(handler->UpdatePassword(password), qon::sOk);
+  for (const bool isRemoved : {false, true}) {
+    auto handler = product.GetService<IPasswordHandler>();
+    handler->EnablePasswordProtection();
+    std::atomic<bool> isOver{false};
+    std::thread one(saveAllTheTime, std::ref(isOver)), other(saveAllTheTime, std::ref(isOver));
+    for (const char16_t* password : {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8", u"last"}) {
+      EXPECT_EQ(handler->UpdatePassword(password), qon::sOk);
+    }
+    if (isRemoved) {
+      EXPECT_EQ(handler->DisablePasswordProtection(), qon::sOk);
+    }
+    isOver = true;
+    one.join();
+    other.join();
+    product.WaitForTasks();
+    const result_t expected = isRemoved ? IPasswordHandler::kProtectionOff : qon::sOk;
+    EXPECT_EQ(handler->CheckPassword(u"last"), expected);
+    handler = nullptr;
+    Restart();
+    EXPECT_EQ(product.GetService<IPasswordHandler>()->CheckPassword(u"last"), expected);
   }
-  isOver = true;
-  one.join();
-  other.join();
-  product.WaitForTasks();
-  EXPECT_EQ(handler->CheckPassword(u"last"), qon::sOk);
-  Restart();
-  EXPECT_EQ(product.GetService<IPasswordHandler>()->CheckPassword(u"last"), qon::sOk);
 }
 
 }  // namespace

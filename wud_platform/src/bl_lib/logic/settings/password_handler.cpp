@@ -268,8 +268,12 @@ void PasswordHandler::KeepGuards(qon::RecordRef settings) {
   Hold(settings.Copy());
 }
 
+// Of several who store settings in the same moment, one with the former password may be the last.
 void PasswordHandler::OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings) {
   PasswordSettings told = ReadPasswordSettings(newSettings);
+  if (told.password != GetHeld().As<tessel::cBLBaseSettings>()->m_PrtctPassword) {
+    FireAsync([this] { ChangeSettings([](ProductSettings&) {}); });
+  }
   if (AreEqual(told, ReadPasswordSettings(oldSettings))) return;
   QON_TRACE(Tracer(), 700) << "Pass settings changed";
   told.password.clear();
