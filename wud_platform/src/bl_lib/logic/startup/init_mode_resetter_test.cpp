@@ -48,6 +48,9 @@ class InitModeResetterTest : public ::testing::Test {
   std::future<result_t> AskFromAnotherThread() {
     return std::async(std::launch::async, [this] { return resetter->WaitForInitModeEnd(); });
   }
+  void WaitForTrace(const char* text) const {
+    while (core.tracer->Text().find(text) == std::string::npos) std::this_thread::yield();
+  }
 
   fake::StoppedClock clock;
   fake::Machine machine;
@@ -60,6 +63,7 @@ using InitModeResetterThreads = InitModeResetterTest;
 TEST_F(InitModeResetterThreads, LetsOneDoTheFirstStepsAndTheOthersWait) {
   std::future<result_t> callers[] = {AskFromAnotherThread(), AskFromAnotherThread(),
                                      AskFromAnotherThread()};
+  WaitForTrace("should run init mode actions");  // none of them has any to do after the reset
   EXPECT_EQ(ModeAfterCustomizing(tessel::kSettingsStored), 1u);
   std::vector<std::jthread> resets;
   for (int i = 0; i < 4; ++i) {
@@ -166,9 +170,7 @@ TEST_F(InitModeResetterThreads, SeesWhoHasLeftBeforeItHeardOfSessions) {
   }
   EXPECT_EQ(late->WaitForInitModeEnd(), 0);
   auto second = std::async(std::launch::async, [&] { return late->WaitForInitModeEnd(); });
-  while (core.tracer->Text().find("waiting for init mode end") == std::string::npos) {
-    std::this_thread::yield();
-  }
+  WaitForTrace("waiting for init mode end");
   machine->sessions = {{.id = 2}};
   events.Refuse(qon::sOk);
   clock.Advance(600'000);
