@@ -503,22 +503,26 @@ TEST_F(OldSettings, GiveWayToDefaultsAndToTime) {
     const char* what;
     std::function<void()> change;
     std::uint64_t time;
+    int refusals;  // at so many starts
     std::uint32_t days;
   } kCases[] = {
-      {"nothing", [] {}, 2 * kDay, kOld},
+      {"nothing", [] {}, 2 * kDay, 2, kOld},
       {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); },
-       0, kNew},
-      {"four days", [] {}, 4 * kDay, kNew},
-      {"a clock that is set back", [] {}, 0 - 30 * kDay, kOld},
+       0, 1, kNew},
+      {"four days without a start", [] {}, 4 * kDay, 1, kOld},
+      {"a try after four days", [] {}, 4 * kDay, 2, kNew},
+      {"a clock that is set back", [] {}, 0 - 30 * kDay, 2, kOld},
   };
-  for (const auto& [what, change, time, days] : kCases) {
+  for (const auto& [what, change, time, refusals, days] : kCases) {
     Install();
     product.tasks.SetResult("SetProfileInfo Product", qon::eLocked);
     EXPECT_LT(product.SendStartup(), 0);
-    product.tasks.SetResult("SetProfileInfo Product", 0);
+    if (refusals == 1) product.tasks.SetResult("SetProfileInfo Product", 0);
     change();
     product.Unload();
     clock.SetTime(now += time);
+    if (refusals == 2) Run({.what = "refused"});
+    product.tasks.SetResult("SetProfileInfo Product", 0);
     Run({.what = "ordinary"});
     EXPECT_EQ(Settings().BackupDays, days) << what;
   }

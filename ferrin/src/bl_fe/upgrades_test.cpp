@@ -74,7 +74,7 @@ struct Upgrades : testing::Test {
   }
 
   void InstallOver(int version) {
-    product->WriteMakersRules(Programs({u"maker.exe"}, {u"virus.exe"}));
+    product->WriteMakersRules(Programs({u"virus.exe"}, {u"maker.exe"}));
     upgrade::InstallDefaults(Expand(u"%Data%"));
     tessel::RegistryKey old = upgrade::MakeOldSettings(version);
     CHipsSettings hips = Programs({u"own.exe", u"virus.exe"}, {u"game.exe"});
@@ -193,6 +193,9 @@ TEST_F(Upgrades, KeepEverythingThoughAFileIsHeldAndAServiceIsLate) {
         clock.Advance(60'000);
         backup.Close();
         giveBack();
+        // The first update moves programs. That is no wish of the user's.
+        product->WriteMakersRules(Programs({u"maker.exe"}, {u"virus.exe"}));
+        product->FinishUpdate(tessel::kTaskCompleted);
         const bool hasChosen = life % 8 == 0;
         if (hasChosen) product->tasks.SetProfileInfo("Orvik", Bank(u"since.example"));
         LiveAndStop();

@@ -144,7 +144,6 @@ void BlImpl::OnSystemTimeChanged() {
   if (m_startTick == 0) return;
   const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * kMillisecond;
   const std::uint64_t start = windows::GetSystemTimeAsFileTime() - sinceStart;
-  m_settingsTakeover.OnClockSet(start - GetPersistentValue<std::uint64_t>(m_lastStart));
   SetPersistentValue(m_lastStart, start);
 }
 

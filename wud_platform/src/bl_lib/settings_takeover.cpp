@@ -90,12 +90,16 @@ void ForgetOldSettings(const Storage& storage) {
   SetTime(due, kNoFile);
 }
 
-void NoteOwnSettings(const Storage& storage, std::u16string_view name, qon::RecordRef settings) {
+void NoteOwnChange(const Storage& storage, std::u16string_view name, qon::RecordRef before,
+                   qon::RecordRef after) {
   if (GetTime(OpenTime(storage, kFailedTakeover)) == kNoFile) return;
+  RegistryKey former, present;
+  DescribeSettings(name, before, former);
+  DescribeSettings(name, after, present);
   const Value value = OpenSettingsLeft(storage);
   PersistentLockGuard lock(*value);
   RegistryKey left = GetSettingsLeft(value);
-  DescribeSettings(name, settings, left);
+  FollowChange(former, present, left);
   SetSettingsLeft(value, left);
 }
 
@@ -121,14 +125,11 @@ void SettingsTakeover::Begin() {
 }
 
 void SettingsTakeover::TryAgain() {
-  if (!AreOldSettingsDue(*this, m_due)) return;
+  if (GetTime(m_due) == kNoFile) return;
   const std::uint64_t file = FindFile(*this);
-  // One that was unseen in the first steps may have been taken over long before.
-  file == GetTime(m_done) ? SetDone(file) : Attempt(file);
-}
-
-void SettingsTakeover::OnClockSet(std::uint64_t difference) {
-  if (GetTime(m_due) != kNoFile) SetTime(m_dueSince, GetTime(m_dueSince) + difference);
+  // One that was unseen in the first steps may not exist, or have been taken over long before.
+  if (file == kNoFile || file == GetTime(m_done)) return SetDone(GetTime(m_done));
+  if (IsDue(file, GetTime(m_due))) Attempt(file);
 }
 
 void SettingsTakeover::Stop() {
@@ -138,34 +139,36 @@ void SettingsTakeover::Stop() {
 void SettingsTakeover::Attempt(std::uint64_t file) {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   const bool isNew = !IsDue(file, GetTime(m_due));
-  SettingsNames changed;
-  if (!isNew) {
-    if (now > GetTime(m_dueSince) && now - GetTime(m_dueSince) > kLongestWait) {
-      QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
-      return SetDone(file);
-    }
-    RegistryKey settings;
-    if (DescribeSettings(Environment().GetTM(), settings) < 0)
-      return;  // nobody knows what has changed
-    changed = FindChanges(GetSettingsLeft(m_left), settings);
-  }
   if (isNew || now < GetTime(m_dueSince)) SetTime(m_dueSince, now);
+  const bool isLast = file != kUnseen && now - GetTime(m_dueSince) > kLongestWait;
+  const result_t result = TakeOver(file, isNew);
+  if (qon::QON_SUCCEEDED(result)) return SetDone(file);
+  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result)
+                                 << (isLast ? ", and is given up" : "");
+  if (isLast) return SetDone(file);
+  m_noteSettingsLeft.Take();
+}
+
+result_t SettingsTakeover::TakeOver(std::uint64_t file, bool isNew) {
+  SettingsNames changed;
+  const result_t found = isNew ? qon::sOk : FindChangesSince(changed);
+  if (!qon::QON_SUCCEEDED(found)) return found;
   // Should the machine lose its power now, half of the settings may be the old ones.
   m_noteSettingsLeft.Cancel();
   RegistryKey left;
   MarkAsChanged(changed, left);
   SetSettingsLeft(m_left, left);
   SetTime(m_due, file);
-  const result_t result = Upgrade(file, changed);
-  if (qon::QON_SUCCEEDED(result)) return SetDone(file);
-  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result);
-  m_noteSettingsLeft.Take();
-}
-
-result_t SettingsTakeover::Upgrade(std::uint64_t file, const SettingsNames& leaveOut) const {
   const auto upgrader = upgrade::CreateSettingsUpgrader(&Environment().GetTM(), m_storage);
   if (!upgrader || file == kUnseen) return qon::eNotReady;
-  return upgrader->Upgrade(nullptr, GetPath(*this), 0, leaveOut);
+  return upgrader->Upgrade(nullptr, GetPath(*this), 0, changed);
+}
+
+result_t SettingsTakeover::FindChangesSince(SettingsNames& changed) const {
+  RegistryKey settings;
+  const result_t result = DescribeSettings(Environment().GetTM(), settings);
+  changed = FindChanges(GetSettingsLeft(m_left), settings);
+  return result;
 }
 
 void SettingsTakeover::SetDone(std::uint64_t file) {

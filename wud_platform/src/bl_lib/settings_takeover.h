@@ -2,8 +2,8 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again at later starts, for three days. By then the user may have set some
-// anew: the profiles and services that he has changed stay as he has them.
+// What fails is tried again at later starts, until a try after three days. By then the user may
+// have set some anew: the profiles and services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
@@ -25,9 +25,9 @@ bool AreOldSettingsDue(const LogicAccessories& product,
 // The user wants others, though they may be the same.
 void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage);
 
-// The product itself has just given a profile or service these settings, whatever is due.
-void NoteOwnSettings(const qon::objptr_t<IPersistentStorage>& storage, std::u16string_view name,
-                     qon::RecordRef settings);
+// The product itself has just changed the settings of a profile or service, whatever is due.
+void NoteOwnChange(const qon::objptr_t<IPersistentStorage>& storage, std::u16string_view name,
+                   qon::RecordRef before, qon::RecordRef after);
 
 class SettingsTakeover : private LogicAccessories {
  public:
@@ -37,14 +37,13 @@ class SettingsTakeover : private LogicAccessories {
   void Begin();
   // At any start. Costs nothing unless an attempt has failed.
   void TryAgain();
-  // Somebody has set the clock, by so much: that is no time in which an attempt has failed.
-  void OnClockSet(std::uint64_t difference);
   // The last chance to note what an attempt has left.
   void Stop();
 
  private:
   void Attempt(std::uint64_t file);
-  qon::result_t Upgrade(std::uint64_t file, const SettingsNames& leaveOut) const;
+  qon::result_t TakeOver(std::uint64_t file, bool isNew);
+  qon::result_t FindChangesSince(SettingsNames& changed) const;
   void SetDone(std::uint64_t file);
   qon::result_t NoteSettingsLeft();
 

@@ -2,11 +2,8 @@
 
 #include <openssl/evp.h>
 
-#include <unordered_map>
-
 #include "common/hips_tree.h"
 #include "platform/qon/settings_manager.h"
-#include "platform/tessel/records/parental_control.h"
 #include "platform/tessel/records/product_settings.h"
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
@@ -20,7 +17,10 @@ using tessel::HipsApplication;
 using tessel::RegistryKey;
 using tessel::SettingsValue;
 
-constexpr std::u16string_view kAll = u"";  // a value's name; programs have others
+// Names of values; programs have others.
+constexpr std::u16string_view kSettings = u"";
+constexpr std::u16string_view kSwitch = u"*";
+constexpr std::uint32_t kRuleOfUser = 2;  // a flag
 
 SettingsValue Digest(const RegistryKey& key) {
   const std::string text = tessel::WriteSettingsFile(key);
@@ -29,67 +29,34 @@ SettingsValue Digest(const RegistryKey& key) {
   return digest;
 }
 
-// The groups of programs stand alone, as programs come and go by themselves.
-void DescribeHips(const tessel::CHipsSettings& settings, RegistryKey& choices, RegistryKey& own) {
-  constexpr std::uint32_t kRuleOfUser = 2;
-  tessel::CHipsSettings users;
-  users.numbersBlock = settings.numbersBlock;
-  users.option1 = settings.option1;
-  users.option2 = settings.option2;
-  users.option3 = settings.option3;
-  users.option8 = settings.option8;
-  users.option9 = settings.option9;
-  users.option10 = settings.option10;
-  users.option11 = settings.option11;
-  users.option12 = settings.option12;
-  users.option18 = settings.option18;
-  users.option19 = settings.option19;
-  users.option21 = settings.option21;
-  users.option22 = settings.option22;
-  std::unordered_map<std::uint32_t, std::u16string> names;
+// They come and go by themselves, with rules.
+void SeparatePrograms(tessel::CHipsSettings& settings, RegistryKey& programs) {
   hips::WalkBelow(settings.applications, [&](const HipsApplication& application) {
-    names[application.id] = application.name;
     const bool isProgram = !(application.id & HipsApplication::kGroup);
-    if (isProgram && !application.name.empty()) {
-      own.SetValue(application.name, SettingsValue::Text(names[application.parentId]));
-    }
+    if (isProgram) programs.SetValue(application.name, SettingsValue::Number(application.parentId));
     return true;
   });
-  for (tessel::HipsRule rule : settings.rules) {
-    if (!(rule.flags & kRuleOfUser)) continue;
-    users.textBlock.text1 += names[std::exchange(rule.applicationId, 0)] + u'\n';
-    users.rules.push_back(rule);
-  }
-  WriteRecord(users, choices);
+  settings.applications = {};
+  std::erase_if(settings.rules,
+                [](const tessel::HipsRule& rule) { return !(rule.flags & kRuleOfUser); });
 }
 
-void DescribeRecord(qon::RecordRef settings, RegistryKey& choices, RegistryKey& own) {
-  if (const auto* const hips = settings.As<tessel::CHipsSettings>()) {
-    return DescribeHips(*hips, choices, own);
-  }
-  const qon::anyptr_t copy = settings.Copy();
-  if (auto* const product = copy.As<tessel::cBLBaseSettings>()) product->InitMode = 0;
-  if (const auto* const parentalControl = copy.As<tessel::cParCtlSettings>()) {
-    for (const tessel::cUserSettings& user : parentalControl->users) {
-      auto* const limits = user.settings.As<tessel::cParCtlUserSettings>();
-      if (!limits) continue;
-      for (auto& application : limits->applications.entries) application.id = 0;
-    }
-  }
-  WriteRecord(copy, choices);
+void DescribeSwitch(const tessel::cCfg& configuration, RegistryKey& described) {
+  tessel::cTaskSchedule schedule = configuration.schedule;
+  schedule.flags = schedule.needsInternet = 0;  // the product sets these by itself
+  const bool isUsers = schedule.mode == tessel::ScheduleMode::kTimetable;
+  RegistryKey choices;
+  choices.SetValue(u"enabled", SettingsValue::Number(configuration.enabled));
+  choices.SetValue(u"mode", SettingsValue::Number(std::uint32_t(schedule.mode)));
+  if (isUsers) WriteRecord(schedule, choices);
+  described.SetValue(kSwitch, Digest(choices));
 }
 
 void DescribeProfile(const tessel::cProfileTree& profile, RegistryKey& described) {
-  RegistryKey& own = described.keys.FindOrAdd(profile.name);
-  RegistryKey choices;
-  choices.SetValue(u"enabled", SettingsValue::Number(profile.m_cfg.enabled));
-  tessel::cTaskSchedule schedule = profile.m_cfg.schedule;
-  schedule.flags = schedule.needsInternet = 0;  // the product sets these by itself
-  WriteRecord(schedule, choices.Create(u"schedule"));
-  if (const qon::RecordRef settings = profile.m_cfg.m_settings) {
-    DescribeRecord(settings, choices.Create(u"settings"), own);
+  DescribeSwitch(profile.m_cfg, described.keys.FindOrAdd(profile.name));
+  if (profile.m_cfg.m_settings) {
+    DescribeSettings(profile.name, profile.m_cfg.m_settings, described);
   }
-  own.SetValue(kAll, Digest(choices));
   for (const tessel::cProfileTree& child : profile.children) DescribeProfile(child, described);
 }
 
@@ -111,13 +78,35 @@ result_t DescribeSettings(tessel::ITaskManager& tasks, RegistryKey& described) {
 }
 
 void DescribeSettings(std::u16string_view name, qon::RecordRef settings, RegistryKey& described) {
+  RegistryKey& own = described.keys.FindOrAdd(name);
+  const qon::anyptr_t copy = settings.Copy();
+  if (auto* const product = copy.As<tessel::cBLBaseSettings>()) product->InitMode = 0;
+  if (auto* const hips = copy.As<tessel::CHipsSettings>()) SeparatePrograms(*hips, own);
   RegistryKey choices;
-  WriteRecord(settings, choices);
-  described.keys.FindOrAdd(name).SetValue(kAll, Digest(choices));
+  WriteRecord(copy, choices);
+  own.SetValue(kSettings, Digest(choices));
+}
+
+void FollowChange(const RegistryKey& before, const RegistryKey& after, RegistryKey& described) {
+  for (const auto& key : described.keys) {
+    const RegistryKey* const old = before.keys.Find(key->name);
+    const RegistryKey* const changed = after.keys.Find(key->name);
+    if (!old || !changed) continue;
+    for (const auto& value : key->values) {
+      const SettingsValue* const former = old->GetValue(value->name);
+      const SettingsValue* const present = changed->GetValue(value->name);
+      const bool wasUsers = former && *former != *value;
+      if (present && !wasUsers) key->SetValue(value->name, *present);
+    }
+  }
 }
 
 void MarkAsChanged(const SettingsNames& names, RegistryKey& described) {
-  for (const std::u16string& name : names) described.keys.FindOrAdd(name).SetValue(kAll, {});
+  for (const std::u16string& name : names) {
+    for (const auto value : {kSettings, kSwitch}) {
+      described.keys.FindOrAdd(name).SetValue(value, {});
+    }
+  }
 }
 
 SettingsNames FindChanges(const RegistryKey& before, const RegistryKey& now) {

@@ -1,8 +1,8 @@
 // What the user has set, as far as old settings that come late would replace it: to tell later
 // which profiles and services he has changed.
 //
-// One key for each of them, with digests. What the product does by itself changes none: its
-// databases bring programs and rules, and the application control numbers them.
+// One key for each of them, with digests. Whoever changes such settings for the product, as its
+// databases bring programs and rules, lets the description follow.
 #pragma once
 
 #include <set>
@@ -20,6 +20,10 @@ using SettingsNames = std::set<std::u16string>;
 qon::result_t DescribeSettings(tessel::ITaskManager& tasks, tessel::RegistryKey& described);
 void DescribeSettings(std::u16string_view name, qon::RecordRef settings,
                       tessel::RegistryKey& described);
+// The product has made the one out of the other: what the user had not changed by then, he has not
+// changed now.
+void FollowChange(const tessel::RegistryKey& before, const tessel::RegistryKey& after,
+                  tessel::RegistryKey& described);
 
 // These differ from anything.
 void MarkAsChanged(const SettingsNames& names, tessel::RegistryKey& described);

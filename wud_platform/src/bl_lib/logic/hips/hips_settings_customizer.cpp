@@ -10,10 +10,12 @@
 #include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
+#include "qon/utf.h"
 #include "settings_merge.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/retried_step.h"
+#include "wud_platform/src/bl_lib/settings_takeover.h"
 
 namespace bl {
 namespace {
@@ -32,6 +34,7 @@ const LogicConstructor kConstructor =
 HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment,
                                                const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "HipsSettingsCustomizer"),
+      m_storage(storage),
       m_limitedPrograms(GetServiceLocator(), storage, "HipsSettingsCustomizer", "LimitedPrograms") {
   Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeDefaults);
   Connect(Signals().OnCustomizeSettings, &HipsSettingsCustomizer::OnCustomizeSettings);
@@ -210,6 +213,7 @@ result_t HipsSettingsCustomizer::ChangeInForce(const tessel::ProfileName& profil
   require(tasks.GetProfileInfo(profile, present));
   if (!tessel::IsEqual(present, former)) return qon::eLocked;
   require(tasks.SetProfileInfo(profile, settings));
+  NoteOwnChange(m_storage, qon::FromUtf8(profile.Text()), former, settings);
   return qon::sOk;
 }
 

@@ -55,6 +55,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   bool ShouldCoordinate(tessel::CHipsSettings& settings);
   bool IsProcessMonitorStorageInitialized() const;
 
+  const qon::objptr_t<IPersistentStorage> m_storage;
   // Whom the ids in the settings of the parental control mean, whatever becomes of the others.
   PersistentStruct<upgrade::NamedPrograms> m_limitedPrograms;
 };

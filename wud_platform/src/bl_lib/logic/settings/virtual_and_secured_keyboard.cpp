@@ -99,7 +99,7 @@ result_t VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard,
     QON_TRACE(Tracer(), 300) << "Can't update VK/SK settings, err = " << qon::Hex(result);
     return result;
   }
-  NoteOwnSettings(m_storage, kKeyboardService, settings);
+  NoteOwnChange(m_storage, kKeyboardService, held, settings);
   QON_TRACE(Tracer(), 700) << "virtual keyboard is " << (virtualKeyboard ? 1 : 0)
                            << ", secure keyboard is " << (securedKeyboard ? 1 : 0);
   return qon::sOk;
