@@ -168,8 +168,8 @@ class Year : public ::testing::TestWithParam<Use> {
 
 TEST_P(Year, EndsAsItHasBegun) {
   const int days = std::getenv("SLOW_TESTS") ? 365 : 100;
-  constexpr int kFirstWeeks = 21, kLimit = 30 + 14;  // days
-  int mostCalls = 0, lastCleanUp = 0;
+  constexpr int kFirstWeeks = 21, kLimit = 30;  // days
+  int mostCalls = 0, lastCleanUp = 0, formerDay = 0;
   std::map<int, int> newestReports;  // by day
   for (Work(); Day() < days; Pause(), Work()) {
     const int day = Day();
@@ -181,8 +181,11 @@ TEST_P(Year, EndsAsItHasBegun) {
     if (std::count(log.begin(), log.end(), "CleanUpQuarantine")) lastCleanUp = day;
     EXPECT_LE(day - lastCleanUp, 14);
     newestReports[day] = QueryReports("select max(id) from TaskEvent");
-    if (day > kLimit) {
-      const int old = std::prev(newestReports.upper_bound(day - kLimit))->second;
+    // What was too old already when the machine was last used; but it may take two weeks.
+    const int oldDay = std::min(formerDay, day - 14) - kLimit;
+    formerDay = day;
+    if (oldDay > 0) {
+      const int old = std::prev(newestReports.upper_bound(oldDay))->second;
       EXPECT_EQ(QueryReports("select count(*) from TaskEvent where id<=" + std::to_string(old)), 0);
     }
 
