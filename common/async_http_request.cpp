@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qon/query_interface_cast.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
@@ -183,11 +184,7 @@ result_t AsyncHttpRequest::Run() {
 }
 
 void AsyncHttpRequest::ReportProgress() {
-  qon::objptr_t<qon::IHttpRequest> request;
-  {
-    std::scoped_lock lock(m_lock);
-    request = m_request;
-  }
+  const auto request = qon::CopyUnder(m_lock, m_request);
   const auto counters = qon::TryQueryInterface<qon::IHttpRequestProgress>(request.Get());
   qon::HttpProgress upload, download;
   if (!counters || !qon::QON_SUCCEEDED(counters->GetProgress(upload, download))) upload = {};

@@ -2,6 +2,7 @@
 
 #include "common/product_version_info.h"
 #include "qon/exception.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 
 namespace bl {
@@ -22,11 +23,7 @@ void ProductEventLog::Open(qon::IServiceLocator* locator, qon::ITracer* tracer, 
 }
 
 void ProductEventLog::Write(std::uint32_t eventId, const std::u16string& text) {
-  std::shared_ptr<SystemEventLog> log;
-  {
-    std::scoped_lock lock(m_lock);
-    log = m_log;
-  }
+  const auto log = qon::CopyUnder(m_lock, m_log);
   if (log) log->Write(SystemEventLog::EventKind::kInformation, eventId, text);
 }
 

@@ -4,11 +4,25 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <utility>
 
 #include "platform/windows/wait.h"
 #include "qon/exception.h"
 
 namespace qon {
+
+// What a lock guards, for whoever goes on without the lock.
+template <class Lock, class T>
+T CopyUnder(Lock& lock, const T& value) {
+  std::scoped_lock guard(lock);
+  return value;
+}
+// The same, and leaves nothing behind.
+template <class Lock, class T>
+T TakeUnder(Lock& lock, T& value) {
+  std::scoped_lock guard(lock);
+  return std::exchange(value, {});
+}
 
 // Writers go first: a new reader waits as soon as a writer waits, and a free lock goes to a waiting
 // writer before the waiting readers. These are then let in all at once. std::shared_mutex promises

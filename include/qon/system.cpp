@@ -3,6 +3,7 @@
 #include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 
 namespace qon {
 namespace {
@@ -95,11 +96,7 @@ SubscriptionHandle::SubscriptionHandle(IEventSource* source, IObject* sink) {
 }
 
 void SubscriptionHandle::Cancel() {
-  objptr_t<ISubscription> subscription;
-  {
-    std::scoped_lock lock(m_lock);
-    std::swap(subscription, m_subscription);
-  }
+  auto subscription = qon::TakeUnder(m_lock, m_subscription);
   if (subscription) subscription->Cancel();
 }
 

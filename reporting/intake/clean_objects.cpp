@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/tessel/task_names.h"
+#include "qon/sync.h"
 #include "reporting/model/records/protection_statistics.h"
 
 namespace bl::reporting {
@@ -22,11 +23,7 @@ void CleanObjects::CountOkObject(const tessel::TesselStruct161600& object) {
 
 // The counters are taken out first: publishing calls others, and scans must not wait for them.
 void CleanObjects::FlushOkObjectCounters() {
-  std::vector<OkObjectCounter> counters;
-  {
-    std::scoped_lock lock(m_lock);
-    counters.swap(m_counters);
-  }
+  auto counters = qon::TakeUnder(m_lock, m_counters);
   for (const auto& [task, count] : counters) {
     if (task.taskType == tessel::task_type::kOas) {
       m_road.PublishStatistics(task, OnAccessScanStatistics{.scanned = count});

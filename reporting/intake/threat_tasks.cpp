@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qon/sync.h"
 #include "wud_platform/bl/bl_core.h"
 
 namespace bl::reporting {
@@ -38,11 +39,7 @@ void ThreatTasks::Remember(const ReportTaskInfo& task) {
 void ThreatTasks::Keep() const {
   if (!m_kept) return;
   PersistentLockGuard order(*m_kept);
-  ThreatTaskList list;
-  {
-    std::scoped_lock lock(m_lock);
-    list = m_list;
-  }
+  const auto list = qon::CopyUnder(m_lock, m_list);
   m_kept->Set(list);
 }
 

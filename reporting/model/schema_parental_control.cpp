@@ -4,6 +4,7 @@
 #include <set>
 #include <tuple>
 
+#include "qon/sync.h"
 #include "qon/trace.h"
 #include "reporting/model/records/parental_control.h"
 #include "reporting/model/schema_declarer.h"
@@ -127,11 +128,7 @@ class OpenSessionSet final : public StatisticsWriter {
   }
 
   void Write(SqliteDb& db) override {
-    std::set<std::u16string> uuids;
-    {
-      std::scoped_lock lock(m_lock);
-      uuids = m_uuids;
-    }
+    const auto uuids = qon::CopyUnder(m_lock, m_uuids);
     for (const std::u16string& uuid : uuids) {
       db.Prepare("update " + m_table + " set\tlastWorkTime=? where uuid = ?;")
           .Bind(qon::GetCurrentUtcTime())

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "reporting/model/reports_db_model.h"
 
 namespace bl::reporting {
@@ -28,11 +29,7 @@ class CountsByKey final : public StatisticsWriter {
   }
 
   void Write(sqlite_wrappers::SqliteDb& db) override {
-    std::map<Key, Counts> counted;
-    {
-      std::scoped_lock lock(m_lock);
-      counted.swap(m_counted);
-    }
+    auto counted = qon::TakeUnder(m_lock, m_counted);
     for (const auto& [key, counts] : counted) AddTo(m_written, key, counts);
     m_withoutRow.clear();
     for (const auto& [key, counts] : m_written) {

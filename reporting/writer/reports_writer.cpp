@@ -5,6 +5,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "reporting/model/records/antispam.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -452,11 +453,7 @@ result_t ReportsWriter::ClearReports() {
 }
 
 void ReportsWriter::ClearIfAsked() {
-  std::shared_ptr<Clearing> clearing;
-  {
-    std::scoped_lock lock(m_queueLock);
-    clearing.swap(m_clearing);
-  }
+  auto clearing = qon::TakeUnder(m_queueLock, m_clearing);
   if (!clearing) return;
   if (!m_isStopped) {
     try {

@@ -8,6 +8,7 @@
 #include "platform/tessel/root.h"
 #include "qon/exception.h"
 #include "qon/number_text.h"
+#include "qon/sync.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/configuration_helpers.h"
 #include "wud_platform/bl/module_tracer.h"
@@ -340,11 +341,7 @@ void LogicFactory::CreateStartupLogics() {
 void LogicFactory::ReleaseAllLogics() {
   m_shutDown = true;
   m_gate.StopAndDrain();
-  std::vector<Registration*> order;
-  {
-    std::scoped_lock lock(m_creationLock);
-    order.swap(m_creationOrder);
-  }
+  auto order = qon::TakeUnder(m_creationLock, m_creationOrder);
   for (auto last = order.rbegin(); last != order.rend(); ++last) {
     QON_TRACE(ModuleTracer(), 700)
         << "bl\tReleasing logic " << (*last)->name << " (clsid " << qon::Hex((*last)->clsid) << ")";

@@ -3,6 +3,7 @@
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/exception.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
@@ -112,11 +113,7 @@ void LogicFrequencyLimiter::Run() {
 }
 
 qon::result_t LogicFrequencyLimiter::Stop() {
-  qon::objptr_t<qon::ITimer> timer;
-  {
-    std::scoped_lock lock(m_lock);
-    timer = m_timer;
-  }
+  const auto timer = qon::CopyUnder(m_lock, m_timer);
   if (!timer) return qon::sOk;
   return timer->Stop(m_timerCallback.Get());
 }

@@ -5,6 +5,7 @@
 
 #include "platform/qon/settings_manager.h"
 #include "qon/exception.h"
+#include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/module_tracer.h"
@@ -76,11 +77,7 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
   }
 
   qon::result_t Try(std::uint32_t wish) {
-    std::shared_ptr<const Step> step;
-    {
-      std::scoped_lock lock(m_lock);
-      step = m_step;
-    }
+    const auto step = qon::CopyUnder(m_lock, m_step);
     const qon::result_t result = qon::Guard(ModuleTracer().Get(), *step);
     std::uint32_t interval;
     {

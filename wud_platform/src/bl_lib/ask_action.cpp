@@ -4,6 +4,7 @@
 #include "common/serialize_to_string.h"
 #include "common/wildcard.h"
 #include "platform/tessel/records/alerts.h"
+#include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"
 
@@ -143,11 +144,7 @@ result_t IsRunning(product::IProcessEnumerator& processes, const std::u16string&
 result_t BlImpl::CheckSleepingMode(qon::RecordRef argument) {
   auto* request = argument.As<tessel::cSleepingModeRequest>();
   if (!request) return qon::eInvalidArgument;
-  qon::objptr_t<product::IProcessMonitor> monitor;
-  {
-    std::scoped_lock lock(m_processMonitorLock);
-    monitor = m_processMonitor;
-  }
+  const auto monitor = qon::CopyUnder(m_processMonitorLock, m_processMonitor);
   if (!monitor) {
     QON_TRACE(Tracer(), 300) << "Process monitor is not available";
     return qon::eNotReady;

@@ -7,6 +7,7 @@
 #include "platform/qon/file_factory.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/trace.h"
 
 namespace bl::product_update {
@@ -222,11 +223,7 @@ qon::objptr_t<qon::IHttpRequest> FileDownloader::Send(const std::u16string& url,
 
 void FileDownloader::CancelDownloading() {
   QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::CancelDownloading";
-  qon::objptr_t<qon::IHttpRequest> request;
-  {
-    std::scoped_lock lock(m_lock);
-    request = m_request;
-  }
+  const auto request = qon::CopyUnder(m_lock, m_request);
   if (!request) return;
   const result_t result = request->Cancel();
   QON_TRACE(m_tracer, 500) << "product update\tFileDownloader::CancelDownloading request cancel "

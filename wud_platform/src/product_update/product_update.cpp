@@ -10,6 +10,7 @@
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -165,11 +166,7 @@ void ProductUpdate::Initialize() {
 
 // A user whose machine is off at the time of his reminder would be put off again and again.
 void ProductUpdate::TakeEarlySchedules() {
-  std::set<std::uint32_t> early;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(early, m_earlySchedules);
-  }
+  auto early = qon::TakeUnder(Lock(), m_earlySchedules);
   // An installation leaves a machine that has just been started in peace for a while.
   if (IsFirstStart()) early.erase(kStartInstall);
   for (const std::uint32_t id : early) OnScheduledEvent(id);

@@ -4,6 +4,7 @@
 
 #include "common/com_initialize_guard.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/interfaces/statistics.h"
@@ -129,11 +130,7 @@ void UpdateContentTask::RunPhases() {
 }
 
 void UpdateContentTask::ReportOutcome(result_t result) {
-  qon::objptr_t<IUpdateContentTaskObserver> observer;
-  {
-    std::scoped_lock lock(m_lock);
-    observer = m_observer;
-  }
+  const auto observer = qon::CopyUnder(m_lock, m_observer);
   if (!observer) return;
   const bool isUnchanged = result == qon::sOk && m_new.empty() && m_obsolete.empty();
   observer->OnUpdateFinished(isUnchanged ? qon::sFalse : result);

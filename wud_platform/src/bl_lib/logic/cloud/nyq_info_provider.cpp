@@ -2,6 +2,7 @@
 
 #include "common/service_manager.h"
 #include "platform/product/nyq_client.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -102,11 +103,7 @@ result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
 }
 
 bool NyqInfoProvider::IsEulaAccepted() {
-  qon::objptr_t<IEula> eula;
-  {
-    std::scoped_lock lock(Lock());
-    eula = m_eula;
-  }
+  const auto eula = qon::CopyUnder(Lock(), m_eula);
   return IsAgreementAccepted(eula);
 }
 

@@ -3,6 +3,7 @@
 #include "common/schedule_at.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -172,11 +173,7 @@ void IdleDetector::OnProfileSettingsChanging(const std::string& profile, qon::Re
 }
 
 void IdleDetector::UpdateChangedProfiles() {
-  std::set<std::string> profiles;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(profiles, m_changedProfiles);
-  }
+  auto profiles = qon::TakeUnder(Lock(), m_changedProfiles);
   for (const std::string& profile : profiles) UpdateProfile(profile);
 }
 

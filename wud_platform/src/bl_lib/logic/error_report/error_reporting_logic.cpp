@@ -16,6 +16,7 @@
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 #include "qon/security_token.h"
+#include "qon/sync.h"
 #include "report_cleanup.h"
 #include "report_collection.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -400,11 +401,7 @@ void ErrorReportingLogic::StartSender(const SendSettings& settings) {
 
 result_t ErrorReportingLogic::StopSending() {
   return Guard([this] {
-    std::shared_ptr<ErrorReportsSender> sender;
-    {
-      std::scoped_lock lock(Lock());
-      sender.swap(m_sender);
-    }
+    auto sender = qon::TakeUnder(Lock(), m_sender);
     if (sender) sender->Stop();
   });
 }

@@ -7,6 +7,7 @@
 #include "platform/tessel/task_manager.h"
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/text.h"
@@ -57,11 +58,7 @@ Scheduler::Scheduler(LogicEnvironment& environment)
 void Scheduler::OnStartup(bool) { RetryUntilDone(&Scheduler::Start); }
 
 result_t Scheduler::Start() {
-  qon::objptr_t<qon::ISchedulingSupport> support;
-  {
-    std::scoped_lock lock(Lock());
-    support = m_support;
-  }
+  const auto support = qon::CopyUnder(Lock(), m_support);
   if (!support) return qon::sFalse;  // the product has stopped
   const result_t result = support->Start();
   if (!qon::QON_SUCCEEDED(result)) throw qon::ResultCodeException(kSource, 51, result);
@@ -96,11 +93,7 @@ void Scheduler::OnSystemTimeChanged() { RetryUntilDone(&Scheduler::FollowClock);
 
 result_t Scheduler::FollowClock() {
   std::scoped_lock wishing(m_wishLock);
-  std::map<std::uint32_t, std::int64_t> clocks;
-  {
-    std::scoped_lock lock(Lock());
-    clocks = m_clocks;
-  }
+  const auto clocks = qon::CopyUnder(Lock(), m_clocks);
   const std::int64_t now = GetClock();
   result_t result = qon::sOk;
   for (const auto& [id, clock] : clocks) {
@@ -267,11 +260,7 @@ std::optional<Scheduler::Wish> Scheduler::GetRefusedWish(std::uint32_t id) {
 
 result_t Scheduler::FulfilRefusedWishes() {
   std::scoped_lock wishing(m_wishLock);
-  std::map<std::uint32_t, Wish> refused;
-  {
-    std::scoped_lock lock(Lock());
-    refused = m_refused;
-  }
+  const auto refused = qon::CopyUnder(Lock(), m_refused);
   result_t result = qon::sOk;
   for (const auto& [id, wish] : refused) {
     const result_t told = TellScheduler(id, wish);

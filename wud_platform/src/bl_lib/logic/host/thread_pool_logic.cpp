@@ -1,5 +1,6 @@
 #include "thread_pool_logic.h"
 
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -30,20 +31,12 @@ ThreadPool::ThreadPool(LogicEnvironment& environment) : Logic(environment, "Thre
 ThreadPool::~ThreadPool() { Stop(); }
 
 result_t ThreadPool::RunAsync(qon::ITask* task, std::uint32_t argument) {
-  qon::objptr_t<qon::IFrameworkThreadPool> pool;
-  {
-    std::scoped_lock lock(Lock());
-    pool = m_pool;
-  }
+  const auto pool = qon::CopyUnder(Lock(), m_pool);
   return pool ? pool->Submit(task, argument) : qon::eInvalidState;
 }
 
 result_t ThreadPool::Stop() {
-  qon::objptr_t<qon::IFrameworkThreadPool> pool;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(pool, m_pool);
-  }
+  auto pool = qon::TakeUnder(Lock(), m_pool);
   // Outside the lock: the tasks that it waits for may submit others.
   if (!pool) return qon::sOk;
   pool->Stop();

@@ -4,6 +4,7 @@
 #include "platform/windows/clock.h"
 #include "qon/anyptr_helpers.h"
 #include "qon/query_interface_cast.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/text.h"
 #include "qon/trace.h"
@@ -175,11 +176,7 @@ void ProxyCredentialsPrompt::SetOpenQuestion(qon::objptr_t<IAskActionFuture> que
 
 void ProxyCredentialsPrompt::Stop() {
   m_isStopping = true;
-  qon::objptr_t<IAskActionFuture> question;
-  {
-    std::scoped_lock lock(m_questionLock);
-    question = m_question;
-  }
+  const auto question = qon::CopyUnder(m_questionLock, m_question);
   if (question) question->CancelWaiting();
 }
 

@@ -6,6 +6,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/requests.h"
 #include "qon/query_interface_cast.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/notification_ids.h"
@@ -168,11 +169,7 @@ result_t SelfDefenceLogic::OnFsSyncRequest(const tessel::Message& message) {
                         request)) {
     return qon::eInvalidArgument;
   }
-  qon::objptr_t<product::ISelfDefenceControl> control;
-  {
-    std::scoped_lock lock(Lock());
-    control = m_selfDefenceControl;
-  }
+  const auto control = qon::CopyUnder(Lock(), m_selfDefenceControl);
   if (!control) return qon::eInvalidState;
   const auto result = CallFor(*control, message.messageId, request->processId);
   if (!result) return qon::eUnexpected;

@@ -3,6 +3,7 @@
 #include "common/address_credentials.h"
 #include "platform/tessel/messages.h"
 #include "profile_changes.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/variant_trace.h"
@@ -412,11 +413,7 @@ bool StatisticsLogic::ButtonLinkInteractEvent(const std::string& contentId,
 template <class Event>
 bool StatisticsLogic::QueueMessageEvent(Event event) {
   const std::uint32_t refusalCount = m_refusalCount;
-  std::shared_ptr<const MessageStatistics> context;
-  {
-    std::scoped_lock lock(Lock());
-    context = m_uiContext;
-  }
+  const auto context = qon::CopyUnder(Lock(), m_uiContext);
   if (!IsGatheringAllowed() || !context) return true;
   Guard([&] {
     qon::Blob packet;

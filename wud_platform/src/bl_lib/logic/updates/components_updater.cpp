@@ -6,6 +6,7 @@
 #include "common/product_version_info.h"
 #include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
+#include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -155,11 +156,7 @@ void ComponentsUpdater::OnTaskFinished(const tessel::cProfileBase& task) {
 }
 
 void ComponentsUpdater::RestartPendingProfiles() {
-  std::set<std::u16string> profiles;
-  {
-    std::scoped_lock lock(Lock());
-    profiles.swap(m_pendingRestarts);
-  }
+  auto profiles = qon::TakeUnder(Lock(), m_pendingRestarts);
   for (const std::u16string& profile : profiles) {
     RetryUntilDone(profile, [this, profile] { return RestartIfMalfunctioning(profile); });
   }

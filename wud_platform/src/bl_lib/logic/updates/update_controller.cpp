@@ -7,6 +7,7 @@
 #include "platform/tessel/records/statistics.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -237,11 +238,7 @@ result_t UpdateController::OnUpdateFinished(std::uint32_t result) {
   return Guard([&] {
     QON_TRACE(Tracer(), 600) << "OnUpdateFinished";
     SetPersistentValue(m_rollbackAllowed, (result & 0xFF) != 0);
-    std::set<std::u16string> components;
-    {
-      std::scoped_lock lock(Lock());
-      components = m_pendingComponents;
-    }
+    const auto components = qon::CopyUnder(Lock(), m_pendingComponents);
     if (!components.empty()) Signals().OnComponentsInstalled(JoinList(components, u"."));
     Signals().OnUpdateFinished();
   });

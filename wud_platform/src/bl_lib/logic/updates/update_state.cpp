@@ -5,6 +5,7 @@
 #include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -147,11 +148,7 @@ void UpdateState::CheckComponentsUpToDate() {
   Ids needed;
   m_componentsUpdater->GetComponentIds(kEnabledProfiles, needed);
   needed = Sorted(std::move(needed));
-  Ids upToDate;
-  {
-    std::scoped_lock lock(Lock());
-    upToDate = m_upToDateIds;
-  }
+  const auto upToDate = qon::CopyUnder(Lock(), m_upToDateIds);
   if (IsCovered(needed, upToDate)) {
     QON_TRACE(Tracer(), 700)
         << "All categories for enabled profiles are up-to-date - no update needed";

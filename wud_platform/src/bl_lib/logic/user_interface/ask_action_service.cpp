@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "platform/qon/system_info.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/outside_calls.h"
@@ -177,11 +178,7 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   }
 
   void TakeBack(OutsideCallsInProgress* calls) {
-    AskedSessions asked;
-    {
-      std::scoped_lock lock(m_lock);
-      asked.swap(m_asked);
-    }
+    auto asked = qon::TakeUnder(m_lock, m_asked);
     for (const auto& session : asked) session->Withdraw(this, m_cancel, calls);
   }
 

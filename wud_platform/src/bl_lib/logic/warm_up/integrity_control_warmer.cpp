@@ -6,6 +6,7 @@
 #include "common/wildcard.h"
 #include "platform/windows/folders.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/src/orvik/browser_path.h"
@@ -90,11 +91,7 @@ void IntegrityControlWarmer::StartWarmUp() {
 
 void IntegrityControlWarmer::OnGoingToStop() {
   QON_TRACE(Tracer(), 700) << "On going to stop";
-  Processor processor;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(processor, m_processor);
-  }
+  auto processor = qon::TakeUnder(Lock(), m_processor);
   if (processor) processor->Stop();
 }
 
