@@ -166,6 +166,11 @@ void CleanValue(const ValueType& type, void* value) {
 
 std::u16string WithoutCredentials(std::u16string text) { return Clean(std::move(text)); }
 
+std::u16string AddressWithoutCredentials(std::u16string address) {
+  if (address.find(u"://") != address.npos) return Clean(std::move(address));
+  return address.substr(FindHostMark<char16_t>(address) + 1);
+}
+
 void RemoveCredentials(qon::RecordRef record) {
   if (!record) return;
   for (const qon::Field& field : record.Type()->fields) {

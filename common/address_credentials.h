@@ -9,6 +9,8 @@
 namespace bl {
 
 std::u16string WithoutCredentials(std::u16string text);
+// The same for one that a user has entered, maybe without "https://".
+std::u16string AddressWithoutCredentials(std::u16string address);
 // In all texts of the record, at whatever depth.
 void RemoveCredentials(qon::RecordRef record);
 

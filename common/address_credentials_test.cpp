@@ -59,6 +59,13 @@ TEST(AddressCredentials, StandBetweenTheSchemeAndTheHost) {
   }
 }
 
+TEST(AddressCredentials, StandBeforeTheHostWhereTheSchemeIsMissing) {
+  for (const char16_t* address : {u"alice:my secret@shop.example/a@b", u"shop.example/a@b"}) {
+    EXPECT_EQ(qon::ToUtf8(AddressWithoutCredentials(address)), "shop.example/a@b");
+  }
+  EXPECT_EQ(qon::ToUtf8(AddressWithoutCredentials(u"http://a:b@c")), "http://c");
+}
+
 TEST(AddressCredentials, LeaveACopyOfTheRecordInWhateverPartOfItTheyAre) {
   const std::u16string secret = u"http://a:b@c/", clean = u"http://c/";
   const Visit first{.page = "http://a:b@c/"};

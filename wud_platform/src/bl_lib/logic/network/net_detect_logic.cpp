@@ -95,7 +95,7 @@ result_t NetDetectLogic::OnProxyAddressRequest(tessel::cProxyAddressRequest& req
   result = provider->GetProxies({.address = request.address}, 1, proxies);
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to resolve proxy for address "
-                             << WithoutCredentials(request.address) << "! Qon error "
+                             << AddressWithoutCredentials(request.address) << "! Qon error "
                              << qon::Hex(result);
     return ts_qon::QonResultToTesselError(result);
   }

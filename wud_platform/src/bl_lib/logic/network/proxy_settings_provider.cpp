@@ -263,8 +263,8 @@ result_t ProxySettingsProvider::GetProxies(const Proxy& target, std::uint32_t,
   return Guard([&] {
     proxies.clear();
     if (!IsProxyUsed()) return;
-    QON_TRACE(Tracer(), 700) << "Resolving proxy for \"" << WithoutCredentials(target.address)
-                             << "\"";
+    QON_TRACE(Tracer(), 700) << "Resolving proxy for \""
+                             << AddressWithoutCredentials(target.address) << "\"";
     std::u16string server = target.address + u":";
     qon::AppendNumber(server, target.port);
     std::vector<Proxy> found;
@@ -278,12 +278,10 @@ result_t ProxySettingsProvider::GetProxies(const Proxy& target, std::uint32_t,
 result_t ProxySettingsProvider::StoreSucceedProxyAuth(const Proxy& server,
                                                       const Proxy& credentials) {
   return Guard([&] {
-    // Some enter "name:password@proxy" there.
     QON_TRACE(Tracer(), 700) << "StoreSucceedProxyAuth to host: "
-                             << server.address.substr(server.address.rfind(u'@') + 1) << ":"
-                             << server.port << ", user name "
-                             << DescribeSecret(credentials.credentials.userName) << ", password "
-                             << DescribeSecret(credentials.credentials.password);
+                             << AddressWithoutCredentials(server.address) << ":" << server.port
+                             << ", user name " << DescribeSecret(credentials.credentials.userName)
+                             << ", password " << DescribeSecret(credentials.credentials.password);
     m_prompt.ForgetAnswers();
     return GetProxyDetector()->StoreSucceedAuth(credentials, credentials);
   });
