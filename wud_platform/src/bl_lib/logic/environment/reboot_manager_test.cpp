@@ -239,10 +239,18 @@ TEST_F(RebootManagerTest, AsksEachUserOnceAtATimeAndNobodyAgainWhoHasAnswered) {
     }
     return 0;
   });
-  const auto update = [this] {
+  const auto countTries = [this] {
+    const std::string text = core.tracer->Text(),
+                      end = "[RebootManager]\tAsync execution completed";
+    std::size_t count = 0;
+    for (auto at = text.find(end); at != text.npos; at = text.find(end, at + 1)) ++count;
+    return count;
+  };
+  const auto update = [&] {
+    const std::size_t before = countTries();
     manager->SetServiceRestartTime(kNow);
     core.Signals().OnUpdaterTaskFinished();
-    while (manager->IsServiceRestartScheduled()) clock.Advance(kMinute);
+    while (countTries() == before) std::this_thread::yield();
   };
   update();
   isLeftOpen.wait();
