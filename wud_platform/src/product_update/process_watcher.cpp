@@ -14,8 +14,9 @@ qon::result_t ProcessWatcher::Watch(std::uint32_t processId) {
   }
   if (m_isWaiting.exchange(true)) return qon::sOk;
   const qon::result_t begun = qon::Guard(nullptr, [this] {
-    if (!m_worker) m_worker = std::make_unique<Worker>(m_locator, "setup watcher");
-    return m_worker->Submit([this] { AwaitEnds(); });
+    if (!m_pipeline) m_pipeline = LogicPipeline::Create(m_locator);
+    const auto await = [this] { AwaitEnds(); };
+    return m_pipeline->Enqueue(LogicPipelineTask::Create(await, u"setup watcher").Get());
   });
   if (!qon::QON_SUCCEEDED(begun)) m_isWaiting = false;
   return begun;

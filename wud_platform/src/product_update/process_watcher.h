@@ -3,10 +3,9 @@
 
 #include <atomic>
 #include <functional>
-#include <memory>
 
 #include "platform/windows/child_process.h"
-#include "wud_platform/src/product_update/worker.h"
+#include "wud_platform/bl/logic_pipeline.h"
 
 namespace bl::product_update {
 
@@ -34,7 +33,7 @@ class ProcessWatcher {
   const OnEnd m_onEnd;
   windows::ProcessEndQueue m_ends;
   std::atomic<bool> m_isWaiting{false};
-  std::unique_ptr<Worker> m_worker;  // made for the first program; ends first
+  qon::objptr_t<ILogicPipeline> m_pipeline;  // made for the first program; ends first
 };
 
 }  // namespace bl::product_update

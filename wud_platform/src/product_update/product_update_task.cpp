@@ -10,7 +10,7 @@ using qon::result_t;
 
 ProductUpdateTask::ProductUpdateTask(qon::IServiceLocator* locator,
                                      qon::objptr_t<qon::ITracer> tracer)
-    : m_locator(locator), m_tracer(std::move(tracer)), m_worker(locator, "product update") {}
+    : m_locator(locator), m_tracer(std::move(tracer)), m_pipeline(LogicPipeline::Create(locator)) {}
 
 ProductUpdateTask::~ProductUpdateTask() { Stop(); }
 
@@ -28,10 +28,11 @@ std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::FindWrapper() {
 result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded,
                                           Observer observer) {
   if (m_stopped) return qon::sFalse;
-  return m_worker.Submit(
-      [this, number = ++m_download, url, isSetupDownloaded, observer = std::move(observer)] {
-        Download(number, url, isSetupDownloaded, observer);
-      });
+  const auto download = [this, number = ++m_download, url, isSetupDownloaded,
+                         observer = std::move(observer)] {
+    Download(number, url, isSetupDownloaded, observer);
+  };
+  return m_pipeline->Enqueue(LogicPipelineTask::Create(download, u"product update").Get());
 }
 
 void ProductUpdateTask::Download(int number, const std::u16string& url, bool isSetupDownloaded,

@@ -43,7 +43,7 @@ class ProductUpdateTask {
   std::atomic<int> m_download{0};  // the number of the present one
   std::mutex m_lock;               // guards the next
   std::shared_ptr<SetupProcessWrapper> m_wrapper;
-  Worker m_worker;  // ends first
+  const qon::objptr_t<ILogicPipeline> m_pipeline;  // ends first
 };
 
 }  // namespace bl::product_update

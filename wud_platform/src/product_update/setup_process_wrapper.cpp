@@ -70,7 +70,7 @@ SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
       m_tracer(std::move(tracer)),
       m_driverInstallStartedName(MakeEventName()),
       m_continueInstallName(MakeEventName()),
-      m_worker(locator, "setup process") {
+      m_pipeline(LogicPipeline::Create(locator)) {
   m_driverInstallStarted.Create(m_driverInstallStartedName);
   m_continueInstall.Create(m_continueInstallName);
 }
@@ -295,7 +295,8 @@ std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameter
   std::uint32_t processId = 0;
   const auto pipes = StartChild(parameters, processId);
   m_isDownloaderRunning = false;
-  m_worker.Submit([this] { WaitForDriverInstallation(); });
+  const auto wait = [this] { WaitForDriverInstallation(); };
+  m_pipeline->Enqueue(LogicPipelineTask::Create(wait, u"setup process").Get());
   pipes->WriteMessage(MessageWriter(MessageId::DriverInstallEvents)
                           .Add(m_driverInstallStartedName)
                           .Add(m_continueInstallName));
@@ -339,7 +340,7 @@ void SetupProcessWrapper::StopDownloading() {
   m_driverInstallStarted.Set();
   // An installation that waits goes on: the self-defence ends with the product.
   m_continueInstall.Set();
-  m_worker.Stop();
+  m_pipeline->Stop();
 }
 
 }  // namespace bl::product_update

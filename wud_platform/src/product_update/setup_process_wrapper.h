@@ -13,10 +13,10 @@
 #include "qon/proxy_question.h"
 #include "wud_platform/bl/interfaces/agreements.h"
 #include "wud_platform/bl/interfaces/param_resolver.h"
+#include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/src/product_update/cmd_pipes.h"
 #include "wud_platform/src/product_update/file_downloader.h"
 #include "wud_platform/src/product_update/setup_program.h"
-#include "wud_platform/src/product_update/worker.h"
 
 namespace bl::product_update {
 
@@ -99,7 +99,7 @@ class SetupProcessWrapper {
   bool m_isDownloaderRunning = false;
   SetupInfo m_info;
 
-  Worker m_worker;  // ends first
+  const qon::objptr_t<ILogicPipeline> m_pipeline;  // ends first
 };
 
 }  // namespace bl::product_update
