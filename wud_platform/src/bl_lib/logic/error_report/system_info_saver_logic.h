@@ -7,13 +7,17 @@
 
 namespace bl {
 
-// Programs outside of the host don't get it: it writes with the service's rights.
 class SystemInfoSaverLogic final : public Logic<ISystemInfoSaver, ICallerService> {
  public:
   explicit SystemInfoSaverLogic(LogicEnvironment& environment);
 
   result_t SaveSystemInfo(const std::u16string& path, std::uint32_t kind,
                           const std::function<bool()>& needToStop) override;
+
+  // Programs outside of the host don't get it: it writes with the service's rights.
+  result_t GetForCaller(std::uint32_t, qon::InterfaceId, void**) override {
+    return qon::eAccessDenied;
+  }
 
  private:
   std::u16string GetZarnExePath() const;
