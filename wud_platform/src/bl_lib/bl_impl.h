@@ -1,4 +1,4 @@
-// The life cycle of the product. The host's messages start it up and prepare it to stop; in between
+// Decides when the product starts and when it stops, as the host's messages ask for it. In between
 // it turns what the older framework tells and asks into signals, to which the components listen.
 //
 //   ObjectInitDone   at the end of the core's initialisation: creates all components
@@ -20,21 +20,17 @@
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/requests.h"
+#include "settings_delivery.h"
 #include "settings_takeover.h"
+#include "start_record.h"
 #include "wud_platform/bl/bl_core.h"
-#include "wud_platform/bl/delivery_queue.h"
-#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/legacy_event_sink.h"
-#include "wud_platform/bl/interfaces/persistent_storage.h"
-#include "wud_platform/bl/interfaces/reboot_counters.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
-
-class ProductStateData;
 
 class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISettingsEventsSink>,
                      public tessel::ILegacyBlService {
@@ -56,19 +52,27 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t ExpandParameters(std::u16string& text) override;
   result_t OnStartupDelayedEvent() override;
   bool IsRestoredAfterRefresh() override { return m_restoredAfterRefresh; }
-  bool IsStartAfterReboot() override { return m_startAfterReboot; }
-  StartKind GetStartKind() override { return m_startKind; }
+  bool IsStartAfterReboot() override { return m_start.IsAfterReboot(); }
+  StartKind GetStartKind() override { return m_start.GetKind(); }
 
   // Settings of the host's services, passed on to the components.
-  result_t OnServiceHook4(const std::string& service, const qon::anyptr_t& settings) override;
-  result_t OnConfigureService(const std::string& service, qon::anyptr_t& settings) override;
-  result_t OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) override;
-  result_t OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) override;
+  result_t OnServiceHook4(const std::string& service, const qon::anyptr_t& settings) override {
+    return Signals().OnServiceHook4(service, settings), qon::sOk;
+  }
+  result_t OnConfigureService(const std::string& service, qon::anyptr_t& settings) override {
+    return Signals().OnConfigureService(service, settings), qon::sOk;
+  }
+  result_t OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) override {
+    return Signals().OnServiceHook5(service, settings), qon::sOk;
+  }
+  result_t OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) override {
+    return Signals().OnServiceSettingsChanged(service, settings), qon::sOk;
+  }
   result_t OnServiceRemoved(const std::string&) override { return qon::sOk; }
   result_t OnSettingsRemoved(const std::string&) override { return qon::sOk; }
 
   // ILegacyBlService: from the task manager and other plug-ins of the older framework.
-  result_t SetSettings(qon::RecordRef settings) override;
+  result_t SetSettings(qon::RecordRef settings) override { return m_settings.Set(settings); }
   result_t CustomizeSettings(const std::string& profile, qon::RecordRef settings,
                              std::uint32_t value, tessel::enCustomizeSettingsDirection direction,
                              std::uint32_t* extra) override;
@@ -82,15 +86,10 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   result_t GetSettings(qon::RecordRef settings) override;
 
  private:
-  // The first settings are applied by the start-up itself; components hear of them in another way.
-  struct SettingsChange {
-    bool isFirst;
-    qon::anyptr_t old, now;
-  };
+  enum class Phase { kLoaded, kStarting, kStarted };  // "starting" while the components hear of it
 
   // Start.
-  bool UpdateLastStartTime();
-  void OnSystemTimeChanged();
+  void OnSystemTimeChanged() { m_start.OnClockSet(); }
   result_t InitProductLogic();
   result_t CreateHostObjects();
   void ConnectHostServices();
@@ -101,17 +100,12 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration);
   result_t RegisterCatalogFiles();
   std::uint32_t GetInitMode();
-  std::uint32_t TakeDueInitMode();
-  bool ArriveForDelayedStart(bool& thisSide, const bool& otherSide);
-  void FireOnStartupDelayed();
-  result_t OnStartupFinished();
+  void BeginDelayedWork();
 
   // Stop.
-  result_t PrepareToStop();
+  void PrepareToStop();
   void StopProduct();
   void ReleaseComponents();
-  void ReleaseProcessMonitor();
-  void ReleaseServiceInterfaces();
   result_t RegisterMessageReceivers();
   void UnregisterMessageReceivers();
 
@@ -120,10 +114,7 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   void OnTaskMessage(std::uint32_t messageId, qon::RecordRef task);
   void OnTaskState(qon::RecordRef task);
   result_t AnswerNameRequest(tessel::cNameRequest& request);
-  void ApplyFirstSettings();
-  result_t StoreSettings(ProductStateData& data, qon::RecordRef settings, bool areFirst);
-  void TellSettingsChanges();
-  void TellSettingsChange(const SettingsChange& change);
+  void OnProductSettingsChanged(qon::RecordRef old, qon::RecordRef now);
   result_t TellWhetherStopIsAllowed();
   void CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings);
 
@@ -137,9 +128,8 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   // Held for the length of a call, for the core may end meanwhile. Throws once it has.
   std::shared_ptr<BlCore> Core() const;
 
-  const qon::objptr_t<IPersistentValue> m_lastStart;
-  // The machine was restarted, or the product installed, and no start has been complete since.
-  const qon::objptr_t<IPersistentValue> m_isFirstStartDue;
+  StartRecord m_start;
+  SettingsDelivery m_settings;
   SettingsTakeover m_settingsTakeover;
   const bool m_selfDefenceAvailable;
   const bool m_managedSystem;
@@ -148,39 +138,24 @@ class BlImpl final : public Logic<IBlImpl, qon::IServiceSettingsSink, qon::ISett
   std::recursive_mutex m_startupLock;
   // Held while the delayed work starts; never with the other.
   std::recursive_mutex m_notificationLock;
-  std::atomic<bool> m_startedUp{false};
-  // The delayed work starts when both have come, whichever is the last.
-  std::mutex m_delayedStartLock;
-  bool m_isStartupDone = false;
-  bool m_delayedEventReceived = false;
-  StartKind m_startKind = StartKind::kOrdinary;
-  std::atomic<std::uint64_t> m_startTick{0};  // 0 until the last start is known
-  bool m_startAfterReboot = false;
+  std::atomic<Phase> m_phase{Phase::kLoaded};
+  std::atomic<bool> m_isDelayedWorkDue{false};
   bool m_restoredAfterRefresh = false;
 
-  // Guarded by the lock of the product's shared data.
-  std::map<std::u16string, std::uint32_t> m_taskStates;  // by profile
-  bool m_areSettingsApplied = false;
-  std::uint32_t m_dueInitMode = 0;  // that the product was loaded with, until it starts
-
-  // Filled under the same lock, so that everybody hears of the changes in the order in which they
-  // were made.
-  DeliveryQueue<SettingsChange> m_settingsChanges;
-  std::atomic<bool> m_areFirstSettingsTold{false};
+  // By profile; guarded by the lock of the product's shared data.
+  std::map<std::u16string, std::uint32_t> m_taskStates;
   // Held while the host is told whether the service may be stopped, so that the last word stands.
   std::recursive_mutex m_stopPermissionLock;
 
-  std::mutex m_processMonitorLock;
   qon::objptr_t<product::IApplicationControlAssembler> m_assembler;
+  std::mutex m_processMonitorLock;
   qon::objptr_t<product::IProcessMonitor> m_processMonitor;
 
-  qon::objptr_t<IRebootCounters> m_rebootCounters;
   qon::objptr_t<IResourceSavingTaskManager> m_resourceSaving;
   qon::objptr_t<ILegacyEventSink> m_eventSink;
-  qon::objptr_t<IEula> m_eula;
   qon::objptr_t<IThreadPool> m_threadPool;  // a core that ends finds no component any more
-  qon::objptr_t<IReportDb> m_reportDb;
-  int m_settingsHook = -1;  // the subscription
+  qon::objptr_t<IReportDb> m_reportDb;      // for the host, which holds none of its objects
+  int m_settingsHook = -1;                  // the subscription
   qon::objptr_t<qon::ISecureStorage> m_secureStorage;
   std::unique_ptr<tessel::Object> m_productServices;
   std::unique_ptr<tessel::Object> m_cryptoHelper;

@@ -16,7 +16,6 @@
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/product_sync_data.h"
-#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -59,7 +58,9 @@ result_t BlImpl::OnLifeCycleMessage(std::uint32_t messageId) {
       return result;
     }
     case tessel::kStartUpFinished:
-      return OnStartupFinished();
+      QON_TRACE(Tracer(), 700) << "startup finished event";
+      Signals().OnStartupFinished();
+      return 0;
     case tessel::kPrepareToStop:
       PrepareToStop();
       return 0;
@@ -126,61 +127,9 @@ result_t BlImpl::AnswerNameRequest(tessel::cNameRequest& request) {
   return found ? 1 : 0;
 }
 
-result_t BlImpl::SetSettings(qon::RecordRef settings) {
-  if (!settings.As<tessel::cProductSettings>()) return qon::eInvalidArgument;
-  result_t result;
-  {
-    ProductSyncDataAccessor data(Core(), true);
-    result = StoreSettings(data.GetData().GetStateData(), settings, false);
-  }
-  TellSettingsChanges();
-  return result;
-}
-
-// Components get the settings that the product has, as if they had just been set.
-void BlImpl::ApplyFirstSettings() {
-  {
-    ProductSyncDataAccessor data(Core(), true);
-    if (std::exchange(m_areSettingsApplied, true)) return;
-    ProductStateData& stateData = data.GetData().GetStateData();
-    const qon::anyptr_t settings(stateData.Settings());
-    if (!qon::QON_SUCCEEDED(StoreSettings(stateData, settings, true))) return;
-  }
-  TellSettingsChanges();
-  // Another thread may be telling them. The rest of the start builds on them.
-  m_areFirstSettingsTold.wait(false);
-}
-
-// Nobody is told before the start-up has applied the first settings.
-result_t BlImpl::StoreSettings(ProductStateData& data, qon::RecordRef settings, bool areFirst) {
-  qon::anyptr_t old(data.Settings());
-  if (!qon::QON_SUCCEEDED(data.Assign(settings))) {
-    QON_TRACE(Tracer(), 300) << "SetSettings failed";
-    return qon::eUnexpected;
-  }
-  if (m_areSettingsApplied) {
-    m_settingsChanges.Add({areFirst, std::move(old), settings.Copy()});
-  } else {
-    m_dueInitMode |= data.Settings().InitMode;
-  }
-  return qon::sOk;
-}
-
-void BlImpl::TellSettingsChanges() {
-  m_settingsChanges.DeliverAll(
-      [this](const SettingsChange& change) { TellSettingsChange(change); });
-}
-
-void BlImpl::TellSettingsChange(const SettingsChange& change) {
-  if (change.isFirst) {
-    Signals().OnSettingsApplied(change.now);
-    m_areFirstSettingsTold = true;
-    m_areFirstSettingsTold.notify_all();
-    return;
-  }
-  Signals().OnSettingsChanged(change.old, change.now);
-  if (change.old.As<tessel::cProductSettings>()->AllowServiceStop !=
-      change.now.As<tessel::cProductSettings>()->AllowServiceStop) {
+void BlImpl::OnProductSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
+  if (old.As<tessel::cProductSettings>()->AllowServiceStop !=
+      now.As<tessel::cProductSettings>()->AllowServiceStop) {
     RetryUntilDone(&BlImpl::TellWhetherStopIsAllowed);
   }
   QON_TRACE(Tracer(), 700) << "Settings were set successfully";
@@ -197,10 +146,8 @@ result_t BlImpl::TellWhetherStopIsAllowed() {
 result_t BlImpl::GetSettings(qon::RecordRef settings) {
   result_t result = qon::eInvalidArgument;
   if (auto* target = settings.As<tessel::cBLBaseSettings>()) {
-    {
-      ProductSyncDataAccessor data(Core(), false);
-      result = tessel::Assign(settings, data.GetData().GetStateData().Settings());
-    }
+    result = tessel::Assign(
+        settings, ProductSyncDataAccessor(Core(), false).GetData().GetStateData().Settings());
     QON_TRACE(Tracer(), 700) << "GetSettings, init mode: " << qon::Hex(target->InitMode);
   }
   QON_TRACE(Tracer(), 700) << "GetSettings, error: " << qon::Hex(result);
@@ -282,7 +229,7 @@ result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
 }
 
 result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) {
-  if (!m_startedUp) {
+  if (m_phase == Phase::kLoaded) {
     QON_TRACE(Tracer(), 700) << "Not started up yet. Cancel task " << profile.name;
     if (m_resourceSaving) m_resourceSaving->KeepEarlyRun(profile, schedule);
     return qon::eCancelled;
@@ -314,26 +261,6 @@ result_t BlImpl::ExpandParameters(std::u16string& text) {
     return result;
   }
   bl::ExpandParameters(text, u'<', u'>', *parameters);
-  return qon::sOk;
-}
-
-result_t BlImpl::OnServiceHook4(const std::string& service, const qon::anyptr_t& settings) {
-  Signals().OnServiceHook4(service, settings);
-  return qon::sOk;
-}
-
-result_t BlImpl::OnConfigureService(const std::string& service, qon::anyptr_t& settings) {
-  Signals().OnConfigureService(service, settings);
-  return qon::sOk;
-}
-
-result_t BlImpl::OnServiceHook5(const std::string& service, const qon::anyptr_t& settings) {
-  Signals().OnServiceHook5(service, settings);
-  return qon::sOk;
-}
-
-result_t BlImpl::OnSettingsChanged(const std::string& service, const qon::anyptr_t& settings) {
-  Signals().OnServiceSettingsChanged(service, settings);
   return qon::sOk;
 }
 

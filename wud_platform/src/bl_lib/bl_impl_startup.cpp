@@ -6,25 +6,21 @@
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
-#include "platform/windows/clock.h"
 #include "platform/windows/library.h"
-#include "qon/datetime.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"
 #include "startup_snapshot.h"
 #include "startup_task_data.h"
+#include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/os_upgrade.h"
 #include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
 #include "wud_platform/bl/interfaces/updater_filters.h"
 #include "wud_platform/bl/logic_factory.h"
 #include "wud_platform/bl/product_sync_data.h"
-#include "wud_platform/bl/text_scanner.h"
 
 namespace bl {
 namespace {
 
-using qon::in_file_time::kMillisecond;
-constexpr std::uint64_t kNeverStarted = ~std::uint64_t{0};
 constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
 
 qon::objptr_t<IPersistentStorage> StorageOf(LogicEnvironment& environment) {
@@ -38,36 +34,15 @@ bool IsManagedSystem() {
   return qon::QON_SUCCEEDED(result) && state == qon::ISystemInfo::kManagedState;
 }
 
-// What is stored may be any number; the start does not depend on it.
-std::u16string DescribeTime(std::uint64_t time) {
-  windows::SystemTime fields;
-  return windows::FileTimeToSystemTime(time, fields) ? qon::FormatFileTimeUtc(time) : u"unknown";
-}
-
-// A machine without self-defence is better off than one without any protection.
-bool IsSelfDefenceThere(qon::IServiceLocator* locator, qon::ITracer* tracer) {
-  try {
-    return IsSelfDefenceAvailable(locator);
-  } catch (...) {
-    qon::ManageException(tracer, "Self-defence is not available: ");
-    return false;
-  }
-}
-
 }  // namespace
 
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
-      m_lastStart(OpenPersistentValue<std::uint64_t>(StorageOf(environment), "", "LastStart",
-                                                     kNeverStarted)),
-      m_isFirstStartDue(
-          OpenPersistentValue<bool>(StorageOf(environment), "", "FirstStartDue", false)),
+      m_start(environment, StorageOf(environment)),
+      m_settings(environment),
       m_settingsTakeover(environment, StorageOf(environment)),
-      m_selfDefenceAvailable(IsSelfDefenceThere(environment.GetServiceLocator(), Tracer())),
-      m_managedSystem(IsManagedSystem()) {
-  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
-                   &BlImpl::OnSystemTimeChanged);
-}
+      m_selfDefenceAvailable(bl::IsSelfDefenceAvailable()),
+      m_managedSystem(IsManagedSystem()) {}
 
 std::shared_ptr<BlCore> BlImpl::Core() const {
   auto core = Environment().Core();
@@ -76,16 +51,11 @@ std::shared_ptr<BlCore> BlImpl::Core() const {
 }
 
 result_t BlImpl::ObjectInitDone() {
-  m_rebootCounters = Core()->GetService<IRebootCounters>();
-  if (!m_rebootCounters) return qon::eUnexpected;
-  const bool isFirstStart = UpdateLastStartTime();
-  m_startKind = isFirstStart         ? StartKind::kFirstSinceInstall
-                : m_startAfterReboot ? StartKind::kAfterReboot
-                                     : StartKind::kOrdinary;
-  QON_TRACE(Tracer(), 700) << "There were " << m_rebootCounters->GetRebootsSinceInstall()
-                           << " reboots since install (" << m_rebootCounters->GetRebootsInUserMode()
-                           << " in user mode)";
-
+  const auto rebootCounters = Core()->GetService<IRebootCounters>();
+  if (!rebootCounters) return qon::eUnexpected;
+  m_start.Begin(*rebootCounters, Tracer());
+  SubscribeMessage(tessel::kSystemTimeClass, tessel::kSystemTimeChanged,
+                   &BlImpl::OnSystemTimeChanged);
   result_t result = InitProductLogic();
   if (!qon::QON_SUCCEEDED(result)) return result;
   result = CreateHostObjects();
@@ -103,58 +73,14 @@ result_t BlImpl::ObjectInitDone() {
   return RegisterMessageReceivers();
 }
 
-// Whether the product has never run before. Finds out, too, whether the machine was restarted since
-// it last did.
-bool BlImpl::UpdateLastStartTime() {
-  const std::uint64_t now = windows::GetSystemTimeAsFileTime();
-  const auto last = GetPersistentValue<std::uint64_t>(m_lastStart);
-  const std::uint64_t osStart = now - windows::GetTickCount64() * kMillisecond;
-  QON_TRACE(Tracer(), 700) << "Current time is " << qon::FormatFileTimeUtc(now);
-  QON_TRACE(Tracer(), 700) << "Last start time is " << DescribeTime(last);
-  QON_TRACE(Tracer(), 700) << "OS start time is " << qon::FormatFileTimeUtc(osStart);
-
-  const bool isFirstStart = last == kNeverStarted;
-  if (isFirstStart) {
-    const std::u16string installDate = GetEnvironmentString(u"InstallDate");
-    if (!installDate.empty()) {
-      const std::uint64_t install = ToFileTime(ParseUnsigned(installDate), 0);
-      m_startAfterReboot = osStart > install;
-      QON_TRACE(Tracer(), 700) << "Install time is " << qon::FormatFileTimeUtc(install);
-    }
-    m_rebootCounters->SetFirstStartInUserMode(now);
-  } else {
-    // A last start that lies ahead: the machine has lost the time while it was off.
-    m_startAfterReboot = osStart > last || last > now;
-  }
-  if (m_startAfterReboot) QON_TRACE(Tracer(), 700) << "Start after reboot";
-  // This start may end before the components hear of it. Then the next one is the first for them.
-  if (isFirstStart || m_startAfterReboot) SetPersistentValue(m_isFirstStartDue, true);
-  if (m_startAfterReboot) {
-    QON_TRACE(Tracer(), 700) << "First start after reboot";
-    m_rebootCounters->IncrementRebootsSinceInstall();
-    if (!isFirstStart) m_rebootCounters->IncrementRebootsInUserMode();
-  }
-  SetPersistentValue(m_lastStart, now);  // last: from now on the restart is forgotten
-  m_startTick = windows::GetTickCount64();
-  return isFirstStart;
-}
-
-// The next start compares its time with that of this one.
-void BlImpl::OnSystemTimeChanged() {
-  if (m_startTick == 0) return;
-  const std::uint64_t sinceStart = (windows::GetTickCount64() - m_startTick) * kMillisecond;
-  const std::uint64_t start = windows::GetSystemTimeAsFileTime() - sinceStart;
-  SetPersistentValue(m_lastStart, start);
-}
-
 // The components that the life cycle itself calls come first; the others follow by their class ids.
 result_t BlImpl::InitProductLogic() {
   try {
-    const auto osUpgrade = Core()->GetService<IOsUpgrade>();
+    Core()->GetService<IOsUpgrade>();
     m_reportDb = Core()->GetService<IReportDb>();
     m_resourceSaving = Core()->GetService<IResourceSavingTaskManager>();
     m_eventSink = Core()->GetService<ILegacyEventSink>();
-    m_eula = Core()->GetService<IEula>();
+    Core()->GetService<IEula>();
     m_threadPool = Core()->QueryService<IThreadPool>();
     if (const auto factory = Core()->GetLogicFactory()) factory->CreateStartupLogics();
     return qon::sOk;
@@ -182,12 +108,13 @@ void BlImpl::ConnectHostServices() {
       [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid,
       &m_settingsHook);
   SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
+  Connect(Signals().OnSettingsChanged, &BlImpl::OnProductSettingsChanged);
   m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
   if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
 }
 
 void BlImpl::CheckRestoreAfterRefresh() {
-  if (!m_secureStorage || m_startKind == StartKind::kOrdinary) return;
+  if (!m_secureStorage || m_start.GetKind() == StartKind::kOrdinary) return;
   if (const auto restore = Core()->GetService<IRestoreAfterWindowsRefresh>()) {
     m_restoredAfterRefresh = Guard([&] { return restore->Restore(); }) == qon::sOk;
   }
@@ -205,15 +132,7 @@ void BlImpl::SetHostProcessName() {
 // Components may still ask while the core ends.
 std::uint32_t BlImpl::GetInitMode() {
   const auto core = Environment().Core();
-  if (!core) return 0;
-  return ReadProductSetting(core, &tessel::cProductSettings::InitMode);
-}
-
-// A user interface may have ended the first steps before the product has begun its part.
-std::uint32_t BlImpl::TakeDueInitMode() {
-  const ProductSyncDataAccessor data(Core(), false);
-  const std::uint32_t mode = data.GetData().GetStateData().Settings().InitMode;
-  return std::exchange(m_dueInitMode, 0) | mode;
+  return core ? ReadProductSetting(core, &tessel::cProductSettings::InitMode) : 0;
 }
 
 bool BlImpl::IsInstallMode() { return GetInitMode() & tessel::BL_INITMODE_INIT; }
@@ -222,8 +141,7 @@ result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
-  const std::uint32_t mode = TakeDueInitMode();
-  ApplyFirstSettings();
+  const std::uint32_t mode = m_settings.Begin();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
@@ -242,18 +160,19 @@ result_t BlImpl::Startup() {
     QON_TRACE(Tracer(), 700) << "startup interrupted (OS changed)";
     return qon::eUnspecified;
   }
-  if (m_startedUp) {
+  if (m_phase != Phase::kLoaded) {
     QON_TRACE(Tracer(), 700) << "startup already completed";
     return qon::eAlreadyDone;
   }
   Guard([this] { m_settingsTakeover.TryAgain(); });
   SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
-  m_startedUp = true;
-  Signals().OnStartup(GetPersistentValue<bool>(m_isFirstStartDue));
-  SetPersistentValue(m_isFirstStartDue, false);
+  m_phase = Phase::kStarting;
+  Signals().OnStartup(m_start.IsFirst());
+  m_start.SetComplete();
   QON_TRACE(Tracer(), 700) << "startup: done";
-  if (ArriveForDelayedStart(m_isStartupDone, m_delayedEventReceived)) FireOnStartupDelayed();
+  m_phase = Phase::kStarted;
+  BeginDelayedWork();
   return qon::sOk;
 }
 
@@ -329,26 +248,15 @@ result_t BlImpl::RegisterCatalogFiles() {
   }
 }
 
-result_t BlImpl::OnStartupFinished() {
-  QON_TRACE(Tracer(), 700) << "startup finished event";
-  Signals().OnStartupFinished();
-  return qon::sOk;
-}
-
 result_t BlImpl::OnStartupDelayedEvent() {
-  if (ArriveForDelayedStart(m_delayedEventReceived, m_isStartupDone)) FireOnStartupDelayed();
+  m_isDelayedWorkDue = true;
+  BeginDelayedWork();
   return qon::sOk;
 }
 
-// Whether the other side is there already.
-bool BlImpl::ArriveForDelayedStart(bool& thisSide, const bool& otherSide) {
-  std::scoped_lock lock(m_delayedStartLock);
-  thisSide = true;
-  return otherSide;
-}
-
-void BlImpl::FireOnStartupDelayed() {
-  if (m_stopping) return;
+// Whoever comes last begins it: the event or the end of the start-up.
+void BlImpl::BeginDelayedWork() {
+  if (m_phase != Phase::kStarted || !m_isDelayedWorkDue.exchange(false) || m_stopping) return;
   QON_TRACE(Tracer(), 700) << "FireOnStartupDelayedEvent: on delayed event";
   FireAsync([this] {
     std::scoped_lock lock(m_notificationLock);

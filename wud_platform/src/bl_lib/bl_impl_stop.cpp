@@ -1,6 +1,7 @@
 // The stop of the product.
 #include "bl_impl.h"
 #include "platform/tessel/messages.h"
+#include "qon/sync.h"
 #include "stop_watchdog.h"
 #include "wud_platform/bl/logic_factory.h"
 
@@ -30,25 +31,18 @@ void BlImpl::UnregisterMessageReceivers() {
 }
 
 // Once, whoever asks first: the host's message or the end of the core.
-result_t BlImpl::PrepareToStop() {
-  if (m_stopping.exchange(true)) return 3;
+void BlImpl::PrepareToStop() {
+  if (m_stopping.exchange(true)) return;
   QON_TRACE(Tracer(), 700) << "prepare_to_stop";
   {
     const StopWatchdog watchdog(std::chrono::minutes(5), GetServiceLocator());
     StopProduct();
   }
   QON_TRACE(Tracer(), 700) << "prepare_to_stop done";
-  return qon::sOk;
 }
 
 // It always completes: a step that fails is traced, and the next one follows.
 void BlImpl::StopProduct() {
-  const auto tellHost = [this]<class Service>(result_t (Service::*operation)()) {
-    Guard([&] {
-      const auto service = qon::TryGetInterface<Service>(GetServiceLocator());
-      if (service) (service.Get()->*operation)();
-    });
-  };
   const auto tell = [this]<class Part>(qon::IObject* object, result_t (Part::*operation)()) {
     Guard([&] {
       const auto part = qon::TryQueryInterface<Part>(object);
@@ -56,7 +50,8 @@ void BlImpl::StopProduct() {
     });
   };
 
-  tellHost(&qon::IServiceControl::OnStopBegins);
+  tell(qon::TryGetInterface<qon::IServiceControl>(GetServiceLocator()).Get(),
+       &qon::IServiceControl::OnStopBegins);
   // Delayed work that is starting gets ready first; none starts after it.
   { std::scoped_lock barrier(m_notificationLock); }
 
@@ -76,17 +71,11 @@ void BlImpl::StopProduct() {
   Guard([this] { ReleaseComponents(); });
   tell(threadPool.Get(), &IStoppable::Stop);
   tell(m_secureStorage.Get(), &IStoppable::Stop);
-  tellHost(&qon::IStopObserver::OnComponentsReleased);
-  Guard([this] { ReleaseProcessMonitor(); });
+  tell(qon::TryGetInterface<qon::IStopObserver>(GetServiceLocator()).Get(),
+       &qon::IStopObserver::OnComponentsReleased);
+  qon::TakeUnder(m_processMonitorLock, m_processMonitor);
+  m_assembler = nullptr;
   UnsubscribeEvents(m_settingsHook);
-}
-
-void BlImpl::ReleaseProcessMonitor() {
-  qon::objptr_t<product::IProcessMonitor> processMonitor;
-  qon::objptr_t<product::IApplicationControlAssembler> assembler;
-  std::scoped_lock lock(m_processMonitorLock);
-  std::swap(processMonitor, m_processMonitor);
-  std::swap(assembler, m_assembler);
 }
 
 void BlImpl::ReleaseComponents() {
@@ -100,20 +89,14 @@ void BlImpl::ReleaseComponents() {
 result_t BlImpl::Deinit() {
   PrepareToStop();
   UnregisterMessageReceivers();
-  ReleaseServiceInterfaces();
+  m_resourceSaving = nullptr;
+  m_eventSink = nullptr;
+  m_secureStorage = nullptr;
   if (m_productServices) m_productServices->Close();
   m_productServices = nullptr;
   m_cryptoHelper = nullptr;
   m_reportDb = nullptr;
   return qon::sOk;
-}
-
-void BlImpl::ReleaseServiceInterfaces() {
-  m_rebootCounters = nullptr;
-  m_resourceSaving = nullptr;
-  m_eventSink = nullptr;
-  m_eula = nullptr;
-  m_secureStorage = nullptr;
 }
 
 }  // namespace bl

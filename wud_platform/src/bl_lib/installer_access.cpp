@@ -83,10 +83,15 @@ qon::result_t Guarded(Body&& body) {
   return qon::Guard(ModuleTracer().Get(), std::forward<Body>(body));
 }
 
-template <class Service>
-qon::result_t FindService(qon::objptr_t<Service>& service) {
-  qon::IServiceLocator* const locator = ts_qon::GetSL();
-  return locator ? qon::GetInterface(locator, service) : qon::eNotInitialized;
+template <class Component, class Question>
+qon::result_t Ask(const Question& question) {
+  return Guarded([&] {
+    qon::IServiceLocator* const locator = ts_qon::GetSL();
+    qon::objptr_t<Component> component;
+    const qon::result_t found =
+        locator ? qon::GetInterface(locator, component) : qon::eNotInitialized;
+    return component ? question(*component) : found;
+  });
 }
 
 // The installer counts its modes differently.
@@ -154,32 +159,30 @@ qon::result_t InstallerAccess::SendGuiText(const std::u16string& text, std::uint
 
 qon::result_t InstallerAccess::SendAndWait(std::uint32_t command, std::uint32_t processId,
                                            tessel::cGuiNavigation& record) {
-  const auto task = qon::MakeObject<GuiCommandTask>(command, processId, record);
-  const qon::result_t result =
-      RunAndWait(task.Get(), dynamic_cast<BlCore*>(m_core), kAnswerMilliseconds);
-  if (qon::QON_SUCCEEDED(result)) record = task->record;
-  return result;
-}
-
-qon::result_t InstallerAccess::SendGuiCommand(std::uint32_t command, std::uint32_t processId,
-                                              std::uint32_t* value) {
   return Guarded([&] {
-    tessel::cGuiNavigation record;
-    const qon::result_t result = SendAndWait(command, processId, record);
-    if (qon::QON_SUCCEEDED(result) && record.window && value) *value = record.param2;
+    const auto task = qon::MakeObject<GuiCommandTask>(command, processId, record);
+    const qon::result_t result =
+        RunAndWait(task.Get(), dynamic_cast<BlCore*>(m_core), kAnswerMilliseconds);
+    if (qon::QON_SUCCEEDED(result)) record = task->record;
     return result;
   });
 }
 
+qon::result_t InstallerAccess::SendGuiCommand(std::uint32_t command, std::uint32_t processId,
+                                              std::uint32_t* value) {
+  tessel::cGuiNavigation record;
+  const qon::result_t result = SendAndWait(command, processId, record);
+  if (qon::QON_SUCCEEDED(result) && record.window && value) *value = record.param2;
+  return result;
+}
+
 qon::result_t InstallerAccess::SendGuiCommandForText(std::uint32_t command, std::uint32_t processId,
                                                      std::u16string* text) {
-  return Guarded([&] {
-    tessel::cGuiNavigation record;
-    const qon::result_t result = SendAndWait(command, processId, record);
-    if (!qon::QON_SUCCEEDED(result) || !record.window || !text) return result;
-    *text = record.text;
-    return qon::sOk;
-  });
+  tessel::cGuiNavigation record;
+  const qon::result_t result = SendAndWait(command, processId, record);
+  if (!qon::QON_SUCCEEDED(result) || !record.window || !text) return result;
+  *text = std::move(record.text);
+  return qon::sOk;
 }
 
 qon::result_t InstallerAccess::PostGuiCommand(std::uint32_t processId, std::uint32_t command) {
@@ -219,51 +222,38 @@ qon::result_t InstallerAccess::RefreshUiLoadState() {
 
 qon::result_t InstallerAccess::ShouldShowNewsNotifications(std::uint32_t* show) {
   if (!show) return qon::eInvalidArgument;
-  return Guarded([&] {
-    qon::objptr_t<INewsNotifications> news;
-    qon::result_t result = FindService(news);
-    if (news) result = news->CheckNewsNotification();
-    if (!qon::QON_SUCCEEDED(result)) {
-      TraceFormatted(nullptr, 300,
-                     BL_TRACE_TAG
-                     "INewsNotifications is unavailable or "
-                     "ShouldShowNewsNotifications was failed, error %terr",
-                     result);
-      return ts_qon::QonResultToTesselError(result);
-    }
-    *show = result == qon::sOk;
-    return qon::sOk;
-  });
+  const qon::result_t result =
+      Ask<INewsNotifications>([](auto& news) { return news.CheckNewsNotification(); });
+  if (!qon::QON_SUCCEEDED(result)) {
+    TraceFormatted(nullptr, 300,
+                   BL_TRACE_TAG
+                   "INewsNotifications is unavailable or "
+                   "ShouldShowNewsNotifications was failed, error %terr",
+                   result);
+    return ts_qon::QonResultToTesselError(result);
+  }
+  *show = result == qon::sOk;
+  return qon::sOk;
 }
 
 qon::result_t InstallerAccess::CheckHostsFile(tessel::cTextList* badLines) {
   if (!badLines) return qon::eInvalidArgument;
-  return Guarded([&] {
-    qon::objptr_t<IHostFileController> hostsFile;
-    std::vector<std::u16string> lines;
-    qon::result_t result = FindService(hostsFile);
-    if (hostsFile) result = hostsFile->CheckHostsFile(lines);
-    if (!qon::QON_SUCCEEDED(result)) return ts_qon::QonResultToTesselError(result);
-    badLines->texts = std::move(lines);
-    return qon::sOk;
-  });
+  std::vector<std::u16string> lines;
+  const qon::result_t result =
+      Ask<IHostFileController>([&](auto& hostsFile) { return hostsFile.CheckHostsFile(lines); });
+  if (!qon::QON_SUCCEEDED(result)) return ts_qon::QonResultToTesselError(result);
+  badLines->texts = std::move(lines);
+  return qon::sOk;
 }
 
 qon::result_t InstallerAccess::CureHostsFile() {
-  return Guarded([&] {
-    qon::objptr_t<IHostFileController> hostsFile;
-    const qon::result_t found = FindService(hostsFile);
-    return ts_qon::QonResultToTesselError(hostsFile ? hostsFile->CureHostsFile() : found);
-  });
+  return ts_qon::QonResultToTesselError(
+      Ask<IHostFileController>([](auto& hostsFile) { return hostsFile.CureHostsFile(); }));
 }
 
 qon::result_t InstallerAccess::ResetOhvCleanupNeed() {
-  return Guarded([&] {
-    qon::objptr_t<IActiveDisinfectionManager> disinfection;
-    const qon::result_t found = FindService(disinfection);
-    return ts_qon::QonResultToTesselError(disinfection ? disinfection->ResetOhvCleanupNeed()
-                                                       : found);
-  });
+  return ts_qon::QonResultToTesselError(Ask<IActiveDisinfectionManager>(
+      [](auto& disinfection) { return disinfection.ResetOhvCleanupNeed(); }));
 }
 
 // A failure leaves what is loaded to Close.

@@ -29,15 +29,14 @@ bool IsWorkingOnBattery() {
   return qon::QON_SUCCEEDED(result) && onBattery;
 }
 
-bool IsSelfDefenceAvailable(qon::IServiceLocator* locator) {
+bool IsSelfDefenceAvailable() {
   if (g_tesselImports.IsSelfDefenceForbidden && g_tesselImports.IsSelfDefenceForbidden() != 0) {
     return false;
   }
   if (IsOsVersionChanged()) return false;
-  qon::Check(locator, "bl", 167);
   // The answer holds for the whole run: it must not rest on a driver that is busy for a moment.
   return qon::QON_SUCCEEDED(AskHost<product::ISelfDefenceControl>(
-      locator, [](auto& control) { return control.CheckAvailable(); }));
+      ts_qon::GetSL(), [](auto& control) { return control.CheckAvailable(); }));
 }
 
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator) {

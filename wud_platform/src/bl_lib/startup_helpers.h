@@ -23,8 +23,7 @@ qon::result_t AskHost(qon::IServiceLocator* locator, Question question) {
 // Whether the operating system was exchanged for another, to which the product is not adapted yet.
 bool IsOsVersionChanged();
 bool IsWorkingOnBattery();
-// Throws when the host has no self-defence at all.
-bool IsSelfDefenceAvailable(qon::IServiceLocator* locator);
+bool IsSelfDefenceAvailable();
 // The guard driver's switch: its failed assertions stop the machine, so that a dump is taken.
 qon::result_t EnableBsodAssert(qon::IServiceLocator* locator);
 const char* PreprocessStateName(std::uint32_t reason);
