@@ -265,12 +265,6 @@ struct OldSettings : Starts {
     product.tasks.SetProfileInfo("Product", settings);
   }
 
-  // It was years behind.
-  void SetClockRight() {
-    clock.SetTime(now += 10'000'000'000'000'000);
-    product.tessel.Send(tessel::kSystemTimeClass, tessel::kSystemTimeChanged);
-  }
-
   // A new version is installed and loaded.
   void Install() {
     ASSERT_GE(product.tasks.Load(installed), 0);
@@ -366,10 +360,11 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
       product.GetService<IEula>()->Accept();
       if (isLong) {
         end();
-        // What the product does by itself in a day is no change of the user's.
+        // Some machines run for months.
         product.Core().GetStateProvider()->OnStartupDelayedEvent();
-        clock.Advance(24 * 60 * 60 * 1000);
-        SetClockRight();
+        clock.Advance(600'000);
+        product.WaitForTasks();
+        EXPECT_EQ(Settings().BackupDays, kOld);
       }
       product.SendPrepareToStop();
       product.Unload();

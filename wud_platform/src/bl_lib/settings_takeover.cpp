@@ -110,43 +110,51 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storag
       m_due(OpenTime(m_storage, kFailedTakeover)),
       m_dueSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
       m_left(OpenSettingsLeft(m_storage)),
-      m_noteSettingsLeft(GetServiceLocator(), [this] { return NoteSettingsLeft(); }) {}
+      m_tryAgain(GetServiceLocator(), [this] { return TryNow(); }) {}
 
 void SettingsTakeover::Begin() {
+  std::scoped_lock lock(m_lock);
   const std::uint64_t file = FindFile(*this);
   if (file == kNoFile) {
     QON_TRACE(ModuleTracer(), 700) << "bl\tNo upgrade, cfg not exists: " << GetPath(*this);
   } else if (file == GetTime(m_done)) {
     QON_TRACE(ModuleTracer(), 700)
         << "bl\tNo upgrade, cfg was taken over before: " << GetPath(*this);
-  } else {
-    Attempt(file);
+  } else if (!qon::QON_SUCCEEDED(Attempt(file))) {
+    m_tryAgain.TakeLater();
   }
 }
 
-void SettingsTakeover::TryAgain() {
-  if (GetTime(m_due) == kNoFile) return;
+result_t SettingsTakeover::TryNow() {
+  std::scoped_lock lock(m_lock);
+  if (GetTime(m_due) == kNoFile) return qon::sOk;
   const std::uint64_t file = FindFile(*this);
+  if (IsDue(file, GetTime(m_due)) && file != GetTime(m_done)) return Attempt(file);
   // One that was unseen in the first steps may not exist, or have been taken over long before.
-  if (file == kNoFile || file == GetTime(m_done)) return SetDone(GetTime(m_done));
-  if (IsDue(file, GetTime(m_due))) Attempt(file);
+  SetDone(GetTime(m_done));
+  return qon::sOk;
 }
 
 void SettingsTakeover::Stop() {
-  if (m_noteSettingsLeft.IsAwaited()) NoteSettingsLeft();
+  m_tryAgain.Cancel();
+  std::scoped_lock lock(m_lock);
+  if (GetTime(m_due) != kNoFile) NoteSettingsLeft();
 }
 
-void SettingsTakeover::Attempt(std::uint64_t file) {
+// Whoever is told of a failure tries again.
+result_t SettingsTakeover::Attempt(std::uint64_t file) {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   const bool isNew = !IsDue(file, GetTime(m_due));
   if (isNew || now < GetTime(m_dueSince)) SetTime(m_dueSince, now);
   const bool isLast = file != kUnseen && now - GetTime(m_dueSince) > kLongestWait;
   const result_t result = TakeOver(file, isNew);
-  if (qon::QON_SUCCEEDED(result)) return SetDone(file);
-  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result)
-                                 << (isLast ? ", and is given up" : "");
-  if (isLast) return SetDone(file);
-  m_noteSettingsLeft.Take();
+  if (!qon::QON_SUCCEEDED(result)) {
+    QON_TRACE(ModuleTracer(), 300)
+        << "bl\tUpgrade failed, err = " << qon::Hex(result) << (isLast ? ", and is given up" : "");
+  }
+  if (qon::QON_SUCCEEDED(result) || isLast) return SetDone(file), qon::sOk;
+  NoteSettingsLeft();
+  return result;
 }
 
 result_t SettingsTakeover::TakeOver(std::uint64_t file, bool isNew) {
@@ -154,7 +162,6 @@ result_t SettingsTakeover::TakeOver(std::uint64_t file, bool isNew) {
   const result_t found = isNew ? qon::sOk : FindChangesSince(changed);
   if (!qon::QON_SUCCEEDED(found)) return found;
   // Should the machine lose its power now, half of the settings may be the old ones.
-  m_noteSettingsLeft.Cancel();
   RegistryKey left;
   MarkAsChanged(changed, left);
   SetSettingsLeft(m_left, left);
@@ -177,16 +184,14 @@ void SettingsTakeover::SetDone(std::uint64_t file) {
   SetPersistentValue(m_left, qon::Blob());
 }
 
-// What nobody tells now is noted later.
-result_t SettingsTakeover::NoteSettingsLeft() {
-  if (GetTime(m_due) == kNoFile) return qon::sOk;
+// What nobody tells now is noted after the next attempt, or at the stop.
+void SettingsTakeover::NoteSettingsLeft() {
   RegistryKey settings;
-  const result_t result = DescribeSettings(Environment().GetTM(), settings);
+  DescribeSettings(Environment().GetTM(), settings);
   PersistentLockGuard lock(*m_left);
   // What was noted before stays: the user may have changed it since.
   CopyKey(GetSettingsLeft(m_left), settings);
   SetSettingsLeft(m_left, settings);
-  return result;
 }
 
 }  // namespace bl

@@ -2,11 +2,12 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again at later starts, until a try after three days. By then the user may
-// have set some anew: the profiles and services that he has changed stay as he has them.
+// What fails is tried again, until a try after three days. By then the user may have set some anew:
+// the profiles and services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 
 #include "users_settings.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
@@ -36,16 +37,16 @@ class SettingsTakeover : private LogicAccessories {
   // In the first steps after an installation.
   void Begin();
   // At any start. Costs nothing unless an attempt has failed.
-  void TryAgain();
-  // The last chance to note what an attempt has left.
+  void TryAgain() { m_tryAgain.Take(); }
   void Stop();
 
  private:
-  void Attempt(std::uint64_t file);
+  qon::result_t TryNow();
+  qon::result_t Attempt(std::uint64_t file);
   qon::result_t TakeOver(std::uint64_t file, bool isNew);
   qon::result_t FindChangesSince(SettingsNames& changed) const;
   void SetDone(std::uint64_t file);
-  qon::result_t NoteSettingsLeft();
+  void NoteSettingsLeft();
 
   const qon::objptr_t<IPersistentStorage> m_storage;
   // Files are known by the times at which they were written. One is new, due again, or done.
@@ -53,7 +54,8 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_due;
   const qon::objptr_t<IPersistentValue> m_dueSince;
   const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
-  RetriedStep m_noteSettingsLeft;
+  std::mutex m_lock;                             // held during an attempt
+  RetriedStep m_tryAgain;
 };
 
 }  // namespace bl

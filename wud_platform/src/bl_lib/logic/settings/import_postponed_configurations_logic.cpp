@@ -52,28 +52,28 @@ result_t ImportPostponedConfigurationsLogic::StartImport() {
 
 // Whoever waits for the end must not wait forever.
 void ImportPostponedConfigurationsLogic::Import() {
-  Guard([&] { ImportAll(); });
+  RetryUntilDone(&ImportPostponedConfigurationsLogic::ImportAll);
   NotifySinks(&IPostponedConfigurationsEvents::OnImportFinished);
 }
 
 // Whoever owns the folder could exchange what is in it.
-void ImportPostponedConfigurationsLogic::ImportAll() {
+result_t ImportPostponedConfigurationsLogic::ImportAll() {
   if (AreOldSettingsDue(*this, m_failedTakeover)) {
     QON_TRACE(Tracer(), 500) << "Import waits for the settings of an older version";
-    m_isStarted = false;
-    return;
+    return qon::eNotReady;
   }
   const std::u16string folder =
       qon::filesystem::Join(ExpandEnvironmentString(u"%DataRoot%"), u"PostponedAddConfiguration");
   windows::File held;
   if (!OpenSystemOwned(folder, held)) {
     if (qon::filesystem::CheckExists(folder) == qon::sOk) TraceForeign(folder);
-    return;
+    return qon::sOk;
   }
   for (const std::u16string& path : FindConfigurations(folder)) {
-    if (IsStopping()) return;
+    if (IsStopping()) break;
     ImportOnce(path);
   }
+  return qon::sOk;
 }
 
 // A folder that cannot be removed in time is found again at the next start, when the user may have

@@ -26,7 +26,7 @@ class ImportPostponedConfigurationsLogic final
  private:
   void OnStartupDelayed();
   void Import();
-  void ImportAll();
+  result_t ImportAll();
   void ImportOnce(const std::u16string& path);
   void TraceForeign(const std::u16string& path) const;
   std::vector<std::u16string> FindConfigurations(const std::u16string& folder) const;

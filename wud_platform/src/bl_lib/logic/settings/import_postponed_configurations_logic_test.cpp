@@ -207,9 +207,8 @@ TEST_F(PostponedConfigurations, WaitForTheSettingsOfAnOlderVersion) {
   core.WaitForTasks();
   EXPECT_THAT(installer->installed, IsEmpty());
   EXPECT_EQ(listener->finished, 1) << "nobody waits for it";
-  // They come with the end of the first steps.
   SetPersistentValue(failed, std::uint64_t{0});
-  importer->StartImport();
+  clock.Advance(1000);
   core.WaitForTasks();
   EXPECT_THAT(installer->installed, ElementsAre(u"good"));
 }
