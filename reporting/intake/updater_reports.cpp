@@ -1,5 +1,6 @@
 #include "reporting/intake/updater_reports.h"
 
+#include "common/address_credentials.h"
 #include "platform/tessel/records/statistics.h"
 #include "reporting/model/records/secure_payments.h"
 
@@ -40,15 +41,15 @@ void OnUpdaterEvent(const ReportRoad& road, const ReportTaskInfo& task,
   if (event.code < 100) return ReportUpdaterError(road, task, event);
   switch (event.code) {
     case 100:
-      return road.AddReport(task, UpdaterSourceSelectedEvent{event.secondText == u"ZT"
-                                                                 ? UpdaterSourceTypeEnum::MorvathLab
-                                                                 : UpdaterSourceTypeEnum::URL,
-                                                             event.text});
+      return road.AddReport(task, UpdaterSourceSelectedEvent{
+                                      event.secondText == u"ZT" ? UpdaterSourceTypeEnum::MorvathLab
+                                                                : UpdaterSourceTypeEnum::URL,
+                                      AddressWithoutCredentials(event.text)});
     case 101:
       return road.AddReport(task,
                             UpdaterSourceSelectedEvent{UpdaterSourceTypeEnum::Local, event.text});
     case 102:
-      return road.AddReport(task, UpdaterProxySelectedEvent{event.text});
+      return road.AddReport(task, UpdaterProxySelectedEvent{AddressWithoutCredentials(event.text)});
     case 104:
       return road.AddReport(task, UpdaterFileDownloadedEvent{event.text, event.size});
     case 105:
