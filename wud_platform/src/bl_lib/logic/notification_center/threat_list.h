@@ -46,16 +46,17 @@ class ThreatList {
 
   // Null for a threat that is not there.
   const ThreatRecord* Find(std::uint64_t id) const;
-  // Replaces the threat's former record.
-  void Set(const ThreatRecord& threat);
-  bool Remove(std::uint64_t id);
-
   const Sorted& All() const { return m_sorted; }
   // Those with threats, by their ids.
   const std::map<std::uint32_t, ThreatGroup>& Groups() const { return m_groups; }
   // An empty one for an id that no threat has.
   ThreatGroup Group(std::uint32_t groupId) const;
   std::vector<std::uint64_t> IdsOf(std::uint32_t groupId) const;
+
+ protected:
+  // Replaces the threat's former record.
+  void Set(const ThreatRecord& threat);
+  bool Remove(std::uint64_t id);
 
  private:
   Sorted m_sorted;

@@ -44,10 +44,8 @@ std::uint32_t SeverityOf(const product::ThreatInfo& threat) {
 
 ThreatNotificationSet::ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
                                              qon::objptr_t<qon::ITracer> tracer,
-                                             FetchThreats fetchThreats)
-    : m_locator(std::move(locator)),
-      m_tracer(std::move(tracer)),
-      m_fetchThreats(std::move(fetchThreats)) {}
+                                             const UntreatedThreats& threats)
+    : m_locator(std::move(locator)), m_tracer(std::move(tracer)), m_threats(threats) {}
 
 qon::result_t ThreatNotificationSet::Make(const ThreatsSnapshot& snapshot,
                                           std::vector<ThreatNotification>& notifications) {
@@ -60,7 +58,7 @@ qon::result_t ThreatNotificationSet::Make(const ThreatsSnapshot& snapshot,
   for (const ThreatsSnapshot::Group& group : snapshot.groups) {
     std::vector<product::ThreatInfo> threats;
     if (!group.ids.empty()) {
-      const qon::result_t fetched = m_fetchThreats(group.ids, threats);
+      const qon::result_t fetched = m_threats.Fetch(group.ids, threats);
       if (!qon::QON_SUCCEEDED(fetched)) result = fetched;
     }
     for (const product::ThreatInfo& threat : threats) Add(notifications, MakeThreat(threat));

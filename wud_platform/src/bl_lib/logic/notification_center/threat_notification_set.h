@@ -1,20 +1,13 @@
 // All that the user is told of the untreated threats at one moment.
 #pragma once
 
-#include <functional>
 #include <unordered_map>
 
-#include "platform/product/threats.h"
 #include "platform/qon/localization.h"
-#include "platform/qon/service_locator.h"
-#include "platform/qon/tracer.h"
-#include "threat_list.h"
+#include "untreated_threats.h"
 #include "wud_platform/bl/interfaces/bl_notifications.h"
 
 namespace bl::notification_center {
-
-// Malware is critical, anything else a warning.
-std::uint32_t SeverityOf(const product::ThreatInfo& threat);
 
 struct ThreatsSnapshot {
   struct Group {
@@ -35,11 +28,8 @@ struct ThreatsSnapshot {
 // For one thread at a time.
 class ThreatNotificationSet {
  public:
-  using FetchThreats = std::function<qon::result_t(const std::vector<std::uint64_t>& ids,
-                                                   std::vector<product::ThreatInfo>& threats)>;
-
   ThreatNotificationSet(qon::objptr_t<qon::IServiceLocator> locator,
-                        qon::objptr_t<qon::ITracer> tracer, FetchThreats fetchThreats);
+                        qon::objptr_t<qon::ITracer> tracer, const UntreatedThreats& threats);
 
   // A group of which no details can be had is shown by its number, and the result tells why.
   qon::result_t Make(const ThreatsSnapshot& snapshot,
@@ -56,7 +46,7 @@ class ThreatNotificationSet {
 
   const qon::objptr_t<qon::IServiceLocator> m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
-  const FetchThreats m_fetchThreats;
+  const UntreatedThreats& m_threats;
   const qon::Culture m_culture;
   std::unordered_map<std::u16string, std::u16string> m_virusLinks;  // by detect name
 };

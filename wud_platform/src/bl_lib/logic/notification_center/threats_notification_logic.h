@@ -1,5 +1,5 @@
-// Keeps the untreated threats as the anti-malware component reports them, shows them in the
-// notification centre, and passes on what the user decides about them.
+// Decides what the notification centre shows of the untreated threats, and passes on what the user
+// decides about them.
 //
 // New threats join the current group. It is closed when the user acts on it, so that the action
 // concerns what he has seen and nothing else. Threats whose details cannot be had are shown, too:
@@ -9,10 +9,8 @@
 #include <limits>
 #include <map>
 
-#include "platform/product/threats.h"
 #include "platform/tessel/records/profile.h"
 #include "threat_notification_set.h"
-#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
 #include "wud_platform/bl/interfaces/notification_center.h"
 #include "wud_platform/bl/interfaces/product_states.h"
@@ -51,81 +49,58 @@ class ThreatsNotificationLogic final
 
   using Ids = std::vector<std::uint64_t>;
   using Action = std::function<result_t(product::IThreatsOperations&, const Ids&)>;
-  struct Order {
-    Action action;
-    const char* expression;
-  };
-  using OrderRef = std::shared_ptr<const Order>;
+  using OrderRef = std::shared_ptr<const Action>;
 
   void OnStartupDelayed();
   void OnProductStateChanged(const ProductStateChange& change);
   void OnTaskStateChanged(const tessel::cProfileBase& task);
 
-  // The threats that were there before the component heard of any.
   result_t LoadThreats();
-  bool BeginLoad();
-  result_t ReadThreats();
-  result_t LoadBatch(const Ids& ids);
-  void AddLoaded(ThreatRecord threat);
-  void FinishLoad(Ids ids);
-
-  // These tell whether the list has changed.
-  bool HandleThreatChange(const product::ThreatChange& change, Ids& unknown, result_t& result);
-  bool ChangeProcessing(const product::ThreatChange& change);
-  bool Reload(const product::ThreatChange& change, Ids& unknown, result_t& result);
-  void DropThoseGone(const Ids& unknown);
-  void Drop(std::uint64_t threatId);
-  void TellThreatChanged(std::uint64_t threatId, ThreatState state);
   template <class Id>
   void Tell(result_t (IThreatsNotificationEvents::*event)(Id, ThreatState), Id id,
             ThreatState state);
-  result_t ListUntreated(Ids& ids);
-  result_t FetchThreats(const Ids& ids, std::vector<product::ThreatInfo>& threats);
 
   // Publishes soon, and not more than once a second.
-  result_t NotifyLimiter();
-  void OnLimiterFired();
+  void NotifyLimiter();
   void PublishThreatNotifications();
-  result_t AskForDetails();
   void UpdateGroupStates();
   ThreatsSnapshot TakeSnapshot() const;
 
   result_t ActOnThreat(std::uint64_t threatId, Action action, const char* expression);
   result_t ActOnGroup(std::uint32_t groupId, Action action, std::uint32_t maxCount = kAnyCount);
   result_t PostAction(Ids ids, Action action, const char* expression);
-  result_t CarryOut(const Order& order, const Ids& ids);
+  result_t CarryOut(const Action& order, const Ids& ids);
   void ForgetOrders(const Ids& ids);
   // As long as the threats are there: the user was told that it will be done.
-  result_t RepeatOrders();
   void RepeatRefusedOrders();
   void TraceThreats() const;
 
   const qon::objptr_t<IBlNotificationsPublisher> m_publisher;
   const qon::objptr_t<IProductStatesReader> m_productStates;
-  DeliveryQueue<std::vector<product::ThreatChange>> m_changes;
+  UntreatedThreats m_threats;
   ThreatNotificationSet m_notifications;  // for the component's tasks
   qon::objptr_t<ILogicFrequencyLimiter> m_limiter;
 
   // Guarded by the component's lock.
-  ThreatList m_threats;
-  // What events have told while threats are loaded, which may be older: whether a threat is being
-  // processed, or nothing for one that is dealt with.
-  using News = std::map<std::uint64_t, std::optional<bool>>;
-  std::optional<News> m_newsWhileLoading;
-  bool m_isLoaded = false;  // once; without that nobody can say that there are no threats
   std::map<std::uint32_t, ThreatState> m_groupStates;  // as they were published last
-  std::uint32_t m_currentGroupId = 0;
-  std::optional<bool> m_needReboot;  // nothing is published until it is known
+  std::optional<bool> m_needReboot;                    // nothing is published until it is known
   bool m_isAdvancedDisinfectionStarted = false;
   bool m_hasAdvancedDisinfectionFailed = false;
 
   std::map<std::uint64_t, OrderRef> m_refusedOrders;  // the last one for each threat
 
-  std::atomic<bool> m_isStarted{false};  // the product's start is over
   // These end first.
   RetriedStep m_load;
-  RetriedStep m_details;  // of the threats that are shown one by one
-  RetriedStep m_repeatOrders = MakeRetriedStep([this] { return RepeatOrders(); });
+  // Shows the threats again until all details of them can be had.
+  RetriedStep m_missingDetails = MakeRetriedStep([this] {
+    NotifyLimiter();
+    return qon::eNotReady;
+  });
+  // By the component's tasks, so that no order overtakes a newer one.
+  RetriedStep m_repeatOrders = MakeRetriedStep([this] {
+    PostTask([this] { RepeatRefusedOrders(); });
+    return qon::eNotReady;
+  });
 };
 
 }  // namespace bl::notification_center
