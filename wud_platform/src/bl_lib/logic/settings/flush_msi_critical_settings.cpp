@@ -1,7 +1,5 @@
 #include "flush_msi_critical_settings.h"
 
-#include <algorithm>
-
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -26,8 +24,7 @@ FlushMsiCriticalSettings::FlushMsiCriticalSettings(LogicEnvironment& environment
       m_isProtected(OpenFlag(storage, "EnablePswrdProtect")),
       m_askOnUninstall(OpenFlag(storage, "AskOnUninstall")),
       m_askOnExit(OpenFlag(storage, "AskWhenExitApp")),
-      m_askOnSave(OpenFlag(storage, "AskWhenSaveSetting")),
-      m_copy(MakeRetriedStep([this] { return Copy(); })) {
+      m_askOnSave(OpenFlag(storage, "AskWhenSaveSetting")) {
   Connect(Signals().OnSettingsApplied, &FlushMsiCriticalSettings::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &FlushMsiCriticalSettings::OnSettingsChanged);
   Connect(Signals().OnStartup, &FlushMsiCriticalSettings::OnStartup);
@@ -41,27 +38,20 @@ void FlushMsiCriticalSettings::OnSettingsApplied(qon::RecordRef settings) {
 
 void FlushMsiCriticalSettings::OnSettingsChanged(qon::RecordRef, qon::RecordRef newSettings) {
   OnSettingsApplied(newSettings);
-  if (!IsInitMode()) CopyNowOrLater();
+  if (!IsInitMode()) Copy();
 }
 
 // What the disk had no room for in a former run, and what the first steps have changed.
-void FlushMsiCriticalSettings::OnStartup(bool) { CopyNowOrLater(); }
+void FlushMsiCriticalSettings::OnStartup(bool) { Copy(); }
 
-void FlushMsiCriticalSettings::CopyNowOrLater() {
-  if (!qon::QON_SUCCEEDED(Copy())) m_copy.TakeLater();
-}
-
-result_t FlushMsiCriticalSettings::Copy() {
+void FlushMsiCriticalSettings::Copy() {
   PersistentLockGuard lock(*m_password);
-  if (!m_settings) return qon::sOk;
-  const result_t results[] = {
-      SetPersistentValue(m_isProtected, m_settings->EnablePswrdProtect != 0),
-      SetPersistentValue(m_askOnUninstall, m_settings->AskOnUninstall != 0),
-      SetPersistentValue(m_askOnExit, m_settings->AskWhenExitApp != 0),
-      SetPersistentValue(m_askOnSave, m_settings->AskWhenSaveSetting != 0),
-      SetPersistentValue(m_password, m_settings->m_PrtctPassword),
-  };
-  return *std::min_element(std::begin(results), std::end(results));
+  if (!m_settings) return;
+  SetPersistentValue(m_isProtected, m_settings->EnablePswrdProtect != 0);
+  SetPersistentValue(m_askOnUninstall, m_settings->AskOnUninstall != 0);
+  SetPersistentValue(m_askOnExit, m_settings->AskWhenExitApp != 0);
+  SetPersistentValue(m_askOnSave, m_settings->AskWhenSaveSetting != 0);
+  SetPersistentValue(m_password, m_settings->m_PrtctPassword);
 }
 
 }  // namespace bl

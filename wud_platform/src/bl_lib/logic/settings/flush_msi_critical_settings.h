@@ -19,8 +19,7 @@ class FlushMsiCriticalSettings final : public Logic<> {
   void OnStartup(bool);
   void OnSettingsApplied(qon::RecordRef settings);
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
-  void CopyNowOrLater();
-  result_t Copy();
+  void Copy();
 
   const qon::objptr_t<IPersistentValue> m_password;  // its salted hash
   const qon::objptr_t<IPersistentValue> m_isProtected;
@@ -28,7 +27,6 @@ class FlushMsiCriticalSettings final : public Logic<> {
   const qon::objptr_t<IPersistentValue> m_askOnExit;
   const qon::objptr_t<IPersistentValue> m_askOnSave;
   std::optional<tessel::cBLBaseSettings> m_settings;  // guarded by the lock of the values
-  RetriedStep m_copy;
 };
 
 }  // namespace bl

@@ -15,7 +15,9 @@ namespace {
 struct FlushMsiCriticalSettingsTest : testing::Test {
   void Restart() {
     flush = nullptr;
-    flush = MakeLogic<FlushMsiCriticalSettings>(core.Environment(), Open());
+    storage = nullptr;
+    storage = Open();
+    flush = MakeLogic<FlushMsiCriticalSettings>(core.Environment(), storage);
   }
   qon::objptr_t<IPersistentStorage> Open() {
     return MakeLogic<PersistentStorage>(core.Environment());
@@ -25,10 +27,9 @@ struct FlushMsiCriticalSettingsTest : testing::Test {
     return GetPersistentValue<std::u16string>(OpenPersistentValue<std::u16string>(
         Open(), "FlushedMsiCriticalSettings", "OPEP", u"", kSecret));
   }
-  void SetPasswordOnFullDisk(std::u16string password) {
+  void SetPassword(std::u16string password) {
     const tessel::cProductSettings before = settings;
     settings.m_PrtctPassword = std::move(password);
-    const fake::FullDisk disk;
     core.Signals().OnSettingsChanged(before, settings);
   }
 
@@ -37,27 +38,32 @@ struct FlushMsiCriticalSettingsTest : testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   tessel::cProductSettings settings;
+  qon::objptr_t<IPersistentStorage> storage;
   qon::objptr_t<FlushMsiCriticalSettings> flush;
 };
 
 TEST_F(FlushMsiCriticalSettingsTest, TheInstallerGetsAPasswordThatTheDiskHadNoRoomFor) {
   Restart();
-  SetPasswordOnFullDisk(u"first");
+  {
+    const fake::FullDisk disk;
+    SetPassword(u"first");
+  }
   EXPECT_EQ(Password(), u"");
   clock.Advance(1000);
   EXPECT_EQ(Password(), u"first");
 
-  SetPasswordOnFullDisk(u"second");
-  Restart();
+  {
+    const fake::FullDisk disk;
+    SetPassword(u"second");
+    Restart();
+  }
   core.Signals().OnSettingsApplied(settings);
   EXPECT_EQ(Password(), u"first") << "an installation may still need it";
   core.Signals().OnStartup(false);
   EXPECT_EQ(Password(), u"second");
 
   core.lifeCycle->isInstallMode = true;
-  const tessel::cProductSettings before = settings;
-  settings.m_PrtctPassword = u"third";
-  core.Signals().OnSettingsChanged(before, settings);
+  SetPassword(u"third");
   EXPECT_EQ(Password(), u"second") << "old settings are taken over";
   core.Signals().OnStartup(true);
   EXPECT_EQ(Password(), u"third");

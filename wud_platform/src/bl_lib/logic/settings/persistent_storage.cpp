@@ -22,7 +22,7 @@ struct PersistentStorage::Shared {
   std::string path;
   qon::objptr_t<qon::IStorage> root;  // null as long as the key cannot be opened
   qon::objptr_t<qon::IBinarySerializer> serializer;
-  std::function<void(std::string value, RetriedStep::Step)> retryLater;
+  std::function<void(std::function<result_t()> write)> writeLater;
 
   // Makes the key when there is none. A full disk may refuse that for a while.
   result_t OpenRoot() {
@@ -123,12 +123,14 @@ class PersistentEntry : public qon::Object<Interface> {
   // Stores the value. The process may end long before anybody sets it again: what the registry
   // refuses is written as soon as that is possible. But not what was set by somebody who could not
   // know the stored value, which may be the better one.
-  result_t StoreOrRetry() {
+  result_t StoreNowOrLater() {
     const bool wasKnown = !std::exchange(m_isUnread, false);
     const result_t result = Store();
     const bool wasUnwritten = std::exchange(m_isUnwritten, !qon::QON_SUCCEEDED(result));
     if (m_isUnwritten && !wasUnwritten && wasKnown) {
-      m_shared->retryLater(Key(), [self = qon::objptr_t(this)] { return self->StoreUnwritten(); });
+      m_shared->writeLater([self = qon::objptr_t(this)] {
+        return self->m_isUnwritten ? self->StoreNowOrLater() : qon::sOk;
+      });
     }
     return result;
   }
@@ -170,11 +172,6 @@ class PersistentEntry : public qon::Object<Interface> {
  private:
   virtual result_t Store() = 0;
 
-  result_t StoreUnwritten() {
-    std::scoped_lock lock(m_shared->lock);
-    return m_isUnwritten ? StoreOrRetry() : qon::sOk;
-  }
-
   const std::string m_section;
   const std::string m_name;
 };
@@ -196,7 +193,7 @@ class PersistentValue final : public PersistentEntry<IPersistentValue, qon::vari
     if (m_isUnread) Load();
     if (!m_isUnread && !m_isUnwritten && value == m_value) return qon::sFalse;
     m_value = value;
-    return StoreOrRetry();
+    return StoreNowOrLater();
   }
 
   result_t SetNowOrNever(const qon::variant_t& value) override {
@@ -264,7 +261,7 @@ class PersistentStruct final : public PersistentEntry<IPersistentStruct, qon::an
     if (!qon::QON_SUCCEEDED(compared)) return compared;
     if (isSame && !m_isUnwritten && !m_isUnread) return qon::sFalse;
     m_value = value.Copy();
-    return StoreOrRetry();
+    return StoreNowOrLater();
   }
 
   qon::RecordRef Get() override {
@@ -345,20 +342,21 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
   qon::CheckResult(qon::GetInterface<qon::IBinarySerializerFactory>(GetServiceLocator())
                        ->CreateSerializer(m_shared->serializer.Ref()),
                    kSource, 6);
-  m_shared->retryLater = MakeTrackedHandler(&PersistentStorage::WriteLater);
+  m_shared->writeLater = MakeTrackedHandler(&PersistentStorage::WriteLater);
 }
 
 // The last chance of what the registry has refused so far.
-PersistentStorage::~PersistentStorage() {
-  for (const auto& [value, write] : m_refused) Guard(write);
+PersistentStorage::~PersistentStorage() { WriteRefused(); }
+
+void PersistentStorage::WriteLater(std::function<result_t()> write) {
+  m_refused.push_back(std::move(write));
+  m_writeRefused.TakeLater();
 }
 
-void PersistentStorage::WriteLater(std::string value, RetriedStep::Step write) {
-  {
-    std::scoped_lock lock(m_shared->lock);
-    m_refused[value] = write;
-  }
-  RetryLater(value, std::move(write));
+result_t PersistentStorage::WriteRefused() {
+  std::scoped_lock lock(m_shared->lock);
+  std::erase_if(m_refused, [this](auto& write) { return qon::QON_SUCCEEDED(Guard(write)); });
+  return m_refused.empty() ? qon::sOk : qon::eNotReady;
 }
 
 void PersistentStorage::Lock() { m_shared->lock.lock(); }

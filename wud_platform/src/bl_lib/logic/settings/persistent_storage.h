@@ -31,7 +31,8 @@ class PersistentStorage final : public Logic<IPersistentStorage> {
   struct Shared;
 
  private:
-  void WriteLater(std::string value, RetriedStep::Step write);
+  void WriteLater(std::function<result_t()> write);
+  result_t WriteRefused();
 
   template <class Value>
   using Cache = std::map<std::pair<std::string, std::string>, qon::objptr_t<Value>>;
@@ -40,7 +41,9 @@ class PersistentStorage final : public Logic<IPersistentStorage> {
   // Guarded by the lock of the storage, which is not the component's own.
   Cache<IPersistentValue> m_values;
   Cache<IPersistentStruct> m_structs;
-  std::map<std::string, RetriedStep::Step> m_refused;  // what they have been, or still are
+  std::vector<std::function<result_t()>> m_refused;
+
+  RetriedStep m_writeRefused = MakeRetriedStep([this] { return WriteRefused(); });  // ends first
 };
 
 }  // namespace bl
