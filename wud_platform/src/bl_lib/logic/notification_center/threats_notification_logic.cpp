@@ -289,7 +289,8 @@ result_t ThreatsNotificationLogic::PostAction(Ids ids, Action action, const char
 }
 
 result_t ThreatsNotificationLogic::CarryOut(const Action& order, const Ids& ids) {
-  const result_t result = Guard([&] {
+  // At once, if need be: its user waits for it.
+  const result_t result = TryThreeTimes([&] {
     return order(*qon::GetInterface<product::IThreatsOperations>(GetServiceLocator()), ids);
   });
   if (qon::QON_SUCCEEDED(result)) ForgetOrders(ids);
