@@ -126,20 +126,6 @@ struct Gui final : qon::Object<IProductUpdateEvents, IProductUpdateBlockEvents> 
   const std::shared_ptr<fake::CallLog> calls;
 };
 
-// The module's own, which may refuse to take a schedule.
-struct Schedules final : qon::Object<IScheduler> {
-  explicit Schedules(qon::objptr_t<IScheduler> s) : scheduler(std::move(s)) {}
-  result_t GetSchedule(std::uint32_t id, qon::RecordRef schedule) override {
-    return scheduler->GetSchedule(id, schedule);
-  }
-  result_t SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) override {
-    return isRefusing ? qon::eNotReady : scheduler->SetSchedule(id, schedule, name);
-  }
-  result_t DeleteSchedule(std::uint32_t id) override { return scheduler->DeleteSchedule(id); }
-  const qon::objptr_t<IScheduler> scheduler;
-  std::atomic<bool> isRefusing{false};
-};
-
 struct Participation final
     : qon::Object<EventsSubscriptionImpl<INyqParticipationEventsSubscription>> {
   void Change(bool isParticipant) {
@@ -292,8 +278,7 @@ class ProductUpdateThreads : public ::testing::Test {
   fake::DriveRoot drives;
   TestCore core;
   SetupServer server{core, drives};
-  const qon::objptr_t<Schedules> schedules =
-      qon::MakeObject<Schedules>(MakeLogic<Scheduler>(core.Environment()));
+  const qon::objptr_t<Scheduler> schedules = MakeLogic<Scheduler>(core.Environment());
   bool isAutoInstallAllowed = true;
   const qon::objptr_t<Content> content = qon::MakeObject<Content>();
   const qon::objptr_t<Build> build = qon::MakeObject<Build>();
@@ -1071,16 +1056,6 @@ TEST_F(ProductUpdateThreads, FindsTheAddressThatCouldNotBeStored) {
   UpdateRecord(core.Locator(), storage).distributiveUrl.Reset();
   StartProduct();
   EXPECT_EQ(After(180 * kMinute), State::WaitConflictTasks);
-}
-
-TEST_F(ProductUpdateThreads, GoesOnOnceTheHostTakesTheScheduleOfItsNextStep) {
-  core.Get<fake::Web>().Put(SetupServer::kUrl, {.status = 500});
-  StartProduct();
-  schedules->isRefusing = true;
-  EXPECT_EQ(Publish(Offer("a")), State::WaitFirstNtfSchedule);
-  EXPECT_EQ(After(2 * kDay), State::WaitFirstNtfSchedule);
-  schedules->isRefusing = false;
-  EXPECT_EQ(After(10 * kMinute), State::WaitReloadDistrSchedule);
 }
 
 TEST_F(ProductUpdateThreads, AwaitsNoInstallationThatTheStopHasForestalled) {

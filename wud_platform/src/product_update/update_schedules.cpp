@@ -54,7 +54,7 @@ void UpdateSchedules::ScheduleFirstNotification(std::uint32_t loadBalance,
   }
   QON_TRACE(m_tracer, 700) << "load balance: " << loadBalance
                            << ", calculated shift days: " << days;
-  SetOnce(kFirstNotification, "ProductUpdateFirstNotificationSchedule", time, 1581);
+  SetOnce(kFirstNotification, "ProductUpdateFirstNotificationSchedule", time);
 }
 
 std::uint32_t UpdateSchedules::CalculateShiftDays(std::uint32_t loadBalance) const {
@@ -65,16 +65,16 @@ std::uint32_t UpdateSchedules::CalculateShiftDays(std::uint32_t loadBalance) con
 void UpdateSchedules::ScheduleRemindLater(std::uint32_t days) {
   DeleteAllSchedules();
   SetOnce(kRemindLater, "ProductUpdateRemindMeLaterSchedule",
-          After(IsTest() ? kMinute : days * kDay), 1612);
+          After(IsTest() ? kMinute : days * kDay));
 }
 
 void UpdateSchedules::ScheduleReloadDistributive() {
   SetOnce(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule",
-          After((IsTest() ? 1 : 180) * kMinute), 1624);
+          After((IsTest() ? 1 : 180) * kMinute));
 }
 
 void UpdateSchedules::ScheduleDownloadAnew() {
-  SetOnce(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule", After(kDay), 1624);
+  SetOnce(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule", After(kDay));
 }
 
 void UpdateSchedules::ScheduleStartInstall() { ScheduleInstall(30 * kMinute); }
@@ -82,51 +82,28 @@ void UpdateSchedules::ScheduleNextInstall() { ScheduleInstall(kDay); }
 
 void UpdateSchedules::ScheduleInstall(std::uint64_t wait) {
   DeleteAllSchedules();
-  SetOnce(kStartInstall, "ProductUpdateStartInstallScheduleName", After(wait), 1655);
+  SetOnce(kStartInstall, "ProductUpdateStartInstallScheduleName", After(wait));
 }
 
 void UpdateSchedules::ScheduleUpdSysState() {
-  SetRepeated(kUpdateSystemState, "ProductUpdateUpdSysStateSchedule", IsTest() ? 1 : 60, 1639);
+  SetRepeated(kUpdateSystemState, "ProductUpdateUpdSysStateSchedule", IsTest() ? 1 : 60);
 }
 
 void UpdateSchedules::ScheduleSetupResult() {
-  SetRepeated(kSetupResult, "ProductUpdateSetupResultSchedule", IsTest() ? 1 : 5, 1640);
+  SetRepeated(kSetupResult, "ProductUpdateSetupResultSchedule", IsTest() ? 1 : 5);
 }
 
-void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes,
-                                  std::uint32_t line) {
+void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes) {
   tessel::cSimpleSchedule schedule = MakeSchedule(name, After(minutes * kMinute));
   schedule.minutes = minutes;
-  Set(
-      id, [schedule] { return schedule; }, line);
+  m_environment.GetScheduler()->SetSchedule(id, schedule);
 }
 
-void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time,
-                              std::uint32_t line) {
-  const auto makeSchedule = [=, this] {
-    tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
-    schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
-    schedule.once = 1;
-    return schedule;
-  };
-  Set(id, makeSchedule, line);
-}
-
-void UpdateSchedules::Set(ScheduleId id, std::function<tessel::cSimpleSchedule()> makeSchedule,
-                          std::uint32_t line) {
-  const auto step = std::make_shared<RetriedStep>(m_environment.GetServiceLocator(), [=, this] {
-    const result_t result = m_environment.GetScheduler()->SetSchedule(id, makeSchedule());
-    qon::CheckResult(result, "product_update", line);
-    return result;
-  });
-  KeepStep(id, step);
-  step->Take();
-}
-
-// The one before is not wanted any more. It may be under way, so that no lock is held at its end.
-void UpdateSchedules::KeepStep(ScheduleId id, std::shared_ptr<RetriedStep> step) {
-  std::scoped_lock lock(m_lock);
-  m_steps[id].swap(step);
+void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time) {
+  tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
+  schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
+  schedule.once = 1;
+  m_environment.GetScheduler()->SetSchedule(id, schedule);
 }
 
 bool UpdateSchedules::ScheduleExists(ScheduleId id) const {
@@ -136,7 +113,6 @@ bool UpdateSchedules::ScheduleExists(ScheduleId id) const {
 }
 
 void UpdateSchedules::DeleteSchedule(ScheduleId id) {
-  KeepStep(id, nullptr);
   m_environment.GetScheduler()->DeleteSchedule(id);
 }
 

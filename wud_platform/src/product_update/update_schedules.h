@@ -1,16 +1,10 @@
 // When the update of the product takes its next step.
 #pragma once
 
-#include <functional>
-#include <map>
-#include <memory>
-#include <mutex>
-
 #include "platform/qon/tracer.h"
 #include "platform/tessel/records/schedule.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/logic_environment.h"
-#include "wud_platform/bl/retried_step.h"
 
 namespace bl::product_update {
 
@@ -28,8 +22,6 @@ inline constexpr ScheduleId kSchedules[] = {kFirstNotification,  kRemindLater,
                                             kUpdateSystemState,  kSetupResult};
 constexpr bool IsRepeated(ScheduleId id) { return id == kUpdateSystemState || id == kSetupResult; }
 
-// A schedule that the host refuses is set as soon as it takes it: nothing else would bring the next
-// step.
 class UpdateSchedules {
  public:
   UpdateSchedules(LogicEnvironment& environment, qon::objptr_t<qon::ITracer> tracer);
@@ -54,18 +46,12 @@ class UpdateSchedules {
  private:
   std::uint32_t CalculateShiftDays(std::uint32_t loadBalance) const;
   void ScheduleInstall(std::uint64_t wait);
-  void SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes, std::uint32_t line);
-  void SetOnce(ScheduleId id, const char* name, qon::DateTime time, std::uint32_t line);
-  void Set(ScheduleId id, std::function<tessel::cSimpleSchedule()> makeSchedule,
-           std::uint32_t line);
-  void KeepStep(ScheduleId id, std::shared_ptr<RetriedStep> step);
+  void SetRepeated(ScheduleId id, const char* name, std::uint32_t minutes);
+  void SetOnce(ScheduleId id, const char* name, qon::DateTime time);
   bool IsTest() const;
 
   LogicEnvironment& m_environment;
   const qon::objptr_t<qon::ITracer> m_tracer;
-
-  std::mutex m_lock;  // guards the next
-  std::map<ScheduleId, std::shared_ptr<RetriedStep>> m_steps;
 };
 
 }  // namespace bl::product_update
