@@ -64,8 +64,7 @@ void DescribeProfile(const tessel::cProfileTree& profile, RegistryKey& described
 
 result_t DescribeSettings(tessel::ITaskManager& tasks, RegistryKey& described) {
   tessel::cProfileTree product;
-  result_t result =
-      TryThreeTimes([&] { return tasks.GetProfileInfo(tessel::profile::kProduct, product); });
+  result_t result = tasks.GetProfileInfo(tessel::profile::kProduct, product);
   if (!qon::QON_SUCCEEDED(result)) return result;
   DescribeProfile(product, described);
   qon::anyptr_t keyboards;

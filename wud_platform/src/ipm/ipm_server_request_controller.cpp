@@ -138,11 +138,9 @@ bool IPMServerRequestController::IsScheduled() {
 void IPMServerRequestController::Schedule(std::uint32_t delay) {
   const std::uint32_t period = m_period;
   QON_TRACE(Tracer(), 700) << "Next update in " << delay << " seconds (period " << period << ")";
-  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
+  Environment().GetScheduler()->SetSimpleSchedule(
       kSchedule,
       {.period = period, .delay = delay, .value = 1, .name = "ipm_schedule", .flag = true});
-  if (qon::QON_SUCCEEDED(result)) return;
-  QON_TRACE(Tracer(), 300) << "Can not schedule content update, err = " << qon::Hex(result);
 }
 
 std::uint32_t IPMServerRequestController::FirstRunDelay() {

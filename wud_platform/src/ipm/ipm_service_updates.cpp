@@ -176,13 +176,6 @@ result_t IPMService::ScheduleNewsCheck(std::uint32_t seconds) {
     const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
         kNewsCheckSchedule,
         {.delay = seconds, .value = 1, .name = "ipm_news_check_schedule", .flag = true});
-    if (!qon::QON_SUCCEEDED(result)) {
-      QON_TRACE(Tracer(), 700) << "News schedule wasn't created because of error:" << seconds
-                               << " error: " << qon::Hex(result)
-                               << (result == qon::eUnexpected ? ", maybe scheduler is not ready?"
-                                                              : "");
-      return result;
-    }
     QON_TRACE(Tracer(), 700) << "News schedule was planned to " << seconds << " from start";
     m_nextNewsCheck = due;
     return result;

@@ -59,18 +59,14 @@ qon::result_t FakeScheduler::DeleteSchedule(std::uint32_t id) {
 
 qon::result_t FakeScheduler::EnableScheduler(bool enable) {
   m_calls->Add("EnableScheduler", enable);
-  if (steeringResult != qon::sOk) return steeringResult;
   m_alarms.Enable(enable);
   return qon::sOk;
 }
 
-std::uint32_t FakeScheduler::GetCheckInterval() {
-  return steeringResult == qon::sOk ? m_alarms.Interval() : 0;
-}
+std::uint32_t FakeScheduler::GetCheckInterval() { return m_alarms.Interval(); }
 
 qon::result_t FakeScheduler::SetCheckInterval(std::uint32_t milliseconds) {
   m_calls->Add("SetCheckInterval", milliseconds);
-  if (steeringResult != qon::sOk) return steeringResult;
   m_alarms.SetInterval(milliseconds);
   return qon::sOk;
 }

@@ -32,10 +32,6 @@ class FakeScheduler final : public qon::Object<IScheduler> {
   std::uint32_t GetCheckInterval() override;
   qon::result_t SetCheckInterval(std::uint32_t milliseconds) override;
 
-  // What EnableScheduler and SetCheckInterval are answered; nothing but success lets them act, and
-  // the interval be known.
-  std::atomic<qon::result_t> steeringResult{qon::sOk};
-
  private:
   const std::shared_ptr<fake::CallLog> m_calls;
   tessel::SchedulerService m_service;

@@ -36,9 +36,8 @@ void NyqNeedUpdate::CheckKeys() {
       return;
     }
     tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kDelay);
-    qon::CheckResult(Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
-                                                               "update after NYQ keys overdue"),
-                     kSource, 51);
+    Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
+                                              "update after NYQ keys overdue");
   });
 }
 

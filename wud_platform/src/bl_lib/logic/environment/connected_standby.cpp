@@ -28,8 +28,7 @@ ConnectedStandby::ConnectedStandby(
       m_nyqHold(GetServiceLocator(), std::move(nyqActivity)),
       m_antiMalwareHold(std::move(antiMalwareActivity)),
       m_checkInterval(kSlowCheckInterval),
-      m_remoteCalls(MakeRetriedStep([this] { return SetRemoteCalls(); })),
-      m_usualInterval(MakeRetriedStep([this] { return RestoreCheckInterval(); })) {
+      m_remoteCalls(MakeRetriedStep([this] { return SetRemoteCalls(); })) {
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &ConnectedStandby::OnPowerEvent, MessageTarget::kMessageSource);
 }
@@ -52,11 +51,7 @@ void ConnectedStandby::Begin() {
   m_nyqHold.Enter();
   m_antiMalwareHold.Enter();
   const auto scheduler = Environment().GetScheduler();
-  std::uint32_t interval = kUnknownInterval;
-  TryThreeTimes([&] {
-    interval = scheduler->GetCheckInterval();
-    return interval == kUnknownInterval ? qon::eNotReady : qon::sOk;
-  });
+  const std::uint32_t interval = scheduler->GetCheckInterval();
   if (interval != kUnknownInterval && interval != kSlowCheckInterval) m_checkInterval = interval;
   scheduler->SetCheckInterval(kSlowCheckInterval);
 }
@@ -68,17 +63,12 @@ void ConnectedStandby::End() {
   m_taskManager->DisableMode(kMode);
   m_nyqHold.Leave();
   m_antiMalwareHold.Leave();
-  m_usualInterval.Take();
-}
-
-// Whoever has changed the interval since wants it to stay.
-result_t ConnectedStandby::RestoreCheckInterval() const {
-  if (m_isInStandby) return qon::sFalse;
+  // Whoever has changed the interval since wants it to stay.
   const auto scheduler = Environment().GetScheduler();
   const std::uint32_t interval = scheduler->GetCheckInterval();
-  if (interval == kUnknownInterval) return qon::eNotReady;
-  if (interval != kSlowCheckInterval) return qon::sFalse;
-  return scheduler->SetCheckInterval(m_checkInterval);
+  if (interval == kSlowCheckInterval || interval == kUnknownInterval) {
+    scheduler->SetCheckInterval(m_checkInterval);
+  }
 }
 
 // Standby may begin or end during a call that is made for the other state.

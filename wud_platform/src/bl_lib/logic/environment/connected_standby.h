@@ -25,7 +25,6 @@ class ConnectedStandby final : public Logic<IConnectedStandby> {
   void Begin();
   void End();
   result_t SetRemoteCalls() const;
-  result_t RestoreCheckInterval() const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   NyqExecutionModeHolder m_nyqHold;
@@ -33,7 +32,6 @@ class ConnectedStandby final : public Logic<IConnectedStandby> {
   std::atomic<bool> m_isInStandby{false};
   std::atomic<std::uint32_t> m_checkInterval;  // of the scheduler, in other times
   RetriedStep m_remoteCalls;
-  RetriedStep m_usualInterval;
 };
 
 }  // namespace bl

@@ -164,12 +164,7 @@ void IdleDetector::OnProfileSettingsChanging(const std::string& profile, qon::Re
                            << ", schedule mode change after settings applied";
   tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kSettingsApplyIn);
   const std::string name = "Update cStationLocked mode for profile " + profile;
-  const result_t result =
-      Environment().GetScheduler()->SetSchedule(kProfilesSchedule, schedule, name.c_str());
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Failed to schedule cStationLocked mode update, err = "
-                             << qon::Hex(result);
-  }
+  Environment().GetScheduler()->SetSchedule(kProfilesSchedule, schedule, name.c_str());
 }
 
 void IdleDetector::UpdateChangedProfiles() {

@@ -390,37 +390,13 @@ struct RemoteCalls final : qon::Object<qon::IRemoteCallsControl> {
 TEST_F(MachineStateTest, WhatTheHostRefusesAsTheMachineWakesUpIsTriedAgain) {
   const auto remoteCalls = qon::MakeObject<RemoteCalls>();
   core.Register<qon::IRemoteCallsControl>(remoteCalls);
-  const auto hostRefuses = [&](bool on) {
-    remoteCalls->result = on ? qon::eNotReady : qon::sOk;
-    scheduler->steeringResult = on ? qon::eNotReady : qon::sOk;
-  };
-  const std::uint32_t usual = scheduler->GetCheckInterval();
   Power(PowerEvent::kStandbyBegins);
   EXPECT_FALSE(remoteCalls->isOn);
-  hostRefuses(true);
+  remoteCalls->result = qon::eNotReady;
   Power(PowerEvent::kStandbyEnds);
-  hostRefuses(false);
+  remoteCalls->result = qon::sOk;
   Pass(kSecond);
   EXPECT_TRUE(remoteCalls->isOn);
-  EXPECT_EQ(scheduler->GetCheckInterval(), usual);
-
-  Power(PowerEvent::kSuspend);
-  SetUptime(kDay);
-  hostRefuses(true);
-  Power(PowerEvent::kResume);
-  Pass(0);
-  core.calls->Take();
-  Power(PowerEvent::kSuspend);  // takes the next try back
-  hostRefuses(false);
-  Pass(kMinute);
-  EXPECT_THAT(core.calls->Take(), ::testing::Not(::testing::Contains("EnableScheduler 1")));
-  hostRefuses(true);
-  Power(PowerEvent::kResume);
-  Pass(0);
-  core.calls->Take();
-  hostRefuses(false);
-  Pass(kMinute);
-  EXPECT_THAT(core.calls->Take(), ::testing::Contains("EnableScheduler 1"));
 }
 
 }  // namespace

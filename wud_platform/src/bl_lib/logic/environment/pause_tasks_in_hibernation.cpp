@@ -44,8 +44,7 @@ PauseTasksInHibernation::PauseTasksInHibernation(
       m_userActivities(std::move(userActivities)),
       m_nyqHold(GetServiceLocator(), std::move(nyqActivity)),
       m_antiMalwareHold(std::move(antiMalwareActivity)),
-      m_wait(GetServiceLocator(), MakeTrackedHandler(&PauseTasksInHibernation::OnWaitOver)),
-      m_schedulerStart(MakeRetriedStep([this] { return StartScheduler(); })) {
+      m_wait(GetServiceLocator(), MakeTrackedHandler(&PauseTasksInHibernation::OnWaitOver)) {
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kPowerEvent,
                    &PauseTasksInHibernation::OnPowerEvent);
   Connect(Signals().OnStop, &PauseTasksInHibernation::OnStop);
@@ -71,7 +70,6 @@ void PauseTasksInHibernation::Suspend() {
   m_isNyqResumePending = false;
   m_resumeAt.reset();
   m_wait.Cancel();
-  m_schedulerStart.Cancel();
   m_nyqHold.Enter();
   m_antiMalwareHold.Enter();
   m_taskManager->EnableMode(kMode);
@@ -109,14 +107,7 @@ void PauseTasksInHibernation::ResumeTasks() {
   ResumeNyq();
   m_antiMalwareHold.Leave();
   m_taskManager->DisableMode(kMode);
-  m_schedulerStart.Take();
-}
-
-// Without it nothing scheduled would ever run again. The machine may sleep once more by now.
-result_t PauseTasksInHibernation::StartScheduler() {
-  std::scoped_lock lock(m_transition);
-  if (!m_schedulerStart.IsAwaited()) return qon::sFalse;
-  return Environment().GetScheduler()->EnableScheduler(true);
+  Environment().GetScheduler()->EnableScheduler(true);
 }
 
 void PauseTasksInHibernation::OnUserActivity(qon::FileTime time) {

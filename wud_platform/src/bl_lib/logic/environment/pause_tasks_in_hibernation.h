@@ -35,7 +35,6 @@ class PauseTasksInHibernation final : public Logic<> {
   void Resume();
   void OnWaitOver();
   void ResumeTasks();
-  result_t StartScheduler();
   void CheckUserActivity(qon::FileTime time);
   void ResumeNyq();
   std::uint64_t GetUptime() const;
@@ -54,7 +53,6 @@ class PauseTasksInHibernation final : public Logic<> {
   std::atomic<bool> m_isNyqResumePending{false};
 
   DelayedCall m_wait;
-  RetriedStep m_schedulerStart;
 };
 
 }  // namespace bl

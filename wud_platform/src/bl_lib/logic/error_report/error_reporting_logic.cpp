@@ -70,14 +70,11 @@ ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
 ErrorReportingLogic::~ErrorReportingLogic() { EndSending(); }
 
 void ErrorReportingLogic::OnStartupDelayed() {
-  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
-      kRemovalSchedule, {.period = kRemovalPeriod,
-                         .delay = kFirstRemoval,
-                         .name = "RemoveOldReportFilesScheduleId",
-                         .flag = true});
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(Tracer(), 300) << "Can not init schedule for RemoveOldReportFilesScheduleId";
-  }
+  Environment().GetScheduler()->SetSimpleSchedule(kRemovalSchedule,
+                                                  {.period = kRemovalPeriod,
+                                                   .delay = kFirstRemoval,
+                                                   .name = "RemoveOldReportFilesScheduleId",
+                                                   .flag = true});
 }
 
 // A folder that somebody has named may lie far away, and never answer.

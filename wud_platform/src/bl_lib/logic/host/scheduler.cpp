@@ -157,7 +157,7 @@ Scheduler::Service Scheduler::GetTesselScheduler() {
 
 template <class Call>
 result_t Scheduler::CallScheduler(Call call) {
-  return Guard([&] {
+  return TryThreeTimes([&] {
     const Service scheduler = GetTesselScheduler();
     const bool isReady =
         qon::TraceFailedCheck(Tracer(), kSource, 103, "!!GetScheduler()", bool(scheduler));
@@ -274,10 +274,17 @@ result_t Scheduler::FulfilRefusedWishes() {
   return result;
 }
 
+// Without it nothing scheduled would ever run again.
 result_t Scheduler::EnableScheduler(bool enable) {
+  m_isEnabled = enable;
+  return RetryUntilDone(&Scheduler::SwitchScheduler);
+}
+
+result_t Scheduler::SwitchScheduler() {
+  std::scoped_lock wishing(m_wishLock);
   return CallScheduler([&](tessel::IScheduler& scheduler) {
     return ts_qon::TesselErrorToQonResult(
-        tessel::SetValue(scheduler, tessel::IScheduler::kEnabled, std::uint32_t{enable}));
+        tessel::SetValue(scheduler, tessel::IScheduler::kEnabled, std::uint32_t{m_isEnabled}));
   });
 }
 
@@ -290,8 +297,14 @@ std::uint32_t Scheduler::GetCheckInterval() {
 }
 
 result_t Scheduler::SetCheckInterval(std::uint32_t milliseconds) {
+  m_checkInterval = milliseconds;
+  return RetryUntilDone(&Scheduler::TellCheckInterval);
+}
+
+result_t Scheduler::TellCheckInterval() {
+  std::scoped_lock wishing(m_wishLock);
   return CallScheduler([&](tessel::IScheduler& scheduler) {
-    return tessel::SetValue(scheduler, tessel::IScheduler::kCheckInterval, milliseconds);
+    return tessel::SetValue(scheduler, tessel::IScheduler::kCheckInterval, m_checkInterval.load());
   });
 }
 

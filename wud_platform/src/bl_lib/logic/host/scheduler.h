@@ -52,6 +52,8 @@ class Scheduler final : public Logic<IScheduler> {
   static bool IsRefused(const Wish& wish, result_t result);
   result_t TellScheduler(std::uint32_t id, const Wish& wish);
   result_t FulfilRefusedWishes();
+  result_t SwitchScheduler();
+  result_t TellCheckInterval();
   std::optional<Wish> GetRefusedWish(std::uint32_t id);
 
   qon::objptr_t<qon::ISchedulingSupport> m_support;  // for the start and the stop of the product
@@ -62,6 +64,9 @@ class Scheduler final : public Logic<IScheduler> {
 
   // Held while an event is set, moved or deleted: an older wish must not overtake a newer one.
   std::recursive_mutex m_wishLock;
+  // As they were wished last.
+  std::atomic<bool> m_isEnabled{true};
+  std::atomic<std::uint32_t> m_checkInterval{0};
   RetriedStep m_fulfilRefused = MakeRetriedStep([this] { return FulfilRefusedWishes(); });
 };
 

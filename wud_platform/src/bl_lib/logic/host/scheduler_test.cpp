@@ -252,6 +252,7 @@ TEST(Scheduler, KeepsWhatIsRefusedUntilItIsTaken) {
   EXPECT_EQ(scheduler->SetSimpleSchedule(3, {.delay = 90, .name = "Anew", .flag = true}), qon::sOk);
   EXPECT_EQ(scheduler->DeleteSchedule(2), qon::sOk);
   scheduler->DeleteSchedule(4);
+  scheduler->SetCheckInterval(5'000);
   tessel::cSimpleSchedule kept;
   EXPECT_EQ(scheduler->GetSchedule(1, kept), qon::sOk);
   EXPECT_EQ(kept.value, 5u);
@@ -262,6 +263,7 @@ TEST(Scheduler, KeepsWhatIsRefusedUntilItIsTaken) {
   EXPECT_EQ(scheduler->GetSchedule(1, {}), qon::sOk);
   EXPECT_EQ(scheduler->GetSchedule(3, kept), qon::sOk);
   EXPECT_EQ(kept.name, u"Anew");
+  EXPECT_EQ(scheduler->GetCheckInterval(), 5'000u);
   for (const std::uint32_t id : {2, 4}) EXPECT_EQ(scheduler->GetSchedule(id, {}), qon::eNotFound);
 }
 

@@ -66,7 +66,8 @@ result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
     m_areMissing = !qon::QON_SUCCEEDED(result) && !IsRefused(result);
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
-  return SetPersistentValue(m_areDefaultsWritten, true);
+  SetPersistentValue(m_areDefaultsWritten, true);
+  return qon::sOk;
 }
 
 result_t VirtualAndSecuredKeyboard::WriteSettings(bool virtualKeyboard,

@@ -193,9 +193,8 @@ void StatisticsLogic::ApplySettings() {
 
 void StatisticsLogic::SetSchedule(const char* name, std::uint32_t delay, std::uint32_t period,
                                   std::uint32_t id) {
-  const result_t result = Environment().GetScheduler()->SetSimpleSchedule(
-      id, {.period = period, .delay = delay, .name = name});
-  qon::CheckResult(result, kSource, 1237);
+  Environment().GetScheduler()->SetSimpleSchedule(id,
+                                                  {.period = period, .delay = delay, .name = name});
 }
 
 void StatisticsLogic::OnScheduleEvent(std::uint32_t id) {

@@ -93,11 +93,8 @@ void BasesState::OnStartupDelayed() {
   Guard([&] {
     const auto scheduler = Environment().GetScheduler();
     if (qon::QON_SUCCEEDED(scheduler->GetSchedule(kPeriodicCheck))) return;
-    qon::RequireResult(
-        Tracer(), kSource, 133, "UpdAVS",
-        scheduler->SetSimpleSchedule(
-            kPeriodicCheck, {.period = kCheckPeriod, .delay = kFirstCheck, .name = "UpdAVS"}),
-        "Can't create default update state schedule");
+    scheduler->SetSimpleSchedule(kPeriodicCheck,
+                                 {.period = kCheckPeriod, .delay = kFirstCheck, .name = "UpdAVS"});
   });
   QON_TRACE(Tracer(), 700) << "Startup: Start update bases state";
   UpdateBasesState();
@@ -336,11 +333,8 @@ void BasesState::ClearGracePeriod() {
 void BasesState::ScheduleEndOfGracePeriod(std::uint32_t seconds) {
   // The databases are judged all the same, and the periodic check sees the end a little later.
   Guard([&] {
-    qon::RequireResult(
-        Tracer(), kSource, 201, "BasesGracePeriod",
-        Environment().GetScheduler()->SetSimpleSchedule(
-            kEndOfGracePeriod, {.delay = seconds, .name = "BasesGracePeriod", .flag = true}),
-        "Can't create BasesGracePeriod schedule");
+    Environment().GetScheduler()->SetSimpleSchedule(
+        kEndOfGracePeriod, {.delay = seconds, .name = "BasesGracePeriod", .flag = true});
   });
 }
 
