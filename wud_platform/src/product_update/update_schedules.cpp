@@ -101,7 +101,10 @@ void UpdateSchedules::SetRepeated(ScheduleId id, const char* name, std::uint32_t
 
 void UpdateSchedules::SetOnce(ScheduleId id, const char* name, qon::DateTime time) {
   tessel::cSimpleSchedule schedule = MakeSchedule(name, time);
-  schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
+  // Its step comes also without an answer of the host.
+  qon::Guard(m_tracer.Get(), [&] {
+    schedule.value = GetProductUpdateStartDelay(m_environment.GetServiceLocator());
+  });
   schedule.once = 1;
   m_environment.GetScheduler()->SetSchedule(id, schedule);
 }
