@@ -48,6 +48,23 @@ bool IsOnlyOurs(const std::u16string& path) {
          windows::GetFileOwner(file, owner) && IsOfSystem(owner) && !IsOpenToOthers(file);
 }
 
+// Puts an empty file there that others may only read.
+bool MakeReadable(const std::u16string& path) {
+  using windows::ConvertStringSidToSid;
+  const windows::AccessList list = {
+      {*ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL},
+      {*ConvertStringSidToSid(windows::kAdministrators), windows::GENERIC_ALL},
+      {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
+  const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
+  windows::File file;
+  if (!file.Open(made.Path(), windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
+      !windows::SetFileAccessList(file, list, /*isProtected=*/true)) {
+    return false;
+  }
+  file.Close();
+  return windows::MoveFile(made.Path(), path, /*replace=*/true);
+}
+
 int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {
   const Addition& own = AdditionTo(file);
   const bool isOver = own.use && own.use->isOver && own.use->isOver();
@@ -151,21 +168,14 @@ class Registration {
 
 }  // namespace
 
-bool MakeLogIndex(const std::u16string& database) {
-  using windows::ConvertStringSidToSid;
-  const windows::AccessList list = {
-      {*ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL},
-      {*ConvertStringSidToSid(windows::kAdministrators), windows::GENERIC_ALL},
-      {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
-  const std::u16string path = database + u"-shm";
-  const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
-  windows::File index;
-  if (!index.Open(made.Path(), windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
-      !windows::SetFileAccessList(index, list, /*isProtected=*/true)) {
-    return false;
-  }
-  index.Close();
-  return windows::MoveFile(made.Path(), path, /*replace=*/true);
+bool MakeLogIndex(const std::u16string& database) { return MakeReadable(database + u"-shm"); }
+
+void CloseJournal(const std::u16string& database) {
+  const std::u16string path = database + u"-journal";
+  windows::FileData journal;
+  if (IsOnlyOurs(path) && windows::GetFileData(path, journal) && journal.size == 0) return;
+  RemoveEntry(path);
+  MakeReadable(path);
 }
 
 const char* GetVfsName() {

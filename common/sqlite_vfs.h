@@ -27,4 +27,8 @@ void SetFileUse(sqlite3* db, FileUse& use);
 // connection uses it, as soon as nobody else does; until then the database can't be opened.
 bool MakeLogIndex(const std::u16string& database);
 
+// For a database that users read with their own programs: these would do, with the rights of their
+// user, what a journal says that somebody else has put there. So an empty one stands in its place.
+void CloseJournal(const std::u16string& database);
+
 }  // namespace bl::sqlite_wrappers

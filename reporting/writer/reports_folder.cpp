@@ -95,7 +95,7 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   }
   LimitFolderAccess(folder);
   for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
-  RemoveEntry(database + u"-journal");  // the writer finds none, but readers would
+  sqlite_wrappers::CloseJournal(database);
   return folder;
 }
 

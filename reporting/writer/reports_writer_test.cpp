@@ -84,7 +84,7 @@ class ReportsWriterThreadsTest : public testing::Test {
 
   void Start() {
     core.Signals().OnStartup(false);
-    AwaitResult("select count(*) from Version", "1");
+    AwaitTrace("Reports started");  // a reader could keep the writer from its first try
   }
   result_t Publish(qon::RecordRef event) { return writer->Publish(task, event); }
   // Returns when all that is published so far is written, or lost.
@@ -167,7 +167,7 @@ TEST_F(ReportsWriterThreadsTest, ABacklogHasALimitAndIsWrittenInPieces) {
   EXPECT_EQ(core.tracer->Text(),
             "300 bl\t[ReportsWriter]\tToo many reports are queued, new ones are lost\n");
 
-  Start();
+  core.Signals().OnStartup(false);
   listener->AwaitStatistics(clock, 20);  // once for each piece
   EXPECT_EQ(Read("select count(*) from TaskEvent"), "200000");
   EXPECT_EQ(Publish(event), qon::sOk);
@@ -438,7 +438,7 @@ TEST_F(ReportsWriterThreadsTest, AFloodKeepsToTheLimitOfSize) {
     return size >> 20;
   };
   publish(200'000);
-  Start();
+  core.Signals().OnStartup(false);
   std::uint64_t most = 0;
   for (int i = 0; i < 16; ++i) {
     publish(10'000);

@@ -58,10 +58,24 @@ class HostileUserThreads : public ::testing::Test {
     }
   }
 
+  // Before the product's first start.
+  void MakeFolders() const {
+    windows::ImpersonateLoggedOnUser(user);
+    for (std::size_t end = reports.find(u'\\'); end != reports.npos;) {
+      end = reports.find(u'\\', end + 1);
+      if (end != reports.npos) windows::CreateDirectory(reports.substr(0, end));
+    }
+    for (const char16_t* side : {u"-wal", u"-shm", u"-journal"}) {
+      windows::CreateDirectory(reports + side);
+      windows::CreateDirectory(rollback + side);
+    }
+    windows::RevertToSelf();
+  }
+
   void Attack() const {
     const std::string journal = ForgeJournal(windows::NativePath(kVictim));
     const std::string noise(100, 'x');
-    windows::ImpersonateLoggedOnUser({*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009")});
+    windows::ImpersonateLoggedOnUser(user);
     while (!isOver) {
       Write(reports + u"-journal", journal);
       Write(rollback + u"-journal", journal);
@@ -73,6 +87,7 @@ class HostileUserThreads : public ::testing::Test {
   }
 
   TestProduct product;
+  const windows::Token user{*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009")};
   const std::u16string reports = Expand(u"%Report%") + u"\\Database\\reports.db";
   const std::u16string rollback = Expand(u"%DataFolder%") + u"\\rollback_info_cache.db";
   std::atomic<bool> isOver{false};
@@ -81,7 +96,8 @@ class HostileUserThreads : public ::testing::Test {
 TEST_F(HostileUserThreads, LosesNobodysFilesNorEndsTheService) {
   const int lives = std::getenv("SLOW_TESTS") ? 100 : 10;
   const qon::Blob key = {7}, value = {1, 2, 3};
-  std::thread user([this] { Attack(); });
+  MakeFolders();
+  std::thread attacker([this] { Attack(); });
   for (int life = 0; life < lives; ++life) {
     ASSERT_EQ(product.Load(), qon::sOk);
     const auto undoing = qon::GetInterface<IObjectsCacheService>(product.Locator(), 0x9CF84DB1);
@@ -97,13 +113,13 @@ TEST_F(HostileUserThreads, LosesNobodysFilesNorEndsTheService) {
     product.SendPrepareToStop();
     product.Unload();
   }
-  isOver = true;
-  user.join();
-  EXPECT_EQ(windows::ReadWholeFile(kVictim), "Dear …");
-  windows::DeleteFile(reports + u"-journal");
+  // Nor do others who read the reports.
   EXPECT_EQ(fake::DatabaseUser(reports).Query("select count(*) from NetworkAttackEvent"),
             std::to_string(20 * lives))
       << product.tracer->Text();
+  isOver = true;
+  attacker.join();
+  EXPECT_EQ(windows::ReadWholeFile(kVictim), "Dear …");
 }
 
 }  // namespace
