@@ -3,6 +3,7 @@
 #include "common/system_owned.h"
 #include "configuration_folder.h"
 #include "platform/product/configuration_installer.h"
+#include "platform/windows/last_error.h"
 #include "qon/filesystem.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -71,24 +72,30 @@ result_t ImportPostponedConfigurationsLogic::ImportAll() {
   }
   for (const std::u16string& path : FindConfigurations(folder)) {
     if (IsStopping()) break;
-    ImportOnce(path);
+    RetryUntilDone(path, [=, this] { return ImportOnce(path); });
   }
   return qon::sOk;
 }
 
 // A folder that cannot be removed in time is found again at the next start, when the user may have
 // changed what it has set.
-void ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) {
+result_t ImportPostponedConfigurationsLogic::ImportOnce(const std::u16string& path) {
   windows::File held;
-  if (!OpenConfiguration(path, held)) return TraceForeign(path);
+  if (!OpenConfiguration(path, held)) {
+    // A virus scanner or a backup may read it.
+    if (windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) return qon::eLocked;
+    TraceForeign(path);
+    return qon::sOk;
+  }
   std::string installed = ReadMark(path);
   if (!HasOnly(path, installed)) {
-    if (!ImportConfiguration(path)) return;
+    if (!ImportConfiguration(path)) return qon::sOk;
     installed = ListFiles(path);  // with what the installer may have left there
     windows::WriteFileAtomically(GetMark(path), installed);
   }
   held.Close();
   RetryUntilDone(path, [=, this] { return Remove(path, installed); });
+  return qon::sOk;
 }
 
 // Unless a newer configuration has come in its place.

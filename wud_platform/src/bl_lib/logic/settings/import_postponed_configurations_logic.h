@@ -27,7 +27,7 @@ class ImportPostponedConfigurationsLogic final
   void OnStartupDelayed();
   void Import();
   result_t ImportAll();
-  void ImportOnce(const std::u16string& path);
+  result_t ImportOnce(const std::u16string& path);
   void TraceForeign(const std::u16string& path) const;
   std::vector<std::u16string> FindConfigurations(const std::u16string& folder) const;
   bool IsConfiguration(const std::u16string& path) const;

@@ -194,6 +194,20 @@ TEST_F(PostponedConfigurations, GiveWayToNewerOnesOfTheirName) {
   }
 }
 
+TEST_F(PostponedConfigurations, OutliveAScannerThatHoldsAFile) {
+  drives.Write(kFolder + u"good\\below\\a.xml", "content");
+  windows::File scanner;
+  ASSERT_TRUE(scanner.Open(kFolder + u"good\\below\\a.xml", windows::GENERIC_READ, 0,
+                           windows::OPEN_EXISTING));
+  EXPECT_THAT(ImportAnew(), IsEmpty());
+  importer->StartImport();
+  core.WaitForTasks();
+  scanner.Close();
+  clock.Advance(1000);
+  EXPECT_THAT(installer->installed, ElementsAre(u"good"));
+  EXPECT_FALSE(Exists(u"good"));
+}
+
 // They belong on top of these.
 TEST_F(PostponedConfigurations, WaitForTheSettingsOfAnOlderVersion) {
   core.environment->Set(u"ProductRoot", u"C:\\Product");
