@@ -374,6 +374,27 @@ TEST_F(OldSettings, OutliveABadMomentAtTheFirstStart) {
   }
 }
 
+// As after a silent installation on a machine that nobody uses, where a program has got stuck.
+TEST_F(OldSettings, WaitAWeekForTheFirstUser) {
+  for (const bool isHeldForDays : {false, true}) {
+    Install();
+    windows::File backup;
+    ASSERT_TRUE(backup.Open(File(), windows::GENERIC_READ, 0, windows::OPEN_EXISTING));
+    EXPECT_LT(product.SendStartup(), 0);
+    if (!isHeldForDays) backup.Close();
+    for (int day = 0; day < 7; ++day) {
+      clock.Advance(24 * 60 * 60 * 1000);
+      product.WaitForTasks();
+    }
+    EXPECT_EQ(Settings().BackupDays, isHeldForDays ? kNew : kOld);
+    EXPECT_TRUE(product.Core().GetStateProvider()->IsInstallMode());
+    backup.Close();
+    product.GetService<IInitModeResetter>()->ResetInitMode();
+    EXPECT_EQ(Settings().BackupDays, kOld);
+    product.Unload();
+  }
+}
+
 TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   constexpr std::uint32_t kTrusted = tessel::HipsApplication::kGroup | 2;
   const auto describe = [](std::vector<std::u16string> programs) {

@@ -125,14 +125,32 @@ void SettingsTakeover::Begin() {
   }
 }
 
+// What a service refuses for days it may take after a restart: only a start gives up.
+void SettingsTakeover::TryAgain() {
+  m_tryAgain.Take();
+  std::scoped_lock lock(m_lock);
+  const std::uint64_t due = GetTime(m_due);
+  if (due == kNoFile || due == kUnseen || !HasFailedForDays()) return;
+  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
+  SetDone(due);
+}
+
 result_t SettingsTakeover::TryNow() {
   std::scoped_lock lock(m_lock);
   if (GetTime(m_due) == kNoFile) return qon::sOk;
   const std::uint64_t file = FindFile(*this);
-  if (IsDue(file, GetTime(m_due)) && file != GetTime(m_done)) return Attempt(file);
+  if (IsDue(file, GetTime(m_due)) && file != GetTime(m_done)) {
+    const result_t result = Attempt(file);
+    return HasFailedForDays() ? qon::sOk : result;
+  }
   // One that was unseen in the first steps may not exist, or have been taken over long before.
   SetDone(GetTime(m_done));
   return qon::sOk;
+}
+
+bool SettingsTakeover::HasFailedForDays() const {
+  const std::uint64_t now = windows::GetSystemTimeAsFileTime(), since = GetTime(m_dueSince);
+  return now > since && now - since > kLongestWait;
 }
 
 void SettingsTakeover::Stop() {
@@ -141,19 +159,17 @@ void SettingsTakeover::Stop() {
   if (GetTime(m_due) != kNoFile) NoteSettingsLeft();
 }
 
-// Whoever is told of a failure tries again.
 result_t SettingsTakeover::Attempt(std::uint64_t file) {
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
   const bool isNew = !IsDue(file, GetTime(m_due));
   if (isNew || now < GetTime(m_dueSince)) SetTime(m_dueSince, now);
-  const bool isLast = file != kUnseen && now - GetTime(m_dueSince) > kLongestWait;
   const result_t result = TakeOver(file, isNew);
-  if (!qon::QON_SUCCEEDED(result)) {
-    QON_TRACE(ModuleTracer(), 300)
-        << "bl\tUpgrade failed, err = " << qon::Hex(result) << (isLast ? ", and is given up" : "");
+  if (qon::QON_SUCCEEDED(result)) {
+    SetDone(file);
+  } else {
+    QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade failed, err = " << qon::Hex(result);
+    NoteSettingsLeft();
   }
-  if (qon::QON_SUCCEEDED(result) || isLast) return SetDone(file), qon::sOk;
-  NoteSettingsLeft();
   return result;
 }
 

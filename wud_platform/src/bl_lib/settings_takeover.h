@@ -2,8 +2,8 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again, until a try after three days. By then the user may have set some anew:
-// the profiles and services that he has changed stay as he has them.
+// What fails is tried again for three days, and once more at the next start. By then the user may
+// have set some anew: the profiles and services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
@@ -37,11 +37,12 @@ class SettingsTakeover : private LogicAccessories {
   // In the first steps after an installation.
   void Begin();
   // At any start. Costs nothing unless an attempt has failed.
-  void TryAgain() { m_tryAgain.Take(); }
+  void TryAgain();
   void Stop();
 
  private:
   qon::result_t TryNow();
+  bool HasFailedForDays() const;
   qon::result_t Attempt(std::uint64_t file);
   qon::result_t TakeOver(std::uint64_t file, bool isNew);
   qon::result_t FindChangesSince(SettingsNames& changed) const;
