@@ -23,8 +23,8 @@ std::size_t FindEndOfHost(std::basic_string_view<Unit> text, std::size_t from = 
   return text.find_first_of(kBehindHost, from, std::size(kBehindHost));
 }
 
-// Tells the "shop.example:80" before a blank or a path from the beginning of a name or a password,
-// such as the "alice:my" of "http://alice:my secret@shop.example".
+// Tells the "shop.example:80" before other text or a path from the beginning of a name or a
+// password, such as the "alice:my" of "http://alice:my secret@shop.example".
 template <class Unit>
 bool IsHost(std::basic_string_view<Unit> word, Unit next) {
   if (word.starts_with('[')) return true;  // numbers with colons
@@ -32,8 +32,8 @@ bool IsHost(std::basic_string_view<Unit> word, Unit next) {
   const std::size_t colon = std::min(word.find(':'), word.size());
   const auto port = word.substr(std::min(colon + 1, word.size()));
   if (port.find_first_not_of(kOfPorts, 0, std::size(kOfPorts)) != port.npos) return false;
-  const bool hasPath = (next == '/' || next == '?' || next == '#') && !word.ends_with(':');
-  return hasPath || word.substr(0, colon).find('.') != word.npos;
+  const bool isWhole = next != ' ' && !word.ends_with(':');
+  return isWhole || word.substr(0, colon).find('.') != word.npos;
 }
 
 // The last "@" of the host's part. Of what an address can't hold, users enter much in passwords.

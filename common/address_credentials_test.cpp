@@ -42,6 +42,8 @@ TEST(AddressCredentials, StandBetweenTheSchemeAndTheHost) {
       {u"http://intranet has it, or b@c", u"http://intranet has it, or b@c"},
       {u"http://intranet:80/User:b@c", u"http://intranet:80/User:b@c"},
       {u"http://[fe80::1]/b@c", u"http://[fe80::1]/b@c"},
+      {u"{\"at\":\"http://home:80\",\"by\":\"b@c\"}",
+       u"{\"at\":\"http://home:80\",\"by\":\"b@c\"}"},
       {u"file:///C:/a@b", u"file:///C:/a@b"},
       // An address can't hold these, but users enter them.
       {u"http://a:my secret@c/d e@f", u"http://c/d e@f"},
