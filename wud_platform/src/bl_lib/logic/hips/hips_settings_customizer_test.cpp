@@ -268,7 +268,7 @@ TEST_F(HipsSettingsCustomizerTest, ANewReportDatabaseBringsSettingsAndProgramsTo
 }
 
 struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
-  static constexpr std::uint32_t kTrusted = kGroup | 2, kLocked = kGroup | 3;
+  static constexpr std::uint32_t kTrusted = kGroup | 2, kLow = kGroup | 3, kLocked = kGroup | 9;
 
   ProgramsOfTheMaker() {
     SetDatabase({u"a.exe", u"b.exe", u"c.exe"}, {});
@@ -286,9 +286,14 @@ struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
     return groups;
   }
   void SetDatabase(const std::vector<std::u16string>& trusted,
-                   const std::vector<std::u16string>& locked) {
+                   const std::vector<std::u16string>& locked,
+                   const std::vector<std::u16string>& low = {}) {
     CHipsSettings database;
     database.applications.children = Groups(trusted, locked);
+    if (!low.empty()) database.applications.children.push_back(Application(kLow, kRoot, u"low"));
+    for (std::uint32_t id = 1000; const auto& name : low) {
+      database.applications.children.back().children.push_back(Application(id++, kLow, name));
+    }
     database.resources.children = {Resource(1, 1)};
     database.rules = {Rule(1, 0)};
     database.rules[0].applicationId = 5;
@@ -484,20 +489,24 @@ TEST_F(ProgramsOfTheMaker, FollowTheMakerThoughTheyWereThereBefore) {
   }
 }
 
-// The application control has put it there before the maker knew it.
-TEST_F(ProgramsOfTheMaker, FollowTheMakerAlsoFromAStricterGroup) {
-  constexpr std::uint32_t kStrict = kGroup | 9;
+// Nobody knows whether the user or the application control has put it there before the maker knew
+// it.
+TEST_F(ProgramsOfTheMaker, StayInAStricterGroupUntilTheMakerHasAStricterOne) {
+  constexpr std::uint32_t kStrict = kLocked - 1;
   settings.applications.children.push_back(Application(kStrict, kRoot, u"strict"));
   Group(u"strict").children = {Application(77, kStrict, u"new.exe")};
+  Group(u"locked").children = {Application(78, kLocked, u"blocked.exe")};
   core.tasks.SetProfileInfo("Hips", settings);
-  SetDatabase({u"new.exe"}, {});
-  for (int start = 0; start < 3; ++start) {
+  for (const std::uint32_t place : {kTrusted, kTrusted, kLow, kTrusted, kLow}) {
+    const std::vector<std::u16string> known = {u"new.exe", u"blocked.exe"};
+    place == kLow ? SetDatabase({}, {}, known) : SetDatabase(known, {});
     Start();
     EXPECT_THAT(Names(Group(u"strict")), ElementsAre(u"new.exe"));
+    EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"blocked.exe"));
   }
   SetDatabase({}, {u"new.exe"});
   Start();
-  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"new.exe"));
+  EXPECT_THAT(Names(Group(u"locked")), UnorderedElementsAre(u"new.exe", u"blocked.exe"));
 }
 
 TEST_F(ProgramsOfTheMaker, FollowTheMakerInSettingsOfAnOlderVersion) {

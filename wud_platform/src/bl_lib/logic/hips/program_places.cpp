@@ -36,9 +36,11 @@ ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& settings) {
   return places;
 }
 
-bool IsKnown(const ProgramPlaces& places, const std::u16string& program) {
-  const auto found = places.lower_bound({program, 0});
-  return found != places.end() && found->first == program;
+std::size_t CountPlaces(const ProgramPlaces& places, const std::u16string& program) {
+  auto place = places.lower_bound({program, 0});
+  std::size_t count = 0;
+  for (; place != places.end() && place->first == program; ++place) ++count;
+  return count;
 }
 
 ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMaker,
@@ -46,9 +48,10 @@ ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMak
   ProgramPlaces changed = ofMaker;
   std::erase_if(changed, [&](const auto& place) { return former.contains(place); });
   ProgramPlaces noted = former;
-  std::erase_if(noted, [&](const auto& place) { return IsKnown(changed, place.first); });
+  std::erase_if(noted, [&](const auto& place) { return CountPlaces(changed, place.first) != 0; });
   for (const auto& place : inForce) {
-    if (IsKnown(changed, place.first) && !IsKnown(former, place.first)) noted.insert(place);
+    const bool isUsers = CountPlaces(former, place.first) != 0 && !former.contains(place);
+    if (CountPlaces(changed, place.first) != 0 && !isUsers) noted.insert(place);
   }
   noted.merge(changed);
   return noted;

@@ -16,10 +16,11 @@ namespace bl::hips {
 using ProgramPlaces = std::set<std::pair<std::u16string, std::uint32_t>>;
 
 ProgramPlaces GetProgramPlaces(const tessel::CHipsSettings& settings);
-bool IsKnown(const ProgramPlaces& places, const std::u16string& program);
+std::size_t CountPlaces(const ProgramPlaces& places, const std::u16string& program);
 // What to note once the maker's places are merged. Programs that a database leaves out stay where
 // an earlier one has put them, and a later one may have them again. One that was there before the
-// maker knew it may stand elsewhere though nobody has moved it: both places are noted.
+// maker knew it may stand elsewhere though nobody has moved it: both places are noted, as long as
+// it stands there.
 ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMaker,
                          const ProgramPlaces& inForce);
 

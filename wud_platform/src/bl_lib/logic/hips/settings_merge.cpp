@@ -188,10 +188,13 @@ class Merge {
     if (place == same.parentId) return false;
     if (place & kOwnNode) return true;
     if (m_formerPlaces.empty()) return false;
-    if (IsKnown(m_formerPlaces, application.name)) {
-      return m_formerPlaces.contains({application.name, same.parentId}) ||
-             !m_formerPlaces.contains({application.name, application.parentId});
+    const std::size_t known = CountPlaces(m_formerPlaces, application.name);
+    if (known != 0 && (m_formerPlaces.contains({application.name, same.parentId}) ||
+                       !m_formerPlaces.contains({application.name, application.parentId}))) {
+      return true;
     }
+    if (known == 1) return false;
+    // It was there before the maker knew it: nobody can tell whether the user has put it there.
     return Strictness(updated.Find(place)) > Strictness(updated.Find(same.parentId));
   }
 
