@@ -87,7 +87,8 @@ result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
     const result_t result = qon::TraceFailedResult(
         Tracer(), kSource, 127, "m_useNyq.Set(isParticipant)", StoreParticipation(isParticipant));
     if (!qon::QON_SUCCEEDED(result)) {
-      // A refusal holds all the same. For the next start it has to be stored yet.
+      // A refusal holds all the same. It is stored later also where nobody could read what is
+      // stored, over which the storage writes nothing late.
       if (!isParticipant) {
         m_refusal.TakeLater();
         NotifySinks(&INyqParticipationEvents::OnParticipationChanged, false);

@@ -424,7 +424,7 @@ result_t AutoUpdate::NotifyUpdateAutoPeroid(std::uint32_t successMinutes,
     const result_t success =
         SetPersistentValue(m_successPeriod, std::min(successMinutes, kLongestPeriod));
     const result_t fail = SetPersistentValue(m_failPeriod, std::min(failMinutes, kLongestPeriod));
-    if (success == qon::sOk || fail == qon::sOk) RescheduleAutoUpdate();
+    if (success != qon::sFalse || fail != qon::sFalse) RescheduleAutoUpdate();
   });
 }
 
