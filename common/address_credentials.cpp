@@ -1,6 +1,5 @@
 #include "common/address_credentials.h"
 
-#include <algorithm>
 #include <string_view>
 
 namespace bl {
@@ -14,51 +13,17 @@ struct Range {
   explicit operator bool() const { return begin != end; }
 };
 
-template <class Unit>
-constexpr Unit kBeforeHost[] = {':', '/', '/'};
-
-template <class Unit>
-std::size_t FindEndOfHost(std::basic_string_view<Unit> text, std::size_t from = 0) {
-  constexpr Unit kBehindHost[] = {'/', '?', '#', ' ', '\t', '<', '>', '"'};
-  return text.find_first_of(kBehindHost, from, std::size(kBehindHost));
-}
-
-// Tells the "shop.example:80" before other text or a path from the beginning of a name or a
-// password, such as the "alice:my" of "http://alice:my secret@shop.example".
-template <class Unit>
-bool IsHost(std::basic_string_view<Unit> word, Unit next) {
-  if (word.starts_with('[')) return true;  // numbers with colons
-  constexpr Unit kOfPorts[] = {'0', '1', '2', '3', '4', '5', '6', '7', '8', '9', '.', ',', ';'};
-  const std::size_t colon = std::min(word.find(':'), word.size());
-  const auto port = word.substr(std::min(colon + 1, word.size()));
-  if (port.find_first_not_of(kOfPorts, 0, std::size(kOfPorts)) != port.npos) return false;
-  const bool isWhole = next != ' ' && !word.ends_with(':');
-  return isWhole || word.substr(0, colon).find('.') != word.npos;
-}
-
-// The last "@" of the host's part. Of what an address can't hold, users enter much in passwords.
-template <class Unit>
-std::size_t FindHostMark(std::basic_string_view<Unit> text) {
-  const std::size_t end = FindEndOfHost(text);
-  const std::size_t mark = text.substr(0, end).rfind('@');
-  if (mark != text.npos || end == text.npos || IsHost(text.substr(0, end), text[end])) return mark;
-  const std::size_t later = text.find('@', end);
-  if (later == text.npos || text.substr(0, later).find(':') == text.npos) return text.npos;
-  return text.substr(0, FindEndOfHost(text, later)).rfind('@');
-}
-
-// What stands between "://" and the host, with the "@". An address may have others behind it:
-// "http://proxy.example//https://alice:secret@shop.example". In mail it stands between other texts,
-// such as the addresses of people.
+// What stands between "://" and the last "@" of the host's part, with that "@". An address may have
+// others behind it: "http://proxy.example//https://alice:secret@shop.example". In mail it stands
+// between other texts, such as the addresses of people.
 template <class Unit>
 Range FindCredentials(std::basic_string_view<Unit> text, std::size_t from = 0) {
-  constexpr std::size_t kSize = std::size(kBeforeHost<Unit>);
-  constexpr Unit kLineEnds[] = {'\r', '\n'};
-  while ((from = text.find(kBeforeHost<Unit>, from, kSize)) != text.npos) {
-    from += kSize;
-    const auto address = text.substr(from, text.find(kBeforeHost<Unit>, from, kSize) - from);
-    const std::size_t mark =
-        FindHostMark(address.substr(0, address.find_first_of(kLineEnds, 0, std::size(kLineEnds))));
+  constexpr Unit kBeforeHost[] = {':', '/', '/'};
+  constexpr Unit kBehindHost[] = {'/', '?', '#', ' ', '\t', '\r', '\n', '<', '>', '"'};
+  while ((from = text.find(kBeforeHost, from, std::size(kBeforeHost))) != text.npos) {
+    from += std::size(kBeforeHost);
+    const std::size_t end = text.find_first_of(kBehindHost, from, std::size(kBehindHost));
+    const std::size_t mark = text.substr(from, end - from).rfind('@');
     if (mark != text.npos) return {from, from + mark + 1};
   }
   return {0, 0};
@@ -167,8 +132,12 @@ void CleanValue(const ValueType& type, void* value) {
 std::u16string WithoutCredentials(std::u16string text) { return Clean(std::move(text)); }
 
 std::u16string AddressWithoutCredentials(std::u16string address) {
-  if (address.find(u"://") != address.npos) return Clean(std::move(address));
-  return address.substr(FindHostMark<char16_t>(address) + 1);
+  // Nothing else stands beside it, so that a blank in its password doesn't end it.
+  const std::size_t scheme = address.find(u"://");
+  const std::size_t host = scheme == address.npos ? 0 : scheme + 3;
+  const std::size_t mark = address.substr(0, address.find_first_of(u"/?#", host)).rfind('@');
+  if (mark != address.npos && mark >= host) address.erase(host, mark + 1 - host);
+  return Clean(std::move(address));
 }
 
 void RemoveCredentials(qon::RecordRef record) {

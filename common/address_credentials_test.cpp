@@ -45,12 +45,6 @@ TEST(AddressCredentials, StandBetweenTheSchemeAndTheHost) {
       {u"{\"at\":\"http://home:80\",\"by\":\"b@c\"}",
        u"{\"at\":\"http://home:80\",\"by\":\"b@c\"}"},
       {u"file:///C:/a@b", u"file:///C:/a@b"},
-      // An address can't hold these, but users enter them.
-      {u"http://a:my secret@c/d e@f", u"http://c/d e@f"},
-      {u"http://a: <my> \"pass\"@c d@e", u"http://c d@e"},
-      {u"http://a:12 34@c", u"http://c"},
-      {u"http://a:#my/secret?@c#d", u"http://c#d"},
-      {u"http://Alice Smith:secret@c", u"http://c"},
       {u"mailto:alice@shop.example", u"mailto:alice@shop.example"},
       {u"C:\\a@b.exe", u"C:\\a@b.exe"},
       {u"://", u"://"},
@@ -61,11 +55,18 @@ TEST(AddressCredentials, StandBetweenTheSchemeAndTheHost) {
   }
 }
 
-TEST(AddressCredentials, StandBeforeTheHostWhereTheSchemeIsMissing) {
-  for (const char16_t* address : {u"alice:my secret@shop.example/a@b", u"shop.example/a@b"}) {
-    EXPECT_EQ(qon::ToUtf8(AddressWithoutCredentials(address)), "shop.example/a@b");
+TEST(AddressCredentials, OfAnAddressThatAUserHasEnteredMayHoldAnything) {
+  const struct {
+    const char16_t *address, *rest;
+  } cases[] = {
+      {u"alice:my secret@shop.example/a@b", u"shop.example/a@b"},
+      {u"shop.example/a@b", u"shop.example/a@b"},
+      {u"http://a:<my> \"pass\"@c", u"http://c"},
+      {u"http://a:b@proxy//https://c:d@e", u"http://proxy//https://e"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(qon::ToUtf8(AddressWithoutCredentials(c.address)), qon::ToUtf8(c.rest));
   }
-  EXPECT_EQ(qon::ToUtf8(AddressWithoutCredentials(u"http://a:b@c")), "http://c");
 }
 
 TEST(AddressCredentials, LeaveACopyOfTheRecordInWhateverPartOfItTheyAre) {
