@@ -1,5 +1,5 @@
 // Puts one question to the user interfaces of all active sessions. The first that answers decides,
-// and the question is withdrawn from the others. Who closes it leaves them two minutes.
+// and the question is withdrawn from the others.
 //
 //   qon::objptr_t<IAskActionFuture> future;
 //   if (service->AskAction(IAskSomething::iid, ask, cancel, future.Ref()) == qon::sOk)

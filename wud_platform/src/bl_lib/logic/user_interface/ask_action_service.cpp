@@ -6,7 +6,6 @@
 
 #include "platform/qon/system_info.h"
 #include "qon/sync.h"
-#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/outside_calls.h"
 
@@ -84,11 +83,7 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
       : serviceId(serviceId),
         ask(std::move(ask)),
         m_tracer(qon::CreatePrefixedTracer(locator, "bl\t[AskActionFuture]")),
-        m_cancel(std::move(cancel)),
-        m_end(locator, [this] {
-          Complete(qon::eCancelled);
-          TakeBack(nullptr);
-        }) {}
+        m_cancel(std::move(cancel)) {}
 
   const qon::InterfaceId serviceId;
   const IAskActionService::AskSession ask;
@@ -135,12 +130,16 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
     return !m_isComplete;
   }
 
-  // The first user who answers decides.
+  // The first user who answers decides, also by closing the question. A user interface that fails
+  // says nothing about the other users.
   void Answer(const qon::anyptr_t& answer, result_t result) {
-    if (!qon::QON_SUCCEEDED(result)) return Pass(result);
     {
       std::scoped_lock lock(m_lock);
       if (m_isAnswered) return;
+      if (!qon::QON_SUCCEEDED(result) && result != qon::eCancelled) {
+        m_failure = result;
+        return;
+      }
       QON_TRACE(m_tracer, 700) << "Setting result";
       m_isAnswered = m_isComplete = true;
       m_answer = answer;
@@ -151,27 +150,15 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   }
 
   // Nobody is left who could answer.
-  void Abandon() { Complete(m_failure.value_or(qon::eCancelled)); }
-
- private:
-  static constexpr std::uint32_t kTimeToFinish = 120'000;  // milliseconds
-
-  // Who closes the question, or can't show it, says nothing for somebody who is still typing. But
-  // one who pays it no attention must not keep those waiting who have closed it.
-  void Pass(result_t result) {
-    {
-      std::scoped_lock lock(m_lock);
-      if (m_isComplete) return;
-      if (m_failure != qon::eCancelled) m_failure = result;
-    }
-    if (result == qon::eCancelled) m_end.Start(kTimeToFinish);
+  void Abandon() {
+    if (IsOpen()) Complete(m_failure.value_or(qon::eCancelled));
   }
 
+ private:
   using AskedSessions = std::vector<std::shared_ptr<AskedSession>>;
 
   void Complete(result_t result) {
     std::scoped_lock lock(m_lock);
-    if (m_isComplete) return;
     m_result = result;
     m_isComplete = true;
     m_completed.notify_all();
@@ -193,7 +180,6 @@ class AskActionFuture final : public qon::Object<IAskActionFuture> {
   std::optional<result_t> m_failure;
   qon::anyptr_t m_answer;
   result_t m_result = qon::eUnspecified;
-  DelayedCall m_end;  // ends first
 };
 
 namespace {

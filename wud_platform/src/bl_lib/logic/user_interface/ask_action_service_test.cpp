@@ -6,7 +6,6 @@
 #include <future>
 
 #include "platform/testing/accounts.h"
-#include "platform/testing/clock.h"
 #include "platform/testing/machine.h"
 #include "wud_platform/bl/thread_pool.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -75,34 +74,20 @@ class AskActionServiceThreads : public ::testing::Test {
 };
 
 TEST_F(AskActionServiceThreads, FirstUserDecidesAndTheOthersAreFreed) {
-  Session& slow = Add({});
-  slow.ask = [&] {
-    slow.withdrawn.get_future().wait();
-    return qon::sOk;
-  };
-  Add([] { return qon::sFalse; });
-  ASSERT_EQ(Ask(), qon::sOk);
-  EXPECT_EQ(Wait(), qon::sFalse);
-  EXPECT_EQ(Wait(), qon::sFalse);
-  core.WaitForTasks();
-  EXPECT_EQ(Wait(), qon::sFalse);
-}
-
-// Who closes the question may have no idea of what somebody else is about to type.
-TEST_F(AskActionServiceThreads, WhoeverClosesTheQuestionLeavesTheOthersTwoMinutes) {
-  fake::StoppedClock clock;
-  Session& inattentive = Add({});
-  inattentive.ask = [&] { return inattentive.withdrawn.get_future().wait(), qon::eCancelled; };
-  Add([] { return qon::eCancelled; });
-  ASSERT_EQ(Ask(), qon::sOk);
-  auto result = std::async(std::launch::async, [this] { return Wait(); });
-  std::uint64_t seconds = 0;
-  for (; result.wait_for(std::chrono::seconds(0)) != std::future_status::ready; ++seconds) {
-    clock.Advance(1000);
+  for (const result_t decision : {qon::sFalse, qon::eCancelled}) {
+    sessions->list.clear();
+    Session& slow = Add({});
+    slow.ask = [&] {
+      slow.withdrawn.get_future().wait();
+      return qon::sOk;
+    };
+    Add([=] { return decision; });
+    ASSERT_EQ(Ask(), qon::sOk);
+    EXPECT_EQ(Wait(), decision);
+    EXPECT_EQ(Wait(), decision);
+    core.WaitForTasks();
+    EXPECT_EQ(Wait(), decision);
   }
-  EXPECT_GE(seconds, 120u);
-  EXPECT_EQ(result.get(), qon::eCancelled);
-  core.WaitForTasks();
 }
 
 // All calls are made by the caller, so that a withdrawal would come at the earliest moment.
@@ -116,13 +101,6 @@ TEST_F(AskActionServiceWithoutThreads, WhoeverHasAnsweredIsNotToldToTakeTheQuest
   EXPECT_EQ(Wait(), qon::sFalse);
   EXPECT_EQ(session.withdrawn.get_future().wait_for(std::chrono::seconds(0)),
             std::future_status::timeout);
-}
-
-TEST_F(AskActionServiceWithoutThreads, AnAnswerCountsAfterSomebodyElseHasClosedTheQuestion) {
-  Add([] { return qon::eCancelled; });
-  Add([] { return qon::sFalse; });
-  ASSERT_EQ(Ask(), qon::sOk);
-  EXPECT_EQ(Wait(), qon::sFalse);
 }
 
 TEST_F(AskActionServiceThreads, AUserInterfaceThatFailsDoesNotAnswerForTheOthers) {
