@@ -81,11 +81,12 @@ void ProductUpdate::BuildMainMachine(State state) {
   };
   const auto isAutomatic = [this](const OnStartup& e) { return e.flag && m_autoInstallAllowed; };
   const auto isWanted = [this] { return UpdateNotificationsEnabled(); };
-  // Nobody hears of it while the user is asked.
+  // Nobody hears of it while the user is asked, nor where the clock was lost at the start.
   const auto isWithdrawn = [this] {
     const auto content = GetVersionContent();
     return content && IsWithdrawal(*content);
   };
+  const auto removeWithdrawn = [this] { RemoveOffer("empty content"); };
   const auto setPaid = [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; };
   const auto remindAgain = [this] { m_schedules.ScheduleRemindLater(m_record.remindInDays.Get()); };
   const auto lookFor = [this](Starter starter) {
@@ -107,7 +108,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->AddTransitions({
       // from                      when                                does                                                 to
       {withOrWithoutOffer,         On<VerCheck>(isAcceptable),         [this](const VerCheck& e) { ApplyNewVersionContent(e); }, {WaitFirstNtfSchedule}},
-      {withOffer,                  On<VerCheck>(isWithdrawal),         [this] { RemoveOffer("empty content"); },            {WaitForNewVersion}},
+      {withOffer,                  On<VerCheck>(isWithdrawal),         removeWithdrawn,                                     {WaitForNewVersion}},
 
       {{WaitFirstNtfSchedule},     fires(kFirstNotification),          {},                                                  {WaitStartDownload}},
       {{WaitReloadDistrSchedule,
@@ -128,10 +129,11 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{DownloadDistrSilent},      On<DownloadFinished>(),             loadAgain,                                           {WaitReloadDistrSchedule}},
 
       // What one user has put off, another may want.
-      {{ShowNewVersion},           On<Event::NewVerScreenUpdBtn>(isWithdrawn), [this] { RemoveOffer("empty content"); },    {WaitForNewVersion}},
       {{ShowNewVersion, WaitRemindLaterSchedule, WaitStartInstall,
         Stage1Failed},             On<Event::NewVerScreenUpdBtn>(),    [this] { InstallNow(); },                            {WaitConflictTasks}},
       {{ShowNewVersion},           On<Event::RemindMeLater>(),         [this] { RemindLater(); },                           {WaitRemindLaterSchedule}},
+      {{ShowNewVersion, WaitRemindLaterSchedule,
+        Stage1Failed},             On<Event::ProblemListUpdBtn>(isWithdrawn), removeWithdrawn,                              {WaitForNewVersion}},
       {{ShowNewVersion, WaitRemindLaterSchedule,
         Stage1Failed},             On<Event::ProblemListUpdBtn>(),     [this] { PrepareInteractiveInstall(); },             {WaitInteractInstRes}},
 
@@ -189,6 +191,8 @@ void ProductUpdate::BuildMainMachine(State state) {
   });
   m_mainMachine->AddCompletionTransitions({
       {{WaitRemindLaterSchedule},  When([this] { return m_remindLaterDue && !m_silentBalloonMode; }), {},                   {ShowNewVersion}},
+      {{WaitStartDownload, WaitConflictTasks},
+                                   When(isWithdrawn),                  removeWithdrawn,                                     {WaitForNewVersion}},
       {{WaitStartDownload},        When([this] { return CanStartDownload(); }), [this] { StartDownload(); },                {DownloadDistrSilent}},
       {{WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, WaitReloadDistrSchedule,
         Stage1Failed, WaitStartDownload, DownloadDistrSilent},

@@ -318,7 +318,8 @@ TEST_F(ProductUpdateThreads, WithdrawsNothingWhileTheClockShowsATimeLongGone) {
   RestartProduct();
   EXPECT_EQ(GetState(), State::WaitFirstNtfSchedule);
   clock.SetTime(fake::StoppedClock::kDefaultTime + kDay * 10'000);
-  EXPECT_EQ(Publish(std::nullopt), State::WaitForNewVersion);
+  networking->changed(true);
+  EXPECT_EQ(After(kMinute), State::WaitForNewVersion) << "nobody tells that it is withdrawn now";
 }
 
 TEST_F(ProductUpdateThreads, BringsANewVersionToTheUserAndInstallsIt) {
@@ -784,11 +785,15 @@ TEST_F(ProductUpdateThreads, InstallsNothingThatIsNotOfferedAnyMore) {
     StopProduct();
   }
   // Nor when the user has taken his time to answer.
-  StoreState(State::WaitRemindLaterSchedule);
-  StartProduct();
-  EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
-  EXPECT_EQ(Publish(std::nullopt), State::ShowNewVersion);
-  EXPECT_EQ(Say(ProductUpdateCommand::kUpdateFromNewVersionScreen), State::WaitForNewVersion);
+  for (const auto command : {ProductUpdateCommand::kUpdateFromNewVersionScreen,
+                             ProductUpdateCommand::kUpdateFromProblemList}) {
+    StoreState(State::WaitRemindLaterSchedule);
+    StartProduct();
+    EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
+    EXPECT_EQ(Publish(std::nullopt), State::ShowNewVersion);
+    EXPECT_EQ(Say(command), State::WaitForNewVersion);
+    StopProduct();
+  }
 }
 
 TEST_F(ProductUpdateThreads, TakesTurnsWithPatches) {
