@@ -395,6 +395,19 @@ TEST_F(OldSettings, WaitAWeekForTheFirstUser) {
   }
 }
 
+// Each attempt stores all settings anew. A scan that is due every day would never come.
+TEST_F(OldSettings, LeaveTimetablesAloneWhereAGuardRefusesThemForGood) {
+  Install();
+  product.tasks.SetResult("SetProfileInfo HipsTask", qon::eLocked);
+  product.SendStartup();
+  product.GetService<IInitModeResetter>()->ResetInitMode();
+  clock.Advance(24 * 60 * 60 * 1000);
+  product.calls->Take();
+  clock.Advance(2 * 24 * 60 * 60 * 1000);
+  const auto calls = product.calls->Take();
+  EXPECT_LE(std::count(calls.begin(), calls.end(), "SetProfileInfo Scan_My_Computer"), 1);
+}
+
 TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   constexpr std::uint32_t kTrusted = tessel::HipsApplication::kGroup | 2;
   const auto describe = [](std::vector<std::u16string> programs) {

@@ -1,5 +1,7 @@
 #include "settings_takeover.h"
 
+#include <bit>
+
 #include "platform/windows/clock.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
@@ -127,6 +129,7 @@ void SettingsTakeover::Begin() {
 
 // What a service refuses for days it may take after a restart: only a start gives up.
 void SettingsTakeover::TryAgain() {
+  m_tries = 0;
   m_tryAgain.Take();
   std::scoped_lock lock(m_lock);
   const std::uint64_t due = GetTime(m_due);
@@ -140,6 +143,10 @@ result_t SettingsTakeover::TryNow() {
   if (GetTime(m_due) == kNoFile) return qon::sOk;
   const std::uint64_t file = FindFile(*this);
   if (IsDue(file, GetTime(m_due)) && file != GetTime(m_done)) {
+    // Each attempt stores all settings, and with them all timetables begin anew: from the second
+    // hour on they are rare.
+    const std::uint32_t tries = ++m_tries;
+    if (tries > 16 && !std::has_single_bit(tries)) return qon::eNotReady;
     const result_t result = Attempt(file);
     return HasFailedForDays() ? qon::sOk : result;
   }

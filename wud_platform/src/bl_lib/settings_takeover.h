@@ -6,6 +6,7 @@
 // have set some anew: the profiles and services that he has changed stay as he has them.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -56,6 +57,7 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_dueSince;
   const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
   std::mutex m_lock;                             // held during an attempt
+  std::atomic<std::uint32_t> m_tries{0};         // since the start
   RetriedStep m_tryAgain;
 };
 
