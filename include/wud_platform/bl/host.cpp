@@ -93,10 +93,99 @@ class PatientLocator final : public qon::Object<qon::IServiceLocator> {
   const qon::objptr_t<qon::IServiceLocator> m_host;
 };
 
-tessel::ITaskManager* FindTaskManager(const LogicEnvironment& environment) {
-  const auto core = environment.Core();
-  return core ? core->TaskManager() : nullptr;
-}
+// Refuses everything once the core has ended.
+class PatientTaskManager final : public tessel::ITaskManager {
+ public:
+  using Name = tessel::ProfileName;
+  using Request = tessel::TaskRequest;
+
+  explicit PatientTaskManager(const LogicEnvironment& environment) : m_environment(environment) {}
+
+  result_t Start(std::uint32_t mode) override { return Once(&ITaskManager::Start, mode); }
+  result_t GetProfileInfo(const Name& name, qon::RecordRef record, Extent extent) override {
+    return Ask(&ITaskManager::GetProfileInfo, name, record, extent);
+  }
+  result_t SetProfileInfo(const Name& name, qon::RecordRef record, Object* requester,
+                          bool keepTask) override {
+    return Ask(&ITaskManager::SetProfileInfo, name, record, requester, keepTask);
+  }
+  result_t GetSettingsByLevel(const Name& name, std::int32_t level, bool flag,
+                              qon::RecordRef record) override {
+    return Ask(&ITaskManager::GetSettingsByLevel, name, level, flag, record);
+  }
+  result_t SetSettingsByLevel(const Name& name, std::int32_t level, bool flag,
+                              qon::RecordRef settings) override {
+    return Ask(&ITaskManager::SetSettingsByLevel, name, level, flag, settings);
+  }
+  result_t EnableProfile(const Name& name, bool enable, bool store, Object* requester) override {
+    return Ask(&ITaskManager::EnableProfile, name, enable, store, requester);
+  }
+  result_t IsProfileEnabled(const Name& name, std::uint32_t& enabled) override {
+    return Ask(&ITaskManager::IsProfileEnabled, name, enabled);
+  }
+  result_t CloneProfile(const Name& source, qon::RecordRef profile, std::uint32_t flags,
+                        Object* requester) override {
+    return Ask(&ITaskManager::CloneProfile, source, profile, flags, requester);
+  }
+  result_t DeleteProfile(const Name& name, std::uint32_t flags) override {
+    return Ask(&ITaskManager::DeleteProfile, name, flags);
+  }
+  result_t SetProfileState(const Name& name, Request request, Object* requester,
+                           std::uint32_t timeout, std::uint32_t* taskId) override {
+    return request == Request::kStart
+               ? Once(&ITaskManager::SetProfileState, name, request, requester, timeout, taskId)
+               : Ask(&ITaskManager::SetProfileState, name, request, requester, timeout, taskId);
+  }
+  result_t CreateTask(std::uint32_t& taskId, const Name& name, std::uint32_t flags,
+                      Object* requester) override {
+    return Ask(&ITaskManager::CreateTask, taskId, name, flags, requester);
+  }
+  result_t SetTaskState(std::uint32_t taskId, Request request, Object* requester,
+                        std::uint32_t timeout) override {
+    return request == Request::kStart
+               ? Once(&ITaskManager::SetTaskState, taskId, request, requester, timeout)
+               : Ask(&ITaskManager::SetTaskState, taskId, request, requester, timeout);
+  }
+  result_t GetTaskInfo(std::uint32_t taskId, qon::RecordRef record) override {
+    return Ask(&ITaskManager::GetTaskInfo, taskId, record);
+  }
+  result_t SetTaskFlags(std::uint32_t taskId, std::uint32_t flags) override {
+    return Ask(&ITaskManager::SetTaskFlags, taskId, flags);
+  }
+  result_t AskAction(std::uint32_t taskId, std::uint32_t actionId,
+                     qon::RecordRef request) override {
+    return Once(&ITaskManager::AskAction, taskId, actionId, request);
+  }
+  result_t AskOsRestart(std::uint32_t taskId, std::uint32_t flags,
+                        qon::RecordRef request) override {
+    return Once(&ITaskManager::AskOsRestart, taskId, flags, request);
+  }
+  result_t GetService(Object* owner, std::string_view name, Object** service) override {
+    return Ask(&ITaskManager::GetService, owner, name, service);
+  }
+  result_t ReleaseService(Object* service) override {
+    return Ask(&ITaskManager::ReleaseService, service);
+  }
+  result_t Exit(std::uint32_t reason) override { return Once(&ITaskManager::Exit, reason); }
+
+ private:
+  // The core is not held: the call may be what ends it.
+  ITaskManager* FindHost() const {
+    const auto core = m_environment.Core();
+    return core ? core->TaskManager() : nullptr;
+  }
+  template <class... Parameters, class... Arguments>
+  result_t Once(result_t (ITaskManager::*call)(Parameters...), Arguments&&... arguments) const {
+    ITaskManager* const host = FindHost();
+    return host ? (host->*call)(arguments...) : qon::eNotReady;
+  }
+  template <class... Parameters, class... Arguments>
+  result_t Ask(result_t (ITaskManager::*call)(Parameters...), Arguments&&... arguments) const {
+    return TryThreeTimes([&] { return Once(call, arguments...); });
+  }
+
+  const LogicEnvironment& m_environment;
+};
 
 }  // namespace
 
@@ -104,96 +193,8 @@ qon::objptr_t<qon::IServiceLocator> MakePatientLocator(qon::IServiceLocator* hos
   return qon::MakeObject<PatientLocator>(host);
 }
 
-template <class Call>
-result_t PatientTaskManager::AskOnce(const Call& call) const {
-  // The core is not held: the call may be what ends it.
-  tessel::ITaskManager* const host = FindTaskManager(m_environment);
-  return host ? call(*host) : qon::eNotReady;
-}
-
-template <class Call>
-result_t PatientTaskManager::Ask(const Call& call) const {
-  return TryThreeTimes([&] { return AskOnce(call); });
-}
-
-result_t PatientTaskManager::Start(std::uint32_t mode) {
-  return AskOnce([&](ITaskManager& host) { return host.Start(mode); });
-}
-result_t PatientTaskManager::GetProfileInfo(const Name& name, qon::RecordRef record,
-                                            Extent extent) {
-  return Ask([&](ITaskManager& host) { return host.GetProfileInfo(name, record, extent); });
-}
-result_t PatientTaskManager::SetProfileInfo(const Name& name, qon::RecordRef record,
-                                            Object* requester, bool keepTask) {
-  return Ask(
-      [&](ITaskManager& host) { return host.SetProfileInfo(name, record, requester, keepTask); });
-}
-result_t PatientTaskManager::GetSettingsByLevel(const Name& name, std::int32_t level, bool flag,
-                                                qon::RecordRef record) {
-  return Ask(
-      [&](ITaskManager& host) { return host.GetSettingsByLevel(name, level, flag, record); });
-}
-result_t PatientTaskManager::SetSettingsByLevel(const Name& name, std::int32_t level, bool flag,
-                                                qon::RecordRef settings) {
-  return Ask(
-      [&](ITaskManager& host) { return host.SetSettingsByLevel(name, level, flag, settings); });
-}
-result_t PatientTaskManager::EnableProfile(const Name& name, bool enable, bool store,
-                                           Object* requester) {
-  return Ask(
-      [&](ITaskManager& host) { return host.EnableProfile(name, enable, store, requester); });
-}
-result_t PatientTaskManager::IsProfileEnabled(const Name& name, std::uint32_t& enabled) {
-  return Ask([&](ITaskManager& host) { return host.IsProfileEnabled(name, enabled); });
-}
-result_t PatientTaskManager::CloneProfile(const Name& source, qon::RecordRef profile,
-                                          std::uint32_t flags, Object* requester) {
-  return Ask(
-      [&](ITaskManager& host) { return host.CloneProfile(source, profile, flags, requester); });
-}
-result_t PatientTaskManager::DeleteProfile(const Name& name, std::uint32_t flags) {
-  return Ask([&](ITaskManager& host) { return host.DeleteProfile(name, flags); });
-}
-result_t PatientTaskManager::SetProfileState(const Name& name, Request request, Object* requester,
-                                             std::uint32_t timeout, std::uint32_t* taskId) {
-  const auto set = [&](ITaskManager& host) {
-    return host.SetProfileState(name, request, requester, timeout, taskId);
-  };
-  return request == Request::kStart ? AskOnce(set) : Ask(set);
-}
-result_t PatientTaskManager::CreateTask(std::uint32_t& taskId, const Name& name,
-                                        std::uint32_t flags, Object* requester) {
-  return Ask([&](ITaskManager& host) { return host.CreateTask(taskId, name, flags, requester); });
-}
-result_t PatientTaskManager::SetTaskState(std::uint32_t taskId, Request request, Object* requester,
-                                          std::uint32_t timeout) {
-  const auto set = [&](ITaskManager& host) {
-    return host.SetTaskState(taskId, request, requester, timeout);
-  };
-  return request == Request::kStart ? AskOnce(set) : Ask(set);
-}
-result_t PatientTaskManager::GetTaskInfo(std::uint32_t taskId, qon::RecordRef record) {
-  return Ask([&](ITaskManager& host) { return host.GetTaskInfo(taskId, record); });
-}
-result_t PatientTaskManager::SetTaskFlags(std::uint32_t taskId, std::uint32_t flags) {
-  return Ask([&](ITaskManager& host) { return host.SetTaskFlags(taskId, flags); });
-}
-result_t PatientTaskManager::AskAction(std::uint32_t taskId, std::uint32_t actionId,
-                                       qon::RecordRef request) {
-  return AskOnce([&](ITaskManager& host) { return host.AskAction(taskId, actionId, request); });
-}
-result_t PatientTaskManager::AskOsRestart(std::uint32_t taskId, std::uint32_t flags,
-                                          qon::RecordRef request) {
-  return AskOnce([&](ITaskManager& host) { return host.AskOsRestart(taskId, flags, request); });
-}
-result_t PatientTaskManager::GetService(Object* owner, std::string_view name, Object** service) {
-  return Ask([&](ITaskManager& host) { return host.GetService(owner, name, service); });
-}
-result_t PatientTaskManager::ReleaseService(Object* service) {
-  return Ask([&](ITaskManager& host) { return host.ReleaseService(service); });
-}
-result_t PatientTaskManager::Exit(std::uint32_t reason) {
-  return AskOnce([&](ITaskManager& host) { return host.Exit(reason); });
+std::unique_ptr<tessel::ITaskManager> MakePatientTaskManager(const LogicEnvironment& environment) {
+  return std::make_unique<PatientTaskManager>(environment);
 }
 
 }  // namespace bl

@@ -17,7 +17,7 @@ LogicEnvironment::LogicEnvironment(qon::IServiceLocator* locator,
                                    std::shared_ptr<SignalHub> signals, BlCore* core,
                                    std::shared_ptr<IMessageDispatcher> dispatcher)
     : m_locator(MakePatientLocator(locator)),
-      m_tasks(std::make_unique<PatientTaskManager>(*this)),
+      m_tasks(MakePatientTaskManager(*this)),
       m_signals(std::move(signals)),
       m_dispatcher(std::move(dispatcher)),
       m_core(core, [isUsed = m_isCoreUsed](BlCore*) { *isUsed = false; }) {}
