@@ -82,7 +82,7 @@ result_t ProductUpdate::FinalConstruct() {
     m_record.shouldShowUpgradeSuccess.Reset();
     ForgetOffer();
   } else if (IsInstallation(state)) {
-    m_patchInstaller->HoldPatches(!IsFirstStart());
+    m_patchInstaller->HoldPatches(true);  // until its end is known
   } else if (m_record.contentId.Get().empty()) {
     // At the first start of a new version its setup program might still have run.
     Run([this] { m_installation.RemoveSetup(); });

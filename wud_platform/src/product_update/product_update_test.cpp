@@ -818,6 +818,8 @@ TEST_F(ProductUpdateThreads, TakesTurnsWithPatches) {
     for (const StartKind kind : {StartKind::kOrdinary, StartKind::kAfterReboot}) {
       machinery->arePatchesHeld = false;
       LoadProduct(kind);
+      EXPECT_EQ(machinery->arePatchesHeld, isInstalling) << "until its end is known";
+      ShowUserInterface(kind);
       EXPECT_EQ(machinery->arePatchesHeld, isInstalling && kind == StartKind::kOrdinary);
       StopProduct();
     }
