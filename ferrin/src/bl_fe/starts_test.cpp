@@ -42,6 +42,7 @@ class Starts : public ::testing::Test {
     std::uint32_t initMode;
     std::function<void()> prepare;
     std::string calls;
+    int minutes = 0;
   };
 
   // The calls that steer drivers, the engine, the service and certificates.
@@ -69,6 +70,7 @@ class Starts : public ::testing::Test {
     product.GetService<IInitModeResetter>()->ResetInitMode();
     product.SendStartup();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    clock.Advance(start.minutes * 60'000);
     product.WaitForTasks();
     const std::string facts = GetFacts();
     product.SendPrepareToStop();
@@ -534,15 +536,17 @@ TEST_F(OldSettings, GiveWayToDefaultsAndToTime) {
     std::uint64_t time;
     int refusals;  // at so many starts
     std::uint32_t days;
+    int minutes = 1;  // of the second refusal
   } kCases[] = {
       {"nothing", [] {}, 2 * kDay, 2, kOld},
       {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); },
        0, 1, kNew},
       {"four days without a start", [] {}, 4 * kDay, 1, kOld},
-      {"a try after four days", [] {}, 4 * kDay, 2, kNew},
+      {"a service that comes late at each start", [] {}, 4 * kDay, 2, kOld},
+      {"a start after four days that is in vain", [] {}, 4 * kDay, 2, kNew, 5},
       {"a clock that is set back", [] {}, 0 - 30 * kDay, 2, kOld},
   };
-  for (const auto& [what, change, time, refusals, days] : kCases) {
+  for (const auto& [what, change, time, refusals, days, minutes] : kCases) {
     Install();
     product.tasks.SetResult("SetProfileInfo Product", qon::eLocked);
     EXPECT_LT(product.SendStartup(), 0);
@@ -550,7 +554,7 @@ TEST_F(OldSettings, GiveWayToDefaultsAndToTime) {
     change();
     product.Unload();
     clock.SetTime(now += time);
-    if (refusals == 2) Run({.what = "refused"});
+    if (refusals == 2) Run({.what = "refused", .minutes = minutes});
     product.tasks.SetResult("SetProfileInfo Product", 0);
     Run({.what = "ordinary"});
     EXPECT_EQ(Settings().BackupDays, days) << what;

@@ -21,6 +21,7 @@ using Storage = qon::objptr_t<IPersistentStorage>;
 using Value = qon::objptr_t<IPersistentValue>;
 
 constexpr std::uint64_t kLongestWait = 3 * qon::in_file_time::kDay;
+constexpr std::uint32_t kTriesInFourMinutes = 9, kTriesInAnHour = 16;
 // Times of files that are none.
 constexpr std::uint64_t kNoFile = 0;
 constexpr std::uint64_t kUnseen = 1;  // nobody can tell whether there is one
@@ -127,31 +128,34 @@ void SettingsTakeover::Begin() {
   }
 }
 
-// What a service refuses for days it may take after a restart: only a start gives up.
 void SettingsTakeover::TryAgain() {
-  m_tries = 0;
+  {
+    std::scoped_lock lock(m_lock);
+    m_tries = 0;
+    m_isLastStart = HasFailedForDays();
+  }
   m_tryAgain.Take();
-  std::scoped_lock lock(m_lock);
-  const std::uint64_t due = GetTime(m_due);
-  if (due == kNoFile || due == kUnseen || !HasFailedForDays()) return;
-  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
-  SetDone(due);
 }
 
 result_t SettingsTakeover::TryNow() {
   std::scoped_lock lock(m_lock);
   if (GetTime(m_due) == kNoFile) return qon::sOk;
   const std::uint64_t file = FindFile(*this);
-  if (IsDue(file, GetTime(m_due)) && file != GetTime(m_done)) {
-    // Each attempt stores all settings, and with them all timetables begin anew: from the second
-    // hour on they are rare.
-    const std::uint32_t tries = ++m_tries;
-    if (tries > 16 && !std::has_single_bit(tries)) return qon::eNotReady;
-    const result_t result = Attempt(file);
-    return HasFailedForDays() ? qon::sOk : result;
+  if (!IsDue(file, GetTime(m_due)) || file == GetTime(m_done)) {
+    // One that was unseen in the first steps may not exist, or have been taken over long before.
+    SetDone(GetTime(m_done));
+    return qon::sOk;
   }
-  // One that was unseen in the first steps may not exist, or have been taken over long before.
-  SetDone(GetTime(m_done));
+  // Each attempt stores all settings, and with them all timetables begin anew: from the second hour
+  // on they are rare.
+  ++m_tries;
+  if (m_tries > kTriesInAnHour && !std::has_single_bit(m_tries)) return qon::eNotReady;
+  const result_t result = Attempt(file);
+  // What a service refuses for days it may take after a restart, and some come late at each one.
+  const bool isLast = m_isLastStart && m_tries >= kTriesInFourMinutes && file != kUnseen;
+  if (qon::QON_SUCCEEDED(result) || !isLast) return result;
+  QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
+  SetDone(file);
   return qon::sOk;
 }
 
