@@ -57,7 +57,8 @@ bool MakeReadable(const std::u16string& path) {
       {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
   const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
   windows::File file;
-  if (!file.Open(made.Path(), windows::GENERIC_WRITE, 0, windows::CREATE_NEW) ||
+  if (!file.Open(made.Path(), windows::GENERIC_WRITE | windows::WRITE_DAC, 0,
+                 windows::CREATE_NEW) ||
       !windows::SetFileAccessList(file, list, /*isProtected=*/true)) {
     return false;
   }

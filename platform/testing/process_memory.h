@@ -4,6 +4,8 @@
 #pragma once
 
 #include <optional>
+#include <set>
+#include <string>
 
 #include "platform/windows/process_memory.h"
 
@@ -14,6 +16,7 @@ struct ProcessMemory {
   bool isKnown = true;
   bool hasFreeAddresses = true;
   bool mayHavePrivileges = true;
+  std::set<std::u16string> privileges;  // those that are enabled
 };
 
 }  // namespace fake

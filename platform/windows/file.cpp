@@ -19,6 +19,7 @@
 #include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
 #include "platform/windows/reparse_point.h"
+#include "platform/windows/security.h"
 #include "platform/windows/text_case.h"
 #include "qon/utf.h"
 
@@ -317,6 +318,7 @@ bool FileSearch::Close() {
 
 File& File::operator=(File&& other) noexcept {
   std::swap(m_descriptor, other.m_descriptor);
+  std::swap(m_access, other.m_access);
   std::swap(m_sharing, other.m_sharing);
   return *this;
 }
@@ -362,11 +364,18 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (truncates && ftruncate(file.m_descriptor, 0) != 0) return FailWithErrno(errno);
   if (truncates || !existed) StampWrite(file.m_descriptor);
   if (!existed) BelongToThreadUser(native);
+  file.m_access = access;
   *this = std::move(file);
   // As Windows does, tell a caller that always gets a file whether it was there.
   const bool tells = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
   SetLastError(existed && tells ? ERROR_ALREADY_EXISTS : ERROR_SUCCESS);
   return true;
+}
+
+bool File::Allows(std::uint32_t access) const {
+  constexpr std::uint32_t kAnyUse = GENERIC_READ | GENERIC_WRITE | GENERIC_EXECUTE;
+  const std::uint32_t allowed = m_access | (m_access & kAnyUse ? READ_CONTROL : 0);
+  return IsOpen() && (allowed & GENERIC_ALL || (allowed & access) == access);
 }
 
 void File::Close() {

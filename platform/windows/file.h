@@ -94,6 +94,8 @@ class File {
             Disposition disposition, std::uint32_t flags = 0);
   void Close();
   bool IsOpen() const { return m_descriptor >= 0; }
+  // Whether it was opened for that, such as READ_CONTROL.
+  bool Allows(std::uint32_t access) const;
   // For libraries that work on native descriptors; it stays the file's own.
   int Descriptor() const { return m_descriptor; }
 
@@ -112,6 +114,7 @@ class File {
 
  private:
   int m_descriptor = -1;
+  std::uint32_t m_access = 0;
   std::uint64_t m_sharing = 0;
 };
 

@@ -11,6 +11,7 @@
 #include "platform/windows/machine_state.h"
 #include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
+#include "platform/windows/process_memory.h"
 #include "platform/windows/text_case.h"
 #include "qon/utf.h"
 
@@ -150,6 +151,11 @@ bool HasOneOf(std::uint32_t rights, const fs::path& native) {
   });
 }
 
+bool IsOpenFor(std::uint32_t access, const File& file) {
+  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  return file.Allows(access) || Fail(ERROR_ACCESS_DENIED);
+}
+
 bool IsNativeFile(const std::string& native) {
   if (native.empty()) return false;
   std::error_code error;
@@ -196,7 +202,7 @@ bool GetFileOwner(std::u16string_view path, Sid& owner) {
 }
 
 bool GetFileOwner(const File& file, Sid& owner) {
-  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  if (!IsOpenFor(READ_CONTROL, file)) return false;
   owner = GetOwner(PathOf(file));
   return true;
 }
@@ -207,7 +213,10 @@ bool SetFileOwner(std::u16string_view path, const Sid& owner) {
 }
 
 bool SetFileOwner(const File& file, const Sid& owner) {
-  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  if (!IsOpenFor(WRITE_OWNER, file)) return false;
+  if (owner != GetThreadUser() && !HasPrivilege(u"SeRestorePrivilege")) {
+    return Fail(ERROR_INVALID_OWNER);
+  }
   return WriteAttribute(PathOf(file), kOwner, ToText(owner));
 }
 
@@ -219,7 +228,7 @@ bool GetFileAccessList(std::u16string_view path, AccessList& list) {
 }
 
 bool GetFileAccessList(const File& file, AccessList& list) {
-  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  if (!IsOpenFor(READ_CONTROL, file)) return false;
   list = GetAccessList(PathOf(file));
   return true;
 }
@@ -232,7 +241,7 @@ bool SetFileAccessList(std::u16string_view path, const AccessList& list, bool is
 }
 
 bool SetFileAccessList(const File& file, const AccessList& list, bool isProtected) {
-  if (!file.IsOpen()) return Fail(ERROR_INVALID_HANDLE);
+  if (!IsOpenFor(WRITE_DAC, file)) return false;
   std::error_code error;
   const fs::path native = fs::read_symlink(PathOf(file), error);
   RecordCall("SetFileAccessList", WindowsPath(native.string()));

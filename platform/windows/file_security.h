@@ -19,6 +19,7 @@ namespace windows {
 bool GetFileOwner(std::u16string_view path, Sid& owner);
 bool GetFileOwner(const File& file, Sid& owner);
 bool SetFileOwner(std::u16string_view path, const Sid& owner);
+// The service has SeRestorePrivilege, but must enable it to make somebody else the owner.
 bool SetFileOwner(const File& file, const Sid& owner);
 
 // To write to a file or its attributes, to add to a folder or remove from it, to delete it, to

@@ -3,6 +3,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/process_memory.h"
 #include "platform/windows/reparse_point.h"
 
 namespace windows {
@@ -109,12 +110,31 @@ TEST_F(FileSecurity, KeepsAUserFromReadingWhatIsClosedToHim) {
   }
 }
 
+TEST_F(FileSecurity, AnOpenFileAllowsWhatItWasOpenedFor) {
+  drives.Write(u"C:\\file", "");
+  File file;
+  Sid owner;
+  AccessList list;
+  const Sid system = *ConvertStringSidToSid(kLocalSystem);
+  ASSERT_TRUE(file.Open(u"C:\\file", GENERIC_WRITE, 0, OPEN_EXISTING));
+  EXPECT_TRUE(GetFileOwner(file, owner) && GetFileAccessList(file, list));
+  EXPECT_FALSE(SetFileAccessList(file, {}) || SetFileOwner(file, system));
+  EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
+  ASSERT_TRUE(file.Open(u"C:\\file", WRITE_DAC | WRITE_OWNER, 0, OPEN_EXISTING));
+  EXPECT_FALSE(GetFileOwner(file, owner) || GetFileAccessList(file, list));
+  EXPECT_TRUE(SetFileAccessList(file, {}) && SetFileOwner(file, system));
+  EXPECT_FALSE(SetFileOwner(file, user));
+  EXPECT_EQ(GetLastError(), ERROR_INVALID_OWNER);
+  EnablePrivilege(u"SeRestorePrivilege");
+  EXPECT_TRUE(SetFileOwner(file, user));
+}
+
 // Between two calls a user may put a link in the place of his folder.
 TEST_F(FileSecurity, AnOpenFileIsNotExchangedForALink) {
   constexpr std::uint32_t kItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
   drives.MakeFolder(u"C:\\folder");
   File folder, link;
-  ASSERT_TRUE(folder.Open(u"C:\\folder", 0, 0, OPEN_EXISTING, kItself));
+  ASSERT_TRUE(folder.Open(u"C:\\folder", WRITE_DAC, 0, OPEN_EXISTING, kItself));
   ASSERT_TRUE(MoveFile(u"C:\\folder", u"C:\\moved"));
   drives.Link(u"C:\\folder", u"C:\\Windows");
   EXPECT_FALSE(link.Open(u"C:\\folder", 0, 0, OPEN_EXISTING, kItself));

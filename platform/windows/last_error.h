@@ -36,6 +36,7 @@ inline constexpr std::uint32_t ERROR_DIRECTORY = 267;
 inline constexpr std::uint32_t ERROR_OPERATION_ABORTED = 995;
 inline constexpr std::uint32_t ERROR_NO_TOKEN = 1008;
 inline constexpr std::uint32_t ERROR_KEY_DELETED = 1018;
+inline constexpr std::uint32_t ERROR_INVALID_OWNER = 1307;
 inline constexpr std::uint32_t ERROR_NONE_MAPPED = 1332;
 inline constexpr std::uint32_t ERROR_INVALID_SID = 1337;
 inline constexpr std::uint32_t ERROR_CANT_ACCESS_FILE = 1920;

@@ -46,7 +46,13 @@ bool EnablePrivilege(std::u16string_view name, bool enable) {
     return Fail(ERROR_ACCESS_DENIED);
   }
   RecordCall(enable ? "EnablePrivilege" : "DisablePrivilege", name);
+  auto& enabled = LockedMachine()->Part<fake::ProcessMemory>().privileges;
+  enable ? void(enabled.emplace(name)) : void(enabled.erase(std::u16string(name)));
   return true;
+}
+
+bool HasPrivilege(std::u16string_view name) {
+  return LockedMachine()->Part<fake::ProcessMemory>().privileges.contains(std::u16string(name));
 }
 
 }  // namespace windows

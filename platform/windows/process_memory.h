@@ -19,5 +19,6 @@ void FlushModifiedPages();
 
 // Of this process's token.
 bool EnablePrivilege(std::u16string_view name, bool enable = true);
+bool HasPrivilege(std::u16string_view name);
 
 }  // namespace windows

@@ -5,6 +5,7 @@
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/process_memory.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -90,6 +91,7 @@ void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
     OpenFolderItself(path, folder);
     windows::Sid owner;
     qon::Check(windows::GetFileOwner(folder, owner) && MayOwn(owner, *user), kSource, 0);
+    windows::EnablePrivilege(u"SeRestorePrivilege");  // to make somebody else the owner
     if (windows::SetFileOwner(folder, *user) &&
         windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) {
       return;
