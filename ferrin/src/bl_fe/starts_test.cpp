@@ -397,17 +397,27 @@ TEST_F(OldSettings, WaitAWeekForTheFirstUser) {
   }
 }
 
-// Each attempt stores all settings anew. A scan that is due every day would never come.
-TEST_F(OldSettings, LeaveTimetablesAloneWhereAGuardRefusesThemForGood) {
+// Each attempt stores all settings anew: a scan that is due every day would never come. As long as
+// they are due, copies of files are kept, however old they are.
+TEST_F(OldSettings, HoldNothingUpWhereAGuardRefusesThemForGood) {
   Install();
   product.tasks.SetResult("SetProfileInfo HipsTask", qon::eLocked);
   product.SendStartup();
   product.GetService<IInitModeResetter>()->ResetInitMode();
-  clock.Advance(24 * 60 * 60 * 1000);
-  product.calls->Take();
-  clock.Advance(2 * 24 * 60 * 60 * 1000);
-  const auto calls = product.calls->Take();
-  EXPECT_LE(std::count(calls.begin(), calls.end(), "SetProfileInfo Scan_My_Computer"), 1);
+  product.Core().GetStateProvider()->OnStartupDelayedEvent();
+  const auto passDay = [this] {
+    product.calls->Take();
+    clock.Advance(24 * 60 * 60 * 1000);
+    product.WaitForTasks();
+    return product.calls->Take();
+  };
+  passDay();
+  for (int day = 0; day < 2; ++day) {
+    const auto calls = passDay();
+    EXPECT_LE(std::count(calls.begin(), calls.end(), "SetProfileInfo Scan_My_Computer"), 1);
+  }
+  for (int day = 0; day < 3; ++day) passDay();
+  EXPECT_THAT(passDay(), ::testing::Contains("CleanUpQuarantine"));
 }
 
 TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {

@@ -132,7 +132,6 @@ void SettingsTakeover::TryAgain() {
   {
     std::scoped_lock lock(m_lock);
     m_tries = 0;
-    m_isLastStart = HasFailedForDays();
   }
   m_tryAgain.Take();
 }
@@ -151,9 +150,9 @@ result_t SettingsTakeover::TryNow() {
   ++m_tries;
   if (m_tries > kTriesInAnHour && !std::has_single_bit(m_tries)) return qon::eNotReady;
   const result_t result = Attempt(file);
-  // What a service refuses for days it may take after a restart, and some come late at each one.
-  const bool isLast = m_isLastStart && m_tries >= kTriesInFourMinutes && file != kUnseen;
-  if (qon::QON_SUCCEEDED(result) || !isLast) return result;
+  // Some services come late at each start. Before the first user comes nobody misses anything.
+  const bool isLast = HasFailedForDays() && m_tries >= kTriesInFourMinutes && file != kUnseen;
+  if (qon::QON_SUCCEEDED(result) || !isLast || IsInitMode()) return result;
   QON_TRACE(ModuleTracer(), 300) << "bl\tUpgrade is given up, as it has failed for three days";
   SetDone(file);
   return qon::sOk;

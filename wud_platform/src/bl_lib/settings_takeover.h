@@ -2,8 +2,8 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again for three days, and for some minutes after the next start. By then the
-// user may have set some anew: the profiles and services that he has changed stay as he has them.
+// What fails is tried again for three days, and for some minutes after a start. By then the user
+// may have set some anew: the profiles and services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
@@ -55,9 +55,8 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_due;
   const qon::objptr_t<IPersistentValue> m_dueSince;
   const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
-  std::mutex m_lock;                             // held during an attempt; guards the next two
+  std::mutex m_lock;                             // held during an attempt; guards the next
   std::uint32_t m_tries = 0;                     // since the start
-  bool m_isLastStart = false;  // at which it is tried: others have failed for days
   RetriedStep m_tryAgain;
 };
 
