@@ -41,6 +41,7 @@ void ProductUpdateTask::Download(int number, const std::u16string& url, bool isS
   SetupInfo info;
   const result_t result = qon::Guard(m_tracer.Get(), [&] {
     const auto setup = GetWrapper();
+    if (m_stopped) return;  // before there was one to stop
     setup->PrepareDownload(url, [this, number] { return number == m_download; });
     outcome = DownloadItems(number, *setup, isSetupDownloaded, observer);
     info = setup->GetSetupInfo();

@@ -208,6 +208,28 @@ TEST_F(ProductUpdateTaskThreads, RunsNothingButWhatWasSigned) {
   }
 }
 
+// What has waited for a thread runs as its pool stops.
+TEST_F(ProductUpdateTaskThreads, BeginsNoDownloadOnceItHasStopped) {
+  struct Pool final : qon::Object<qon::IFrameworkThreadPool> {
+    qon::result_t Submit(qon::ITask*, std::uint32_t) override { return qon::sOk; }
+    qon::result_t Stop() override { return qon::sOk; }
+  };
+  struct Pools final : qon::Object<qon::IThreadPoolFactory> {
+    qon::result_t Create(const qon::ThreadPoolOptions&, const char*,
+                         qon::IFrameworkThreadPool** out) override {
+      return *out = qon::MakeObject<Pool>().Detach(), qon::sOk;
+    }
+  };
+  host.Register<qon::IThreadPoolFactory>(qon::MakeObject<Pools>());
+  {
+    ProductUpdateTask busy(host.Locator(), host.tracer);
+    const auto onFinished = [](DownloadOutcome, const SetupInfo&) {};
+    EXPECT_EQ(busy.StartDownload(SetupServer::kUrl, false, {[] {}, onFinished}), qon::sOk);
+    busy.Stop();
+  }
+  EXPECT_THAT(host.Get<fake::Web>().TakeRequests(), IsEmpty());
+}
+
 TEST_F(ProductUpdateTaskThreads, GoesOnWithAPartialFile) {
   auto& web = host.Get<fake::Web>();
   const auto fill = [&](std::size_t size) {
