@@ -440,34 +440,44 @@ TEST_F(OldSettings, KeepTheUsersProgramsBesideThoseOfTheMaker) {
   parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
   product.tasks.SetProfileInfo("ParCtl", parentalControl);
   installed = product.tasks.Save();
-  Install();
-  tessel::RegistryKey old = upgrade::MakeOldSettings(16);
-  WriteRecord(describe({u"user.exe", u"both.exe"}),
-              *old.Open(u"Product\\profiles\\Hips\\settings"));
-  upgrade::WriteTesselSettings(File(), old);
-  for (int starts = 0; starts < 3; ++starts) {
+  for (const bool isHeld : {true, false}) {
+    Install();
+    tessel::RegistryKey old = upgrade::MakeOldSettings(16);
+    WriteRecord(describe({u"user.exe", u"both.exe"}),
+                *old.Open(u"Product\\profiles\\Hips\\settings"));
+    upgrade::WriteTesselSettings(File(), old);
+    windows::File backup;
+    if (isHeld) backup.Open(File(), windows::GENERIC_READ, 0, windows::OPEN_EXISTING);
     product.SendStartup();
-    tessel::CHipsSettings settings;
-    EXPECT_EQ(product.tasks.GetProfileInfo("Hips", settings), 0);
-    const auto idOf = [this](const std::u16string& program) {
-      std::uint32_t id = 0;
-      product.Get<fake::ApplicationControl>().GetApplicationId(program, id);
-      return id;
-    };
-    std::vector<std::u16string> names;
-    for (const auto& group : settings.applications.children) {
-      for (const auto& program : group.children) {
-        names.push_back(program.name);
-        EXPECT_EQ(program.id, idOf(program.name));
+    product.GetService<IInitModeResetter>()->ResetInitMode();
+    product.Core().GetStateProvider()->OnStartupDelayedEvent();
+    backup.Close();
+    clock.Advance(600'000);
+    for (int starts = 0; starts < 3; ++starts) {
+      product.SendStartup();
+      tessel::CHipsSettings settings;
+      EXPECT_EQ(product.tasks.GetProfileInfo("Hips", settings), 0);
+      const auto idOf = [this](const std::u16string& program) {
+        std::uint32_t id = 0;
+        product.Get<fake::ApplicationControl>().GetApplicationId(program, id);
+        return id;
+      };
+      std::vector<std::u16string> names;
+      for (const auto& group : settings.applications.children) {
+        for (const auto& program : group.children) {
+          names.push_back(program.name);
+          EXPECT_EQ(program.id, idOf(program.name));
+        }
       }
+      EXPECT_EQ(product.tasks.GetProfileInfo("ParCtl", parentalControl), 0);
+      const auto* limits = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
+      ASSERT_EQ(limits->applications.entries.size(), 1u);
+      EXPECT_EQ(limits->applications.entries[0].id, idOf(u"user.exe"));
+      EXPECT_THAT(names, ::testing::UnorderedElementsAre(u"maker.exe", u"both.exe", u"user.exe"));
+      product.Unload();
+      ASSERT_EQ(product.Load(), qon::sOk);
     }
-    EXPECT_EQ(product.tasks.GetProfileInfo("ParCtl", parentalControl), 0);
-    const auto* limits = parentalControl.users.at(0).settings.As<tessel::cParCtlUserSettings>();
-    ASSERT_EQ(limits->applications.entries.size(), 1u);
-    EXPECT_EQ(limits->applications.entries[0].id, idOf(u"user.exe"));
-    EXPECT_THAT(names, ::testing::UnorderedElementsAre(u"maker.exe", u"both.exe", u"user.exe"));
     product.Unload();
-    ASSERT_EQ(product.Load(), qon::sOk);
   }
 }
 

@@ -88,10 +88,10 @@ struct Upgrades : testing::Test {
     // By themselves these would be secured: the older version's user has switched that off.
     product->Get<fake::Settings>().Set(
         kKeyboardService, qon::anyptr_t(product::KeyboardFacadeSettings{.keyboards = {{}, {}}}));
-    // The host brings those of the parental control over by itself.
-    product->tasks.SetProfileInfo("Hips", Programs({}, {u"game.exe"}));
+    // The host brings those of the parental control over by itself, with the ids that programs had.
+    product->tasks.SetProfileInfo("Hips", Programs({u"maker.exe"}, {}));
     tessel::cParCtlUserSettings child;
-    child.applications.entries = {{.id = 1}};
+    child.applications.entries = {{.id = 3}};
     child.webFilter.urlCategories = {2};
     tessel::cParCtlSettings parentalControl;
     parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};

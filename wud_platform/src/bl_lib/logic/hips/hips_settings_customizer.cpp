@@ -35,6 +35,7 @@ HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment,
                                                const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "HipsSettingsCustomizer"),
       m_storage(storage),
+      m_failedTakeover(OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0)),
       m_limitedPrograms(GetServiceLocator(), storage, "HipsSettingsCustomizer", "LimitedPrograms") {
   Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeDefaults);
   Connect(Signals().OnCustomizeSettings, &HipsSettingsCustomizer::OnCustomizeSettings);
@@ -62,13 +63,12 @@ void HipsSettingsCustomizer::OnCustomizeDefaults(const std::string&, qon::Record
 }
 
 // Settings of an older version, or of a file, that come into force. Of the programs that somebody
-// may not use, only they may know the names: the parental control's settings have stayed. After an
-// installation these have the older version's ids, which are other programs' in the new settings.
+// may not use, only they may know the names: the parental control's settings have stayed.
 bool HipsSettingsCustomizer::MergeSettingsWithDatabase(qon::RecordRef settings) {
   auto* const hips = settings.As<CHipsSettings>();
   if (!qon::TraceFailedCheck(Tracer(), kSource, 86, "hipsSettings", hips)) return false;
   Guard([&] {
-    if (!IsInitMode()) NameLimitedPrograms();
+    NameProgramsInForce();
     NameLimitedPrograms(*hips);
   });
   upgrade::RepairHipsSettings(*hips, {});
@@ -100,7 +100,7 @@ void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::Record
   if (!upgrade::HasAppIdsOfProcmon(*hips)) {
     upgrade::RepairHipsSettings(*hips, {}, upgrade::Forget::kNothing);
   }
-  NameLimitedPrograms();
+  NameProgramsInForce();
 }
 
 void HipsSettingsCustomizer::OnReportDbCreated() {
@@ -118,7 +118,7 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
         if (!ShouldCoordinate(settings)) return true;
         QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
-        NameLimitedPrograms(settings);
+        NameProgramsInForce(settings);
         qon::CheckResult(upgrade::RepairHipsSettings(settings, {}), kSource, 0);
         qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/true), kSource, 209);
         return true;
@@ -130,7 +130,7 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
 // The application control has just forgotten the former ones.
 result_t HipsSettingsCustomizer::FollowNewAppIds() {
   return ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
-    NameLimitedPrograms(settings);
+    NameProgramsInForce(settings);
     qon::CheckResult(upgrade::RepairHipsSettings(settings, {}, upgrade::Forget::kNothing), kSource,
                      0);
     qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/false), kSource, 209);
@@ -149,11 +149,17 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
   return result;
 }
 
-void HipsSettingsCustomizer::NameLimitedPrograms() {
+void HipsSettingsCustomizer::NameProgramsInForce() {
   CHipsSettings inForce;
   if (QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(tessel::profile::kHips, inForce))) {
-    NameLimitedPrograms(inForce);
+    NameProgramsInForce(inForce);
   }
+}
+
+// Until an older version's settings are taken over, the parental control has its ids, which are
+// other programs' in the settings in force.
+void HipsSettingsCustomizer::NameProgramsInForce(CHipsSettings& inForce) {
+  if (!IsInitMode() && !AreOldSettingsDue(*this, m_failedTakeover)) NameLimitedPrograms(inForce);
 }
 
 void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& settings) {

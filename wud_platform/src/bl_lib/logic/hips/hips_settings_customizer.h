@@ -39,7 +39,8 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   result_t ChangeInForce(const tessel::ProfileName& profile, std::uint32_t line,
                          const Change& change) const;
   result_t FollowInParentalControl(bool isCoordinated);
-  void NameLimitedPrograms();
+  void NameProgramsInForce();
+  void NameProgramsInForce(tessel::CHipsSettings& inForce);
   void NameLimitedPrograms(tessel::CHipsSettings& settings);
   upgrade::NamedPrograms GetLimitedPrograms();
 
@@ -56,6 +57,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   bool IsProcessMonitorStorageInitialized() const;
 
   const qon::objptr_t<IPersistentStorage> m_storage;
+  const qon::objptr_t<IPersistentValue> m_failedTakeover;
   // Whom the ids in the settings of the parental control mean, whatever becomes of the others.
   PersistentStruct<upgrade::NamedPrograms> m_limitedPrograms;
 };
