@@ -3,13 +3,10 @@
 #include <sqlite3.h>
 
 #include "platform/tessel/records/product_settings.h"
-#include "platform/windows/clock.h"
 #include "qon/datetime.h"
-#include "qon/sync.h"
 #include "reporting/model/records/antispam.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
-#include "wud_platform/bl/thread_pool.h"
 
 namespace bl::reporting {
 
@@ -21,9 +18,6 @@ namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::size_t kManyJobs = 1000;
-constexpr std::size_t kLargestBatch = 10'000;  // events, which take some 50 ms
-constexpr std::size_t kLargestSize = 8 << 20;  // of their texts, which anybody may make long
-constexpr std::size_t kMostBatches = 20;
 constexpr std::uint32_t kLongestDelay = 1000;  // in milliseconds, as the others
 constexpr std::uint32_t kLongestStop = 5000;
 constexpr std::uint32_t kLongestClearing = 30'000;
@@ -88,23 +82,25 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
     : Logic(environment, "ReportsWriter"),
       m_applications(GetServiceLocator(), Tracer()),
       m_model(GetEnvironmentString(u"ProductVersion"), MakeLookups(m_applications)),
-      m_timer(qon::GetInterface<qon::ITimer>(GetServiceLocator())),
+      m_queue(Tracer()),
       m_database(
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
           [this](const std::u16string& path) { ProtectFile(path); },
           [this] { return IsTimeOver(); }),
       m_day(Today()),
-      m_firstLimits(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForLimits))),
-      m_regularStatistics(MakeTask(MakeTrackedHandler(&ReportsWriter::AskForStatistics))),
-      m_check(MakeTask(MakeTrackedHandler(&ReportsWriter::StartCheck))) {
+      m_firstLimits(GetServiceLocator(), MakeTrackedHandler(&ReportsWriter::AskForLimits)),
+      m_nextStatistics(GetServiceLocator(), MakeTrackedHandler(&ReportsWriter::AskForStatistics)),
+      m_check(GetServiceLocator(), MakeTrackedHandler(&ReportsWriter::StartCheck)) {
   const result_t found = GetServiceLocator()->GetService(product::ISelfDefenceControl::iid, 0,
                                                          m_selfDefence.RefVoid());
   if (!qon::QON_SUCCEEDED(found)) {
     QON_TRACE(Tracer(), 300) << "Can't get interface ISelfDefenceControl, err = "
                              << qon::Hex(found);
   }
-  m_isOff = GetReportsDatabasePath(*environment.GetEnvironment()).empty();
-  if (m_isOff) QON_TRACE(Tracer(), 300) << "There is no folder for reports, turning off reporting";
+  if (GetReportsDatabasePath(*environment.GetEnvironment()).empty()) {
+    QON_TRACE(Tracer(), 300) << "There is no folder for reports, turning off reporting";
+    m_state = State::kOff;
+  }
   qon::CheckResult(m_queueEvent.Create(true), kSource, 0);
   qon::CheckResult(m_forceEvent.Create(true), kSource, 0);
   Connect(Signals().OnSettingsApplied, &ReportsWriter::OnSettingsApplied);
@@ -116,20 +112,19 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
 ReportsWriter::~ReportsWriter() { EndWriting(); }
 
 void ReportsWriter::OnStartup(bool) {
-  if (m_isOff) return;
+  if (m_state != State::kWaits) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
-  SetTimer(&qon::ITimer::RunPeriodic, m_regularStatistics, kStatisticsPeriod);
-  SetTimer(&qon::ITimer::RunOnce, m_check, kCheckDelay);
+  m_nextStatistics.Start(kStatisticsPeriod);
+  m_check.Start(kCheckDelay);
   try {
-    // The product may stop at the same time.
-    std::scoped_lock lock(m_queueLock);
-    if (m_isStopped) return;
+    std::scoped_lock lock(Lock());  // the product may stop at the same time
+    if (IsStopped()) return;
     m_thread = std::thread([this] { WriteAsEventsCome(); });
-    m_isStarted = true;
+    m_state = State::kWrites;
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
-    m_isOff = true;
-    DropQueue();
+    std::scoped_lock lock(Lock());
+    if (!IsStopped()) m_state = State::kOff;
   }
 }
 
@@ -140,19 +135,17 @@ void ReportsWriter::OnStop() {
 }
 
 void ReportsWriter::EndWriting() {
-  if (m_isStopped) return;
+  if (IsStopped()) return;
   m_lastTick = windows::GetTickCount64() + kLongestStop;
+  m_queue.Close();  // before the writing thread takes what it holds for all that will ever be
   {
-    // Whatever is in the queue now is all that will ever be.
-    std::scoped_lock lock(m_queueLock);
-    m_isStopped = true;
+    std::scoped_lock lock(Lock());
+    m_state = State::kStopped;
   }
   Wake();
   m_database.EndChecks();
   if (m_thread.joinable()) m_thread.join();
-  for (const auto& task : {m_firstLimits, m_regularStatistics, m_check}) {
-    m_timer->Stop(task.Get());
-  }
+  for (DelayedCall* call : {&m_firstLimits, &m_nextStatistics, &m_check}) call->Stop();
 }
 
 Connection ReportsWriter::ConnectShouldWriteReport(ShouldWriteReport predicate) {
@@ -164,11 +157,11 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
   QON_TRACE(Tracer(), 700) << "Publish event: " << id << " from taskName: " << task.taskName
                            << " taskType: " << task.taskType
                            << " sessionId: " << qon::Hex(task.taskId);
-  if (m_isStopped) {
+  if (IsStopped()) {
     QON_TRACE(Tracer(), 700) << "Logic stopped";
     return qon::eCancelled;
   }
-  if (m_isOff) return qon::sOk;
+  if (m_state == State::kOff) return qon::sOk;
   try {
     m_model.AccumulateStatistics(task, event);
     std::vector<DbOperation> operations;
@@ -178,7 +171,7 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
       QON_TRACE(Tracer(), 700) << "Report with id = " << id << " disabled by shouldWriteReport";
     }
     if (auto cleanup = MakeTrainingCleanup(event)) operations.push_back(std::move(cleanup));
-    return Enqueue(std::move(operations));
+    return operations.empty() ? qon::sOk : Enqueue(std::move(operations));
   } catch (const std::exception& error) {
     QON_TRACE(Tracer(), 300) << "Publish error: " << error;
     return qon::ManageException(Tracer(), "Cannot write event to reports:");
@@ -186,9 +179,8 @@ result_t ReportsWriter::Publish(const ReportTaskInfo& task, qon::RecordRef event
 }
 
 result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
-  if (event.empty()) return qon::sOk;
   std::size_t jobs = 0;
-  if (const result_t refused = AddToQueue(std::move(event), jobs)) return refused;
+  if (const result_t refused = m_queue.Add(std::move(event), jobs)) return refused;
   m_queueEvent.Set();
   if (jobs > kManyJobs && !m_isHeldUp) {
     QON_TRACE(Tracer(), 500) << "Force writing of reports, queue size is " << jobs;
@@ -197,54 +189,15 @@ result_t ReportsWriter::Enqueue(std::vector<DbOperation> event) {
   return qon::sOk;
 }
 
-result_t ReportsWriter::AddToQueue(std::vector<DbOperation> event, std::size_t& jobs) {
-  std::unique_lock lock(m_queueLock);
-  if (m_isStopped) return qon::eCancelled;
-  if (m_queue.empty() || m_queue.back().eventEnds.size() >= kLargestBatch ||
-      m_queue.back().size >= kLargestSize) {
-    if (m_queue.size() + m_batchesInHand >= kMostBatches) {
-      const bool isTraced = std::exchange(m_isOverflowTraced, true);
-      lock.unlock();
-      if (!isTraced) QON_TRACE(Tracer(), 300) << "Too many reports are queued, new ones are lost";
-      return qon::eInsufficientResources;
-    }
-    m_queue.emplace_back();
-  }
-  Batch& batch = m_queue.back();
-  for (const DbOperation& job : event) batch.size += job.Size();
-  std::move(event.begin(), event.end(), std::back_inserter(batch.jobs));
-  batch.eventEnds.push_back(batch.jobs.size());
-  jobs = m_queuedJobs += event.size();
-  return qon::sOk;
+// They go along with each batch, even with one of an event without rows.
+void ReportsWriter::AskForStatistics() {
+  m_nextStatistics.Start(kStatisticsPeriod);
+  Enqueue({});
+  Wake();
 }
 
-bool ReportsWriter::TakeBatch(Batch& batch) {
-  std::scoped_lock lock(m_queueLock);
-  if (m_queue.empty()) return false;
-  batch = std::move(m_queue.front());
-  m_queue.pop_front();
-  m_queuedJobs -= batch.jobs.size();
-  ++m_batchesInHand;
-  m_isOverflowTraced = false;
-  return true;
-}
-
-void ReportsWriter::EndBatch(Batch batch, bool isDone) {
-  std::scoped_lock lock(m_queueLock);
-  --m_batchesInHand;
-  if (isDone) return;
-  m_queuedJobs += batch.jobs.size();
-  m_queue.push_front(std::move(batch));
-}
-
-void ReportsWriter::DropQueue() {
-  std::scoped_lock lock(m_queueLock);
-  m_queue.clear();
-  m_queuedJobs = 0;
-}
-
-void ReportsWriter::Ask(std::atomic<bool>& work) {
-  work = true;
+void ReportsWriter::AskForLimits() {
+  m_areLimitsDue = true;
   Wake();
 }
 
@@ -259,10 +212,10 @@ void ReportsWriter::WriteAsEventsCome() {
     if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
     if (m_database.WasInterrupted()) CheckFile();
   });
-  while (!m_isStopped) {
+  while (!IsStopped()) {
     if (!m_isHeldUp) qon::WaitForObject(m_queueEvent);
     m_forceEvent.Wait(kLongestDelay);
-    if (!m_isStopped) Guard([this] { Work(); });
+    if (!IsStopped()) Guard([this] { Work(); });
   }
   Guard([this] { WriteLast(); });
 }
@@ -270,8 +223,7 @@ void ReportsWriter::WriteAsEventsCome() {
 void ReportsWriter::Work() {
   m_isHeldUp = !m_database.MakeReady();
   if (!m_isHeldUp) {
-    WriteQueue(kMostBatches);
-    if (m_areStatisticsDue.exchange(false)) WriteStatistics();
+    WriteQueue();
     if (m_areLimitsDue) ApplyLimits();
   }
   ClearIfAsked();
@@ -282,81 +234,65 @@ void ReportsWriter::WriteLast() {
   m_database.WaitForOthers(kLongestStop);
   TryThreeTimes(
       [this] { return IsTimeOver() || m_database.MakeReady() ? qon::sOk : qon::eNotReady; });
-  m_isHeldUp = false;
-  WriteQueue(kMostBatches);
-  if (!m_isHeldUp) WriteStatistics();
+  WriteQueue();
+  TryToWrite({});  // the last statistics
   ClearIfAsked();
   m_database.Close();
 }
 
 // Only what waits by now: publishers may go on for ever.
-void ReportsWriter::WriteQueue(std::size_t mostBatches) {
-  std::size_t left = [&] {
-    std::scoped_lock lock(m_queueLock);
-    return std::min(m_queue.size(), mostBatches);
-  }();
-  for (Batch batch; left > 0 && TakeBatch(batch); --left) {
-    const Outcome outcome = TryToWrite(batch);
-    EndBatch(std::move(batch), outcome != Outcome::kLater);
-    if (outcome == Outcome::kWritten) {
-      Tell(&IReportsWriterEventsSink::OnReportsChanged);
-      Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
-    } else if (outcome == Outcome::kLater) {
-      m_isHeldUp = true;
-      return;
-    }
+void ReportsWriter::WriteQueue() {
+  for (std::size_t left = m_queue.CountBatches(); left > 0 && WriteFirstBatch(); --left) {
     if (m_areLimitsDue) ApplyLimits();
   }
 }
 
-void ReportsWriter::WriteStatistics() {
-  const Outcome outcome = TryToWrite({});
-  if (outcome == Outcome::kWritten) Tell(&IReportsWriterEventsSink::OnStatisticsChanged);
-  if (outcome == Outcome::kLater) m_areStatisticsDue = m_isHeldUp = true;
+bool ReportsWriter::WriteFirstBatch() {
+  const Batch* batch = m_queue.GetFirst();
+  if (!batch) return false;
+  m_isHeldUp = !TryToWrite(*batch);
+  if (!m_isHeldUp) m_queue.DropFirst();
+  return !m_isHeldUp;
 }
 
-ReportsWriter::Outcome ReportsWriter::TryToWrite(const Batch& batch) {
+bool ReportsWriter::TryToWrite(const Batch& batch) {
   if (IsTimeOver()) {
     QON_TRACE(Tracer(), 500) << "Logic stopped, transaction lost";
-    return Outcome::kLater;
+    return false;
   }
   try {
     return WriteOrRepair(batch);
   } catch (const SqliteError& error) {
     TraceFailure(error);
-    return ReportsDatabase::IsCauseOutside(error) ? Outcome::kLater : Outcome::kLost;
+    return !ReportsDatabase::IsCauseOutside(error);
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot write to reports");
-    return Outcome::kLost;
+    return true;
   }
 }
 
 // Once, though it is tried again each second.
 void ReportsWriter::TraceFailure(const SqliteError& error) {
   if (std::exchange(m_isFailureTraced, true)) return;
-  switch (error.PrimaryCode()) {
-    case SQLITE_FULL:
-      QON_TRACE(Tracer(), 300) << "Disk or database is full";
-      return;
-    case SQLITE_IOERR:
-      QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
-  }
-  QON_TRACE(Tracer(), 300) << "Cannot write to reports: " << error;
+  const int code = error.PrimaryCode();
+  if (code == SQLITE_IOERR) QON_TRACE(Tracer(), 300) << "Sqlite IO Error: " << error.Code();
+  const char* what =
+      code == SQLITE_FULL ? "Disk or database is full: " : "Cannot write to reports: ";
+  QON_TRACE(Tracer(), 300) << what << error;
 }
 
-ReportsWriter::Outcome ReportsWriter::WriteOrRepair(const Batch& batch) {
-  if (!m_database.MakeReady()) return Outcome::kLater;
+bool ReportsWriter::WriteOrRepair(const Batch& batch) {
+  if (!m_database.MakeReady()) return false;
   try {
     Write(batch);
-    return Outcome::kWritten;
   } catch (const SqliteError& error) {
     if (!m_database.IsDamage(error)) throw;
     QON_TRACE(Tracer(), 500) << "Trying to repair reports after error: " << error.Code();
     m_database.SetDamaged();
+    if (!m_database.MakeReady()) return false;
+    Write(batch);
   }
-  if (!m_database.MakeReady()) return Outcome::kLater;
-  Write(batch);
-  return Outcome::kWritten;
+  return true;
 }
 
 void ReportsWriter::Write(const Batch& batch) {
@@ -369,6 +305,8 @@ void ReportsWriter::Write(const Batch& batch) {
   }
   m_model.ForgetWrittenStatistics();
   m_isFailureTraced = false;
+  if (!batch.jobs.empty()) TellAsync(GetListeners(), &IReportsWriterEventsSink::OnReportsChanged);
+  TellAsync(GetListeners(), &IReportsWriterEventsSink::OnStatisticsChanged);
 
   constexpr std::uint32_t kJobsBetweenLimits = 256;
   const std::uint32_t before = m_writtenJobs / kJobsBetweenLimits;
@@ -410,12 +348,6 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
   transaction.Release();
 }
 
-bool ReportsWriter::IsTimeOver() const { return windows::GetTickCount64() >= m_lastTick; }
-
-void ReportsWriter::Tell(result_t (IReportsWriterEventsSink::*event)()) {
-  TellAsync(GetListeners(), event);
-}
-
 result_t ReportsWriter::OpenExternalConnection(std::shared_ptr<SqliteDb>& out) {
   QON_TRACE(Tracer(), 700) << "Externally opening database";
   out.reset();
@@ -435,14 +367,10 @@ result_t ReportsWriter::GetDatabaseSize(std::uint64_t& bytes) {
 result_t ReportsWriter::ClearReports() {
   std::shared_ptr<Clearing> clearing;
   {
-    std::scoped_lock lock(m_queueLock);
-    if (m_isStopped) return qon::eCancelled;
-    if (!m_isStarted) return qon::eNotInitialized;
-    if (!m_clearing) {
-      clearing = std::make_shared<Clearing>();
-      if (const result_t failed = clearing->isDone.Create(false)) return failed;
-      m_clearing = clearing;
-    }
+    std::scoped_lock lock(Lock());
+    if (IsStopped()) return qon::eCancelled;
+    if (m_state != State::kWrites) return qon::eNotInitialized;
+    if (!m_clearing) m_clearing = std::make_shared<Clearing>();
     clearing = m_clearing;
   }
   Wake();
@@ -453,60 +381,53 @@ result_t ReportsWriter::ClearReports() {
 }
 
 void ReportsWriter::ClearIfAsked() {
-  auto clearing = qon::TakeUnder(m_queueLock, m_clearing);
+  const auto clearing = qon::TakeUnder(Lock(), m_clearing);
   if (!clearing) return;
-  if (!m_isStopped) {
+  if (!IsStopped()) {
     try {
       m_database.Clear();
-      if (m_isHeldUp) DropQueue();  // it would bring back what was to go
+      if (m_isHeldUp) m_queue.Clear();  // it would bring back what was to go
+      TellAsync(GetListeners(), &IReportsWriterEventsSink::OnReportsChanged);
       clearing->result = qon::sOk;
     } catch (...) {
       clearing->result = qon::ManageException(Tracer(), "Cannot clear reports");
     }
   }
-  if (clearing->result == qon::sOk) Tell(&IReportsWriterEventsSink::OnReportsChanged);
   clearing->isDone.Set();
 }
 
 void ReportsWriter::ApplyLimits() {
-  if (m_isCleaning || m_isStopped) return;
-  m_isCleaning = true;
+  if (IsStopped()) return;
   m_areLimitsDue = false;
-  m_nextWriting = windows::GetTickCount64() + kLongestDelay;
-  const ReportsLimits limits = [this] {
-    std::scoped_lock lock(m_queueLock);
-    return m_limits;
-  }();
+  const ReportsLimits limits = qon::CopyUnder(Lock(), m_limits);
   const std::uint64_t before = m_database.GetSize();
-  if (!m_database.ApplyLimits(limits, [this] { return MayGoOnCleaning(); })) {
+  if (!m_database.ApplyLimits(limits, WriteMeanwhile())) {
     m_areLimitsDue = m_isHeldUp = true;
-  } else {
-    // Small rows free less room than was expected.
-    const std::uint64_t size = m_database.GetSize();
-    const bool isTooLarge = limits.megabytes && size >> 20 >= *limits.megabytes;
-    if (isTooLarge && size < before) m_areLimitsDue = true;
-    if (m_areLimitsDue) Wake();  // or much was written meanwhile
+    return;
   }
-  m_isCleaning = false;
+  // Small rows free less room than was expected, or much was written meanwhile.
+  const std::uint64_t size = m_database.GetSize();
+  const bool isTooLarge = limits.megabytes && size >> 20 >= *limits.megabytes;
+  if (m_areLimitsDue || (isTooLarge && size < before)) AskForLimits();
 }
 
 // New reports don't wait until all old ones are gone. But of these more have to go than new ones
 // come, or a flood of events would let the file grow without limit.
-bool ReportsWriter::MayGoOnCleaning() {
-  constexpr std::uint32_t kJobsPerPiece = 1000;
-  if (m_piecesDue > 0) {
-    --m_piecesDue;
-    return !m_isStopped;
-  }
-  const bool isForced = m_forceEvent.Wait(0) == windows::WaitResult::kSignalled;
-  if (!m_isStopped && (isForced || windows::GetTickCount64() >= m_nextWriting)) {
-    const std::uint32_t before = m_writtenJobs;
-    WriteQueue(1);
-    m_piecesDue = (m_writtenJobs - before) / kJobsPerPiece;
-    ClearIfAsked();
-    m_nextWriting = windows::GetTickCount64() + kLongestDelay;
-  }
-  return !m_isStopped;
+OldReports::MayGoOn ReportsWriter::WriteMeanwhile() {
+  return [this, nextTick = std::uint64_t{0}, piecesDue = 0u]() mutable {
+    constexpr std::uint32_t kJobsPerPiece = 1000;
+    if (piecesDue > 0) {
+      --piecesDue;
+    } else if (m_forceEvent.Wait(0) == windows::WaitResult::kSignalled ||
+               windows::GetTickCount64() >= nextTick) {
+      const std::uint32_t before = m_writtenJobs;
+      WriteFirstBatch();
+      piecesDue = (m_writtenJobs - before) / kJobsPerPiece;
+      ClearIfAsked();
+      nextTick = windows::GetTickCount64() + kLongestDelay;
+    }
+    return !IsStopped();
+  };
 }
 
 // The timer has one thread for everybody.
@@ -514,19 +435,13 @@ void ReportsWriter::StartCheck() {
   FireAsync([this] { CheckFile(); });
 }
 
-void ReportsWriter::SetTimer(TimerFunction set, const qon::objptr_t<qon::ITask>& task,
-                             std::uint32_t time) {
-  RetryUntilDone(reinterpret_cast<std::uintptr_t>(task.Get()),
-                 [this, set, task, time] { return (m_timer.Get()->*set)(task.Get(), time); });
-}
-
 void ReportsWriter::CheckFile() {
   const std::optional<bool> isDamaged = m_database.IsDamaged();
   if (!isDamaged) {
-    if (!m_isStopped) SetTimer(&qon::ITimer::RunOnce, m_check, kCheckDelay);
+    m_check.Start(kCheckDelay);
     return;
   }
-  m_timer->Cancel(m_check.Get());
+  m_check.Cancel();
   if (!*isDamaged) return;
   m_database.SetDamaged();
   Wake();
@@ -534,22 +449,22 @@ void ReportsWriter::CheckFile() {
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
   QON_TRACE(Tracer(), 700) << "OnInitDbLimit";
-  if (m_isStopped) {
+  if (IsStopped()) {
     QON_TRACE(Tracer(), 500) << "logic stopped, onInitDbLimit done";
     return;
   }
   SetLimits(LimitsOf(settings));
-  SetTimer(&qon::ITimer::RunOnce, m_firstLimits, kFirstLimitsDelay);
+  m_firstLimits.Start(kFirstLimitsDelay);
 }
 
 void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef after) {
   QON_TRACE(Tracer(), 700) << "OnChangeDbLimit";
   const ReportsLimits limits = LimitsOf(after);
-  if (m_isStopped) {
+  if (IsStopped()) {
     QON_TRACE(Tracer(), 500) << "logic stopped or not initialized, OnChangeDbLimit done";
   } else if (LimitsOf(before) == limits) {
     QON_TRACE(Tracer(), 700) << "Settings not changed";
-    TraceLimits(limits);
+    SetLimits(limits);
   } else {
     SetLimits(limits);
     AskForLimits();
@@ -563,22 +478,13 @@ void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef afte
   }
 }
 
-void ReportsWriter::TraceLimits(const ReportsLimits& limits) const {
-  if (limits.megabytes) {
-    QON_TRACE(Tracer(), 700) << "Reports file size limited to " << *limits.megabytes << "Mb";
-  } else {
-    QON_TRACE(Tracer(), 700) << "Reports file size has no limits";
-  }
-  if (limits.days) {
-    QON_TRACE(Tracer(), 700) << "Reports age limited to " << *limits.days << " days";
-  } else {
-    QON_TRACE(Tracer(), 700) << "Reports age has no limits";
-  }
-}
-
 void ReportsWriter::SetLimits(const ReportsLimits& limits) {
-  TraceLimits(limits);
-  std::scoped_lock lock(m_queueLock);
+  const auto describe = [](const std::optional<std::uint32_t>& limit, const char* unit) {
+    return limit ? "limited to " + std::to_string(*limit) + unit : "has no limits";
+  };
+  QON_TRACE(Tracer(), 700) << "Reports file size " << describe(limits.megabytes, "Mb");
+  QON_TRACE(Tracer(), 700) << "Reports age " << describe(limits.days, " days");
+  std::scoped_lock lock(Lock());
   m_limits = limits;
 }
 

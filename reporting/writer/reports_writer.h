@@ -7,19 +7,20 @@
 //
 // The database is a file that anybody may damage, fill up or lock, and that may take minutes to
 // upgrade. Only that thread opens, checks, cleans and writes it; others leave it a word and never
-// wait for the file. What can't be written now is tried again each second. When more comes than the
-// queue holds, new events are lost until there is room again. The stop of the product waits until
-// all that was taken is written, but not for long.
+// wait for the file. What can't be written now is tried again each second. The stop of the product
+// waits until all that was taken is written, but not for long.
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <thread>
 
 #include "platform/product/self_defence.h"
+#include "platform/windows/clock.h"
 #include "qon/sync.h"
 #include "reporting/writer/application_finder.h"
 #include "reporting/writer/reports_database.h"
+#include "reporting/writer/reports_queue.h"
+#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/interfaces/reports_writer.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -39,14 +40,18 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   result_t ClearReports() override;
 
  private:
-  // What one transaction writes. A list for each event would take more memory, and more time.
-  struct Batch {
-    std::deque<DbOperation> jobs;
-    std::vector<std::size_t> eventEnds;  // the number of jobs up to the end of each event
-    std::size_t size = 0;                // of the rows, in bytes
+  using Batch = ReportsQueue::Batch;
+
+  // What becomes of an event.
+  enum class State {
+    kWaits,    // it is kept for the start
+    kWrites,   // it is written
+    kStopped,  // it is refused
+    kOff,      // it is forgotten, as nobody can write it
   };
 
   struct Clearing {
+    Clearing() { isDone.Create(false); }
     qon::Event isDone;
     result_t result = qon::eCancelled;
   };
@@ -57,73 +62,54 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   void OnStop();
 
   void SetLimits(const ReportsLimits& limits);
-  void TraceLimits(const ReportsLimits& limits) const;
   void ProtectFile(const std::u16string& path) const;
 
   result_t Enqueue(std::vector<DbOperation> event);
-  // `jobs` is how many wait then.
-  result_t AddToQueue(std::vector<DbOperation> event, std::size_t& jobs);
-  bool TakeBatch(Batch& batch);
-  void EndBatch(Batch batch, bool isDone);
-  void DropQueue();
-
-  // What other threads ask of the writing one.
-  void AskForLimits() { Ask(m_areLimitsDue); }
-  void AskForStatistics() { Ask(m_areStatisticsDue); }
-  void Ask(std::atomic<bool>& work);
+  void AskForStatistics();
+  void AskForLimits();
   void Wake();
+  bool IsStopped() const { return m_state == State::kStopped; }
 
   // The writing thread.
   void WriteAsEventsCome();
   void Work();
   void WriteLast();
-  void WriteQueue(std::size_t mostBatches);
-  void WriteStatistics();
+  void WriteQueue();
+  // False when no batch waits, or it has to be tried again.
+  bool WriteFirstBatch();
   void ClearIfAsked();
   void ApplyLimits();
-  bool MayGoOnCleaning();
+  OldReports::MayGoOn WriteMeanwhile();
 
-  enum class Outcome { kWritten, kLater, kLost };
-  Outcome TryToWrite(const Batch& batch);
-  Outcome WriteOrRepair(const Batch& batch);
+  // False when it has to be tried again.
+  bool TryToWrite(const Batch& batch);
+  bool WriteOrRepair(const Batch& batch);
   void Write(const Batch& batch);
   // In one transaction, together with the statistics. An event that the database refuses ends it,
   // unless each event is written on its own.
   void WriteBatch(const Batch& batch, bool onItsOwn);
   void TraceFailure(const sqlite_wrappers::SqliteError& error);
-  bool IsTimeOver() const;
-  // A user interface that hangs does not hold up the writing.
-  void Tell(result_t (IReportsWriterEventsSink::*event)());
+  bool IsTimeOver() const { return windows::GetTickCount64() >= m_lastTick; }
   void EndWriting();
 
   void StartCheck();
-  using TimerFunction = qon::result_t (qon::ITimer::*)(qon::ITask*, std::uint32_t);
-  void SetTimer(TimerFunction set, const qon::objptr_t<qon::ITask>& task, std::uint32_t time);
   // Looks for damage, on any thread, and again later on as long as nobody can tell.
   void CheckFile();
 
   ApplicationFinder m_applications;
   const ReportsDbModel m_model;
-  const qon::objptr_t<qon::ITimer> m_timer;
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefence;  // may be absent
   Signal<bool(const ReportTaskInfo&, qon::RecordRef), AllTrue> m_shouldWriteReport;
 
+  ReportsQueue m_queue;
   qon::Event m_queueEvent;  // there is something to do
   qon::Event m_forceEvent;  // it has to be done now
-  // Events are taken until the stop, and written until this tick.
-  std::atomic<bool> m_isStopped{false};
-  std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};
-  std::atomic<bool> m_isOff{false};  // the start has failed: nobody empties the queue
+  std::atomic<State> m_state{State::kWaits};
+  std::atomic<std::uint64_t> m_lastTick{~std::uint64_t{0}};  // of the writing, after the stop
   std::atomic<bool> m_areLimitsDue{false};
-  std::atomic<bool> m_areStatisticsDue{false};
   std::atomic<bool> m_isHeldUp{false};  // something has to be tried again
 
-  std::mutex m_queueLock;  // guards the members below
-  std::deque<Batch> m_queue;
-  std::size_t m_queuedJobs = 0;
-  std::size_t m_batchesInHand = 0;
-  bool m_isOverflowTraced = false;
-  bool m_isStarted = false;
+  // Guarded by Lock(), as the changes of the state.
   ReportsLimits m_limits;
   std::shared_ptr<Clearing> m_clearing;  // if somebody waits for it
   std::thread m_thread;
@@ -131,17 +117,12 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   // Used by the writing thread only, except where any may.
   ReportsDatabase m_database;
   std::uint32_t m_writtenJobs = 0;
-  std::uint64_t m_day;  // of the last writing
-  // While old reports are removed: the tick of the next writing, and the pieces to be removed
-  // before.
-  std::uint64_t m_nextWriting = 0;
-  std::uint32_t m_piecesDue = 0;
-  bool m_isCleaning = false;
+  std::uint64_t m_day;             // of the last writing
   bool m_isFailureTraced = false;  // since something was written
 
-  const qon::objptr_t<qon::ITask> m_firstLimits;
-  const qon::objptr_t<qon::ITask> m_regularStatistics;
-  const qon::objptr_t<qon::ITask> m_check;
+  DelayedCall m_firstLimits;
+  DelayedCall m_nextStatistics;
+  DelayedCall m_check;
 };
 
 }  // namespace bl::reporting
