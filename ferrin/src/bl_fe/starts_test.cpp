@@ -561,6 +561,14 @@ TEST_F(OldSettings, GiveWayToDefaultsAndToTime) {
       {"nothing", [] {}, 2 * kDay, 2, kOld},
       {"defaults that are restored", [&] { product.GetService<IResetSettings>()->Reset(u"S-1"); },
        0, 1, kNew},
+      {"defaults that an older version has restored",
+       [&] {
+         const auto left = OpenPersistentValue<qon::Blob>(
+             product.Core().GetService<IPersistentStorage>(), "", "SettingsLeft", {}, kSecret);
+         product.SendPrepareToStop();
+         SetPersistentValue(left, qon::Blob(1));
+       },
+       0, 1, kNew},
       {"four days without a start", [] {}, 4 * kDay, 1, kOld},
       {"a service that comes late at each start", [] {}, 4 * kDay, 2, kOld},
       {"a start after four days that is in vain", [] {}, 4 * kDay, 2, kNew, 5},

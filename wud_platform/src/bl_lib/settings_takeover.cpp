@@ -113,7 +113,10 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storag
       m_due(OpenTime(m_storage, kFailedTakeover)),
       m_dueSince(OpenTime(m_storage, "SettingsNotTakenOverSince")),
       m_left(OpenSettingsLeft(m_storage)),
-      m_tryAgain(GetServiceLocator(), [this] { return TryNow(); }) {}
+      m_tryAgain(GetServiceLocator(), [this] { return TryNow(); }) {
+  // So an older version has marked that the user wants others.
+  if (GetPersistentValue<qon::Blob>(m_left).size() == 1) ForgetOldSettings(m_storage);
+}
 
 void SettingsTakeover::Begin() {
   std::scoped_lock lock(m_lock);

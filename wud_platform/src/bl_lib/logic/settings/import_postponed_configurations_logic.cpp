@@ -20,7 +20,9 @@ std::u16string GetMark(const std::u16string& path) { return path + std::u16strin
 std::string ReadMark(const std::u16string& path) {
   windows::File held;
   const std::u16string mark = GetMark(path);
-  return OpenSystemOwned(mark, held) ? windows::ReadWholeFile(mark).value_or("") : "";
+  if (!OpenSystemOwned(mark, held)) return "";
+  const std::string files = windows::ReadWholeFile(mark).value_or("");
+  return files.empty() ? ListFiles(path) : files;  // older versions have listed none
 }
 
 // A mark that outlives its folder would keep the next one of that name from being installed.

@@ -171,6 +171,11 @@ TEST_F(PostponedConfigurations, AreInstalledOnceThoughTheirFolderStays) {
   ImportAnew();  // whoever removed the folder has left the mark
   drives.Write(kFolder + u"good\\a.xml", "content");
   EXPECT_THAT(ImportAnew(), ElementsAre(u"good"));
+
+  drives.Write(kFolder + u"good.installed", "");  // as older versions have left it
+  drives.Write(kFolder + u"good\\a.xml", "content");
+  EXPECT_THAT(ImportAnew(), IsEmpty());
+  EXPECT_FALSE(Exists(u"good"));
 }
 
 TEST_F(PostponedConfigurations, GiveWayToNewerOnesOfTheirName) {
