@@ -70,6 +70,7 @@ qon::result_t ApplicationControl::SetOfflineControl(bool on) {
 }
 
 qon::result_t ApplicationControl::GetApplicationId(const std::u16string& name, std::uint32_t& id) {
+  ++m_idsAsked;
   std::scoped_lock lock(m_lock);
   const auto [entry, isNew] = m_ids.try_emplace(name, m_nextId);
   if (isNew) ++m_nextId;

@@ -24,6 +24,8 @@ class ApplicationControl final
                    std::u16string name);
   // Other programs get numbers from 1000 on.
   void SetId(const std::u16string& name, std::uint32_t id);
+  // How often an id was asked for: the maker's rules have thousands of programs.
+  int CountIdsAsked() const { return m_idsAsked; }
 
   qon::result_t GetApplication(const std::u16string& path, qon::IObject** application) override;
   qon::result_t GetCategory(qon::IObject* application, product::ICategory** category) override;
@@ -43,6 +45,7 @@ class ApplicationControl final
 
   const std::shared_ptr<CallLog> m_calls;
   std::atomic<bool> m_isInitialized{false};
+  std::atomic<int> m_idsAsked{0};
   std::mutex m_lock;
   std::map<std::u16string, Category, windows::LessNoCase> m_categories;  // by path
   std::map<std::u16string, std::uint32_t, windows::LessNoCase> m_ids;    // by name

@@ -97,6 +97,7 @@ void HipsSettingsCustomizer::OnCustomizeSettings(const std::string&, qon::Record
                                                  std::uint32_t*) {
   auto* const hips = settings.As<CHipsSettings>();
   if (direction != tessel::kSettingsStored || !hips) return;
+  m_mergedDatabase = 0;
   if (!upgrade::HasAppIdsOfProcmon(*hips)) {
     upgrade::RepairHipsSettings(*hips, {}, upgrade::Forget::kNothing);
   }
@@ -107,8 +108,11 @@ void HipsSettingsCustomizer::OnReportDbCreated() {
   RetryUntilDone(&HipsSettingsCustomizer::CoordinateHipsSettings);
 }
 
-// Some machines run for months: what the maker locks is not to wait for the next start.
+// Some machines run for months: what the maker locks is not to wait for the next start. But most
+// updates bring no new rules, and the host is asked for the id of each program in them.
 void HipsSettingsCustomizer::OnUpdateFinished() {
+  const std::uint64_t merged = m_mergedDatabase;
+  if (merged != 0 && merged == GetDatabaseTime()) return;
   RetryUntilDone(&HipsSettingsCustomizer::MergeInForce);
 }
 
@@ -186,11 +190,13 @@ result_t HipsSettingsCustomizer::MergeInForce() {
   ProgramPlaces places = former;
   const result_t result =
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [&](CHipsSettings& settings) {
+        const std::uint64_t time = GetDatabaseTime();
         auto database = LoadDatabase();
         if (!database) return false;
         const ProgramPlaces ofMaker = hips::GetProgramPlaces(*database);
         if (Merge(settings, *database, former)) {
           places = hips::NotePlaces(former, ofMaker, hips::GetProgramPlaces(settings));
+          m_mergedDatabase = time;
         }
         return false;
       });
@@ -256,9 +262,17 @@ void HipsSettingsCustomizer::StorePlaces(const ProgramPlaces& places) {
                  [this, places] { return hips::StoreProgramPlaces(GetPlacesPath(), places); });
 }
 
+std::u16string HipsSettingsCustomizer::GetDatabasePath() const {
+  return qon::filesystem::Join(ExpandEnvironmentString(u"%Bases%"), u"hipsdb5.xml");
+}
+
+std::uint64_t HipsSettingsCustomizer::GetDatabaseTime() const {
+  windows::FileData data;
+  return windows::GetFileData(GetDatabasePath(), data) ? data.lastWriteTime : 0;
+}
+
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
-  const std::u16string path =
-      qon::filesystem::Join(ExpandEnvironmentString(u"%Bases%"), u"hipsdb5.xml");
+  const std::u16string path = GetDatabasePath();
   if (qon::filesystem::CheckExists(path) != qon::sOk) {
     QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), file '" << path << "' is not found.";
     return std::nullopt;

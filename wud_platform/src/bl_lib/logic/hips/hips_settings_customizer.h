@@ -2,6 +2,7 @@
 // with the databases in the file "hipsdb5.xml".
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 
@@ -44,6 +45,8 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   void NameLimitedPrograms(tessel::CHipsSettings& settings);
   upgrade::NamedPrograms GetLimitedPrograms();
 
+  std::u16string GetDatabasePath() const;
+  std::uint64_t GetDatabaseTime() const;
   std::optional<tessel::CHipsSettings> LoadUpdatedSettings() const;
   // With its rules as the default ones.
   std::optional<tessel::CHipsSettings> LoadDatabase() const;
@@ -60,6 +63,8 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   const qon::objptr_t<IPersistentValue> m_failedTakeover;
   // Whom the ids in the settings of the parental control mean, whatever becomes of the others.
   PersistentStruct<upgrade::NamedPrograms> m_limitedPrograms;
+  // The time of the database that the settings in force hold; 0 once somebody has stored others.
+  std::atomic<std::uint64_t> m_mergedDatabase{0};
 };
 
 }  // namespace bl

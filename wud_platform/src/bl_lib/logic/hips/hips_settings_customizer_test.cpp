@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <filesystem>
+
 #include "common/hips_tree.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/legacy_bl_service.h"
@@ -13,6 +16,7 @@
 #include "platform/testing/machine.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
+#include "platform/windows/path.h"
 #include "settings_merge.h"
 #include "wud_platform/bl/interfaces/report_db.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -194,6 +198,10 @@ struct HipsSettingsCustomizerTest : testing::Test {
         qon::GetInterface<qon::IStorageSerializer>(core.Locator())->Serialize(file.Get(), database),
         qon::sOk);
     EXPECT_EQ(file->Flush(), qon::sOk);
+    // An hour newer than the last one, however fast the test is.
+    namespace fs = std::filesystem;
+    m_databaseTime += std::chrono::hours(1);
+    fs::last_write_time(windows::NativePath(u"C:\\Bases\\hipsdb5.xml"), m_databaseTime);
   }
   void Customize(qon::RecordRef settings) {
     core.Signals().OnCustomizeSettings4("Hips", settings, 0, 4);
@@ -208,6 +216,9 @@ struct HipsSettingsCustomizerTest : testing::Test {
   const qon::objptr_t<HipsSettingsCustomizer> customizer = MakeLogic<HipsSettingsCustomizer>(
       core.Environment(), MakeLogic<PersistentStorage>(core.Environment()));
   CHipsSettings settings;
+
+ private:
+  std::filesystem::file_time_type m_databaseTime = std::filesystem::file_time_type::clock::now();
 };
 
 TEST_F(HipsSettingsCustomizerTest, SettingsInForceOutliveABrokenDatabase) {
@@ -553,9 +564,25 @@ TEST_F(ProgramsOfTheMaker, FollowADatabaseAsSoonAsItCanBeRead) {
     SetDatabase({u"a.exe", u"b.exe"}, {});
     tell();
   }
-  core.calls->Take();
+}
+
+TEST_F(ProgramsOfTheMaker, AreNotLookedAtByUpdatesWithoutOtherRules) {
+  const auto& control = core.Get<fake::ApplicationControl>();
+  CHipsSettings former = settings;
+  SetDatabase({u"a.exe"}, {u"new.exe"});
   core.Signals().OnUpdateFinished();
-  EXPECT_THAT(Calls(), Not(HasSubstr("SetProfileInfo"))) << "an update without other rules";
+  core.calls->Take();
+  const int asked = control.CountIdsAsked();
+  core.Signals().OnUpdateFinished();
+  EXPECT_EQ(control.CountIdsAsked(), asked);
+  EXPECT_THAT(Calls(), Not(HasSubstr("SetProfileInfo")));
+
+  // Somebody had a window open, and stores what he has read before.
+  core.Signals().OnCustomizeSettings("Hips", former, 0, tessel::kSettingsStored, nullptr);
+  core.tasks.SetProfileInfo("Hips", former);
+  core.Signals().OnUpdateFinished();
+  core.tasks.GetProfileInfo("Hips", settings);
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"new.exe"));
 }
 
 // A child may not use the game, which the maker doesn't know, nor a set of others, whose id stays.
