@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <latch>
+#include <thread>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/tessel/crypto_helper.h"
@@ -37,17 +38,22 @@ class SharedLibrary : public ::testing::Test {
   decltype(&qonCanUnloadModule) canUnload = nullptr;
 };
 
+// On a thread that ends: the search for leaks trips over what a living one keeps of a library that
+// is gone.
 TEST_F(SharedLibrary, IsUnloadedAfterEachOfTenStarts) {
-  for (int round = 0; round < 10; ++round) {
-    ASSERT_NO_FATAL_FAILURE(Load());
-    EXPECT_EQ(product.tasks.Start(), qon::sOk);
-    product.WaitForTasks();
-    product.SendPrepareToStop();
-    product.Unload();
-    EXPECT_EQ(canUnload(), qon::sOk);
-    dlclose(library);
-    ASSERT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
-  }
+  const auto live = [this] {
+    for (int round = 0; round < 10; ++round) {
+      ASSERT_NO_FATAL_FAILURE(Load());
+      EXPECT_EQ(product.tasks.Start(), qon::sOk);
+      product.WaitForTasks();
+      product.SendPrepareToStop();
+      product.Unload();
+      EXPECT_EQ(canUnload(), qon::sOk);
+      dlclose(library);
+      ASSERT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
+    }
+  };
+  std::thread(live).join();
 }
 
 struct FrozenListener final : qon::Object<IUIServiceLocatorEvents> {
