@@ -46,8 +46,8 @@ constexpr std::uint64_t kMinute = 60'000, kDay = 24 * 60 * kMinute;
 struct Content final : qon::Object<ipm::IContentService> {
   result_t GetContent(qon::SerialId, const ipm::ContentLocale*, qon::anyptr_t& content,
                       bool*) override {
-    if (!offer) return qon::sFalse;
-    return content = qon::anyptr_t(*offer), qon::sOk;
+    std::scoped_lock lock(m_lock);
+    return m_offer ? (content = m_offer, qon::sOk) : qon::sFalse;
   }
   result_t IsContentUpToDate() override { return isUpToDate ? qon::sOk : qon::sFalse; }
   result_t SubscribeToContentUpdates(qon::SerialId, const ipm::ContentLocale*,
@@ -57,9 +57,16 @@ struct Content final : qon::Object<ipm::IContentService> {
   result_t UnsubscribeFromContentUpdates(ipm::IContentUpdatesSubscriber*) override {
     return subscriber = nullptr, qon::sOk;
   }
-  std::optional<ipm::VerCheck> offer;
-  bool isUpToDate = true;
+  qon::anyptr_t Set(const std::optional<ipm::VerCheck>& offer) {
+    std::scoped_lock lock(m_lock);
+    return m_offer = offer ? qon::anyptr_t(*offer) : qon::anyptr_t();
+  }
+  std::atomic<bool> isUpToDate = true;
   ipm::IContentUpdatesSubscriber* subscriber = nullptr;
+
+ private:
+  std::mutex m_lock;  // guards the next, for which the product's tasks ask
+  qon::anyptr_t m_offer;
 };
 
 struct Build final : qon::Object<ICustomBuildInfo> {
@@ -196,7 +203,7 @@ class ProductUpdateThreads : public ::testing::Test {
     record.state.Set(static_cast<std::uint32_t>(state));
     record.contentId.Set(u"a");
     record.remindInDays.Set(2);
-    content->offer = Offer("a");
+    content->Set(Offer("a"));
   }
   // From the start of an installation on, a task waits for its drivers.
   bool Reaches(State state) {
@@ -225,9 +232,7 @@ class ProductUpdateThreads : public ::testing::Test {
     return offer;
   }
   void Announce(std::optional<ipm::VerCheck> offer) {
-    content->offer = std::move(offer);
-    content->subscriber->OnContentUpdated(
-        content->offer ? qon::anyptr_t(*content->offer) : qon::anyptr_t(), false);
+    content->subscriber->OnContentUpdated(content->Set(offer), false);
   }
   State Publish(std::optional<ipm::VerCheck> offer) {
     Announce(std::move(offer));
@@ -490,7 +495,7 @@ TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
   StartProduct();
   EXPECT_EQ(After(2 * kDay), State::ShowNewVersion);
   core.lifeCycle->isStopping = true;
-  content->offer.reset();
+  content->Set({});
   EXPECT_EQ(Say(ProductUpdateCommand::kRemindLater), State::WaitRemindLaterSchedule);
   core.lifeCycle->isStopping = false;
 }
@@ -499,7 +504,7 @@ TEST_F(ProductUpdateThreads, KeepsAnOfferThatIsPostponedWhileTheProductStops) {
 TEST_F(ProductUpdateThreads, KeepsAnOfferWhileContentIsNotUpToDate) {
   for (const bool isUpToDate : {false, true}) {
     StoreState(State::WaitRemindLaterSchedule);
-    content->offer.reset();
+    content->Set({});
     content->isUpToDate = isUpToDate;
     StartProduct();
     EXPECT_EQ(GetState(), isUpToDate ? State::WaitForNewVersion : State::WaitRemindLaterSchedule);
@@ -547,7 +552,7 @@ TEST_F(ProductUpdateThreads, OffersNoVersionThatRunsAlready) {
       UpdateRecord record(core.Locator(), storage);
       record.newVersion.Set(u"16.0.0.100");
       record.isNewVersionAvailable.Set(true);
-      content->offer.reset();
+      content->Set({});
       StartProduct(kind);
       EXPECT_EQ(GetState(), State::WaitForNewVersion) << qon::NameOf(state);
       EXPECT_FALSE(IsTold("NewVersionAvailable") || IsTold("ProductForceUpdateNeedReboot"));
