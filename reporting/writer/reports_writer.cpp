@@ -137,7 +137,7 @@ void ReportsWriter::OnStop() {
 void ReportsWriter::EndWriting() {
   if (IsStopped()) return;
   m_lastTick = windows::GetTickCount64() + kLongestStop;
-  m_queue.Close();  // before the writing thread takes what it holds for all that will ever be
+  m_queue.Close();  // from now on nothing is added to what the writing thread finds
   {
     std::scoped_lock lock(Lock());
     m_state = State::kStopped;

@@ -6,9 +6,9 @@
 // have no row each are kept in memory and written along with it.
 //
 // The database is a file that anybody may damage, fill up or lock, and that may take minutes to
-// upgrade. Only that thread opens, checks, cleans and writes it; others leave it a word and never
-// wait for the file. What can't be written now is tried again each second. The stop of the product
-// waits until all that was taken is written, but not for long.
+// upgrade. Only that thread cleans and writes it; others leave it a word, and only who clears the
+// reports waits for it. What can't be written now is tried again each second. The stop of the
+// product waits until all that was taken is written, but not for long.
 #pragma once
 
 #include <atomic>

@@ -280,7 +280,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   const qon::objptr_t<LogicEnvironment> m_environment;
   qon::objptr_t<qon::IAllocator> m_allocator;
   qon::objptr_t<qon::ITracer> m_tracer;
-  std::recursive_mutex m_lock;  // guards the members below; never held while others are called
+  std::recursive_mutex m_lock;  // guards the members below, and the component's own
   std::vector<Connection> m_connections;
   std::vector<std::shared_ptr<ISubscriptionHolder>> m_messages;
   std::vector<EventSubscription> m_events;

@@ -6,7 +6,7 @@
 //   PrepareToStop    announces the stop, lets go of all components, stops the thread pool
 //
 // The start-up lock keeps start and stop apart. The stop waits for the thread pool while it holds
-// it, so nothing that components may call takes it.
+// it, so nothing that runs on the pool takes it.
 #pragma once
 
 #include <atomic>

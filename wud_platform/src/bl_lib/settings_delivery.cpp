@@ -26,8 +26,8 @@ result_t SettingsDelivery::Set(qon::RecordRef settings) {
   return qon::sOk;
 }
 
-// A user interface may have ended the first steps before the product has begun its part: they are
-// due all the same.
+// A user interface may have reset the mode before the product has begun its own steps after the
+// installation: these are due all the same.
 std::uint32_t SettingsDelivery::Begin() {
   qon::anyptr_t first;
   std::uint32_t initMode;

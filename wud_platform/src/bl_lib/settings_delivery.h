@@ -15,7 +15,8 @@ class SettingsDelivery {
   explicit SettingsDelivery(LogicEnvironment& environment) : m_environment(environment) {}
 
   result_t Set(qon::RecordRef settings);
-  // Comes back once everybody has the settings that the product starts with. Answers its init mode.
+  // Comes back once everybody has the settings that the product starts with. Answers its init mode:
+  // which steps after an installation are due.
   std::uint32_t Begin();
 
  private:

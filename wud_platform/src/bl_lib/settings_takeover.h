@@ -2,8 +2,9 @@
 // file stays there: when first steps are due again much later, the user has other settings than
 // those in it, so that they are taken over once.
 //
-// What fails is tried again for three days, and for some minutes after a start. By then the user
-// may have set some anew: the profiles and services that he has changed stay as he has them.
+// What fails is tried again: for three days at least, and in each start for some minutes. By then
+// the user may have set some anew: the profiles and services that he has changed stay as he has
+// them.
 #pragma once
 
 #include <cstdint>
@@ -16,14 +17,15 @@
 
 namespace bl {
 
-// The persistent time of the file that is still to be taken over, as that has failed; 0 for none.
+// The persistent time of the file that is still to be taken over, as that is under way or has
+// failed; 0 for none.
 inline constexpr const char* kFailedTakeover = "SettingsNotTakenOver";
 
 // The present settings are not the user's then, or not all of them. `failed` is the value above.
 bool AreOldSettingsDue(const LogicAccessories& product,
                        const qon::objptr_t<IPersistentValue>& failed);
 
-// The user wants others, though they may be the same.
+// The user has just restored the defaults: old settings that are still due are not wanted any more.
 void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage);
 
 // The product itself has just changed the settings of a profile or service, whatever is due.
@@ -55,7 +57,7 @@ class SettingsTakeover : private LogicAccessories {
   const qon::objptr_t<IPersistentValue> m_due;
   const qon::objptr_t<IPersistentValue> m_dueSince;
   const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
-  std::mutex m_lock;                             // held during an attempt; guards the next
+  std::mutex m_lock;                             // held during an attempt; guards m_tries
   std::uint32_t m_tries = 0;                     // since the start
   RetriedStep m_tryAgain;
 };

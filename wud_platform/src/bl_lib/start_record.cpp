@@ -57,7 +57,7 @@ void StartRecord::Begin(IRebootCounters& reboots, qon::ITracer* tracer) {
     reboots.IncrementRebootsSinceInstall();
     if (m_kind == StartKind::kAfterReboot) reboots.IncrementRebootsInUserMode();
   }
-  SetPersistentValue(m_time, now);  // last: from now on the restart is forgotten
+  SetPersistentValue(m_time, now);  // at the end: from now on the restart is forgotten
   QON_TRACE(tracer, 700) << "There were " << reboots.GetRebootsSinceInstall()
                          << " reboots since install (" << reboots.GetRebootsInUserMode()
                          << " in user mode)";

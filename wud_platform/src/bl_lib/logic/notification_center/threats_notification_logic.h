@@ -1,9 +1,9 @@
 // Decides what the notification centre shows of the untreated threats, and passes on what the user
 // decides about them.
 //
-// New threats join the current group. It is closed when the user acts on it, so that the action
-// concerns what he has seen and nothing else. Threats whose details cannot be had are shown, too:
-// by their number, and as critical.
+// New threats join the current group. It is closed when the user acts on a group, so that the
+// action concerns what he has seen and nothing else. Threats whose details cannot be had are shown,
+// too: by their number, and as critical.
 #pragma once
 
 #include <limits>
@@ -91,7 +91,8 @@ class ThreatsNotificationLogic final
 
   // These end first.
   RetriedStep m_load;
-  // Shows the threats again until all details of them can be had.
+  // Shows the threats again until all details of them can be had. It never succeeds itself: whoever
+  // has them cancels it.
   RetriedStep m_missingDetails = MakeRetriedStep([this] {
     NotifyLimiter();
     return qon::eNotReady;

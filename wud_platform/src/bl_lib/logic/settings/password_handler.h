@@ -2,7 +2,7 @@
 // hash, and what it guards stand in the product's settings, which others store, too. One rule keeps
 // them from taking the guard away: whatever others store gets the password that the handler holds,
 // and may only add guards. While it holds none, theirs counts, unless the handler has removed the
-// same one within the last hour: that is a window from before.
+// same one within the last hour: that is a settings window that was open before.
 #pragma once
 
 #include <functional>
@@ -43,8 +43,8 @@ class PasswordHandler final
 
   result_t GetForCaller(std::uint32_t processId, qon::InterfaceId id, void** out) override;
 
-  // Whoever guesses wrong has to wait, but nobody waits for what another user does. The host has no
-  // identifier.
+  // Whoever has guessed wrong five times has to wait, but nobody waits for what another user does.
+  // The host has no identifier.
   result_t CheckPasswordOf(const windows::Sid& user, const std::u16string& password);
   result_t CheckPasswordForAreaOf(const windows::Sid& user, const std::u16string& password,
                                   const std::string& area);
