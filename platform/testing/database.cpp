@@ -13,7 +13,9 @@
 
 namespace fake {
 
-std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
+namespace {
+
+std::string Query(const std::string& file, const std::string& sql) {
   const auto addRow = [](void* text, int count, char** values, char**) {
     auto& rows = *static_cast<std::string*>(text);
     for (int i = 0; i < count; ++i) {
@@ -25,7 +27,7 @@ std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
   sqlite3* db = nullptr;
   std::string text;
   char* error = nullptr;
-  sqlite3_open_v2(windows::NativePath(path).c_str(), &db, SQLITE_OPEN_READWRITE, nullptr);
+  sqlite3_open_v2(file.c_str(), &db, SQLITE_OPEN_READWRITE | SQLITE_OPEN_URI, nullptr);
   sqlite3_busy_timeout(db, 10'000);  // the product may be at work in it
   sqlite3_exec(db, sql.c_str(), addRow, &text, &error);
   if (error) text = error;
@@ -34,11 +36,25 @@ std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
   return text;
 }
 
+// Users may only read the index of a log.
+std::string NameForUser(std::u16string_view path) {
+  return "file:" + windows::NativePath(path) + "?readonly_shm=1";
+}
+
+}  // namespace
+
+std::string QueryDatabase(std::u16string_view path, const std::string& sql) {
+  return Query(windows::NativePath(path), sql);
+}
+std::string QueryDatabaseAsUser(std::u16string_view path, const std::string& sql) {
+  return Query(NameForUser(path), sql);
+}
+
 DatabaseReader::DatabaseReader(std::u16string_view path, const std::string& sql)
     : m_process(fork()) {
   if (m_process != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
-  for (;;) QueryDatabase(path, sql);
+  for (;;) QueryDatabaseAsUser(path, sql);
 }
 
 DatabaseReader::~DatabaseReader() {
@@ -47,7 +63,7 @@ DatabaseReader::~DatabaseReader() {
 }
 
 DatabaseUser::DatabaseUser(std::u16string_view path) {
-  const std::string file = "file:" + windows::NativePath(path) + "?readonly_shm=1";
+  const std::string file = NameForUser(path);
   int ends[2];
   socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
   m_process = fork();

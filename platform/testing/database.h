@@ -10,8 +10,10 @@ namespace fake {
 
 // Columns are separated by a bar, rows by a blank. The error's text when the statement fails.
 std::string QueryDatabase(std::u16string_view path, const std::string& sql);
+// The same by a user interface, which changes nothing and leaves the log and its index alone.
+std::string QueryDatabaseAsUser(std::u16string_view path, const std::string& sql);
 
-// Another program that opens, reads and closes a database all the time.
+// A user interface that opens, reads and closes a database all the time.
 class DatabaseReader {
  public:
   DatabaseReader(std::u16string_view path, const std::string& sql);
@@ -22,7 +24,7 @@ class DatabaseReader {
   const pid_t m_process;
 };
 
-// A user interface that keeps a database open. Users may only read the index of its log.
+// One that keeps it open.
 class DatabaseUser {
  public:
   explicit DatabaseUser(std::u16string_view path);

@@ -741,6 +741,8 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   AwaitResult("select count(*) from TaskEvent where timestamp=0", "0");
 }
 
+std::string ReadAsUser(const std::string& sql) { return fake::QueryDatabaseAsUser(kPath, sql); }
+
 // Says the number of the last report each time that some were written.
 [[noreturn]] void WriteUntilKilled(int told) {
   TestCore core;
@@ -750,7 +752,9 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   settings.ReportsMegabytes = 3;
   const auto writer = MakeLogic<ReportsWriter>(core.Environment());
   core.Signals().OnSettingsApplied(settings);
-  const auto readLast = [] { return std::atoi(Read("select max(id) from TaskEvent").c_str()); };
+  const auto readLast = [] {
+    return std::atoi(ReadAsUser("select max(id) from TaskEvent").c_str());
+  };
   const int before = readLast();
   std::atomic<int> last{before};
   const auto listener = qon::MakeObject<Listener>([&] {
@@ -783,10 +787,10 @@ TEST(ReportsWriterKilledThreadsTest, NoReportIsLostThatWasWritten) {
     waitpid(product, nullptr, 0);
     close(told[0]);
     EXPECT_GT(written, 0);
-    EXPECT_GE(std::stoi(Read("select max(id) from TaskEvent")), written);
-    EXPECT_EQ(Read("select count(*) - (max(id) - min(id) + 1) from TaskEvent"), "0");
-    EXPECT_EQ(Read("select count(*) from TaskEvent where id not in "
-                   "(select TaskEvent_id from NetworkAttackEvent)"),
+    EXPECT_GE(std::stoi(ReadAsUser("select max(id) from TaskEvent")), written);
+    EXPECT_EQ(ReadAsUser("select count(*) - (max(id) - min(id) + 1) from TaskEvent"), "0");
+    EXPECT_EQ(ReadAsUser("select count(*) from TaskEvent where id not in "
+                         "(select TaskEvent_id from NetworkAttackEvent)"),
               "0");
   }
   EXPECT_EQ(Read("pragma integrity_check"), "ok");

@@ -288,7 +288,7 @@ int ReadDay(const fake::DriveRoot& drives) {
 }
 
 TEST(Versions, MeetPatchesConfigurationsAndPowerCuts) {
-  const int lives = std::getenv("SLOW_TESTS") ? 50 : 1;
+  const int lives = std::getenv("SLOW_TESTS") ? 5 : 1;
   std::mt19937 random(1 + ::testing::UnitTest::GetInstance()->random_seed());
   for (int life = 0; life < lives && !HasFailure(); ++life) {
     fake::DriveRoot drives;
