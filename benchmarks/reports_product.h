@@ -54,7 +54,9 @@ struct Product {
     core.Signals().OnSettingsApplied(settings);
     writer->Subscribe(watcher.Get());
     core.Signals().OnStartup(false);
-    while (fake::QueryDatabase(kPath, "select count(*) from Version") != "1") {
+    // Who reads may be in the writer's way, which tries again after a second then.
+    while (fake::QueryDatabaseAsUser(kPath, "select count(*) from Version") != "1") {
+      clock.Advance(1);
     }
   }
   ~Product() {
