@@ -52,9 +52,6 @@ class Family {
     SetAtConsole(absent == kRita ? kAnn : absent);
 
     product.tracer->SetLevel(0);
-    tessel::cTaskSchedule schedule;
-    schedule.mode = tessel::ScheduleMode::kAutomatic;
-    product.tasks.SetProfileInfo(tessel::profile::kUpdater, schedule);
     EXPECT_EQ(product.Load(), qon::sOk);
     product.tasks.Start();
     product.Core().GetStateProvider()->OnStartupDelayedEvent();
@@ -198,10 +195,14 @@ struct Question {
   void (*raise)(Family& family, Person person);
   bool (*isServed)(Family& family);
 };
+void PrintTo(const Question& question, std::ostream* out) { *out << question.name; }
 
 const Question kQuestions[] = {
     {"AnUpdateThatCostsSomething", true,
      [](Family& family, Person) {
+       tessel::cTaskSchedule schedule;
+       schedule.mode = tessel::ScheduleMode::kAutomatic;
+       family.product.tasks.SetProfileInfo(tessel::profile::kUpdater, schedule);
        fake::ChangeNetwork({.type = windows::NetworkCostType::kFixed});
      },
      [](Family& family) {
