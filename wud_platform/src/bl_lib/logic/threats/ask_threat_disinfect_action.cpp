@@ -9,6 +9,7 @@
 #include "platform/windows/machine.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/utf.h"
@@ -73,9 +74,9 @@ std::u16string GetFamilyMask(const std::u16string& name) {
 }
 
 // Also when another task has found it.
-bool Covers(const product::ExclusionRule& rule, const cAskObjectAction& question) {
-  const std::u16string& threat = question.m_sDetectName;
-  return (!rule.hasObjectMask || EqualNoCase(rule.objectMask, question.m_sObjectName)) &&
+bool Covers(const product::ExclusionRule& rule, const std::u16string& object,
+            const std::u16string& threat) {
+  return (!rule.hasObjectMask || EqualNoCase(rule.objectMask, object)) &&
          (rule.threatMask.empty() || EqualNoCase(rule.threatMask, threat) ||
           EqualNoCase(rule.threatMask, GetFamilyMask(threat)));
 }
@@ -111,9 +112,22 @@ void AskThreatDisinfectAction::OnTaskStateChanged(const cProfileBase& task) {
   if (HasDisinfectionFailed(task)) ForgetAdvancedDisinfection();
 }
 
+// Without an answer all exclusions end: the user would rather be asked again.
 void AskThreatDisinfectAction::OnThreatsDecided(const std::vector<std::uint64_t>& threatIds) {
+  {
+    std::scoped_lock lock(Lock());
+    if (m_exclusions.empty()) return;  // there may be very many threats
+  }
+  std::vector<product::ThreatInfo> threats;
+  const result_t known = TryThreeTimes([&] {
+    return qon::GetInterface<product::IThreatsInfoProvider>(GetServiceLocator())
+        ->GetThreatsByIDs(threatIds, threats);
+  });
   TakeBackExclusions([&](const Exclusion& exclusion) {
-    return std::ranges::count(threatIds, exclusion.threatId) != 0;
+    return !qon::QON_SUCCEEDED(known) || std::ranges::count(threatIds, exclusion.threatId) != 0 ||
+           std::ranges::any_of(threats, [&](const product::ThreatInfo& threat) {
+             return Covers(exclusion.rule, threat.objectPath, threat.detectName);
+           });
   });
 }
 
@@ -214,8 +228,9 @@ result_t AskThreatDisinfectAction::Ask(const ThreatRequest& request,
     const auto isSpecial = IsSpecialAlert(answered.m_sTaskType);
     if (isSpecial) AddToExclude(answered, *isSpecial);
   } else {
-    TakeBackExclusions(
-        [&](const Exclusion& exclusion) { return Covers(exclusion.rule, answered); });
+    TakeBackExclusions([&](const Exclusion& exclusion) {
+      return Covers(exclusion.rule, answered.m_sObjectName, answered.m_sDetectName);
+    });
   }
   return qon::sOk;
 }
@@ -262,13 +277,16 @@ std::optional<bool> AskThreatDisinfectAction::IsSpecialAlert(const std::u16strin
 void AskThreatDisinfectAction::AddToExclude(const cAskObjectAction& question, bool isSpecialAlert) {
   QON_TRACE(Tracer(), 700) << "AddToExclude, is special alert = " << isSpecialAlert;
   const std::uint64_t threatId = question.m_qwThreatId;
+  // This decision ends no exclusion that covers the threat, too.
+  auto exclusions = qon::TakeUnder(Lock(), m_exclusions);
   if (threatId != 0) Signals().OnThreatsDecided({threatId});
   const auto exclusion =
       std::make_shared<const Exclusion>(threatId, MakeExclusionRule(question, isSpecialAlert),
                                         windows::GetTickCount64() + kExclusionPatience);
+  exclusions.push_back(exclusion);
   {
     std::scoped_lock lock(Lock());
-    m_exclusions.push_back(exclusion);
+    m_exclusions.insert(m_exclusions.end(), exclusions.begin(), exclusions.end());
   }
   const std::u16string thing = exclusion->rule.objectMask + u'|' + exclusion->rule.threatMask +
                                u'|' + qon::FromUtf8(std::to_string(threatId));

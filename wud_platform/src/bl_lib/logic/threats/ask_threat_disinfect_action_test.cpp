@@ -284,6 +284,7 @@ TEST_F(AskThreatExclusions, AreAddedAsSoonAsTheComponentIsNotBusy) {
     chosen = ask_action::kAddToExclusions;
     Ask(kAddToExclusions, kAddToExclusions);
   };
+  threats.Set({{.id = 2, .detectName = u"Worm.Win32.Abc.d", .objectPath = u"C:\\vi*rus.exe"}});
   threats.Refuse(qon::eNotReady);
   exclude(1);
   exclude(1);
@@ -346,6 +347,18 @@ TEST_F(AskThreatExclusions, AreNotWantedAnyMoreAfterAnotherAnswer) {
   core.Signals().OnThreatsDecided({6, 7});
   BecomeIdle(qon::sOk);
   EXPECT_THAT(Exclusions(), IsEmpty());
+
+  // Or another one of the family, which would be excluded, too.
+  threats.Set({{.id = 8, .detectName = u"Worm.Win32.Abc.e", .objectPath = u"C:\\other.exe"}});
+  SetTask("Scan_Objects");
+  context->verdict.threatName = "Worm.Win32.Abc.d";
+  for (const std::uint64_t decided : {9, 8}) {
+    threats.Refuse(qon::eNotReady);
+    Ask(kAddToExclusions, kAddToExclusions);
+    core.Signals().OnThreatsDecided({decided});
+    BecomeIdle(qon::sOk);
+    EXPECT_EQ(Exclusions().empty(), decided == 8);
+  }
 }
 
 TEST_F(AskThreatDisinfectActionTest, AsksThreeTimesForTheThreatToLeaveTheList) {
