@@ -210,8 +210,6 @@ void LegacyEventSink::Process(std::uint32_t notification, qon::RecordRef record,
     SendAttackAsInfectedObject(record);
     const auto* task = record.As<tessel::cProfileBase>();
     if (notification != eNtfTaskCanNotExecute || !task) return;
-    // A failure is reported with the change of the task's state.
-    if (task->state == tessel::kTaskFailed) return;
     if (static_cast<result_t>(task->lastError) != kStoppedByUser) OnTaskCannotExecute(*task);
   } catch (const std::exception& e) {
     QON_TRACE(Tracer(), 300) << "Process failed: " << e;

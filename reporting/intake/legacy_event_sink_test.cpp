@@ -1094,13 +1094,11 @@ TEST_F(LegacyEventSinkTest, FollowsTheCourseOfTasks) {
 }
 
 TEST_F(LegacyEventSinkTest, ReportsTasksThatCannotRun) {
-  const auto report = [&](std::uint32_t notification, std::uint32_t error,
-                          tessel::TaskState state = tessel::kTaskNeverRan) {
+  const auto report = [&](std::uint32_t notification, std::uint32_t error) {
     tessel::cProfileBase task;
     task.m_nRuntimeId = 7;
     task.type = u"ods";
     task.lastError = error;
-    task.state = state;
     sink->Process(notification, task, 0, 0);
     return TakeLines();
   };
@@ -1109,8 +1107,6 @@ TEST_F(LegacyEventSinkTest, ReportsTasksThatCannotRun) {
   EXPECT_THAT(report(eNtfTaskCanNotExecute, 0x80000051), IsEmpty());
   EXPECT_THAT(report(eNtfTaskCanNotExecute, 0xA1910004), IsEmpty());
   EXPECT_THAT(report(0, 5), IsEmpty());
-  // The change of its state has told that already.
-  EXPECT_THAT(report(eNtfTaskCanNotExecute, 5, tessel::kTaskFailed), IsEmpty());
 }
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
-#include "platform/testing/settings.h"
 #include "platform/testing/system_info.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
@@ -246,23 +245,28 @@ TEST_F(LifeCycle, AlwaysCompletesItsStop) {
   EXPECT_EQ(qonCanUnloadModule(), 0);
 }
 
-struct ThrowingHost final : qon::Object<qon::IServiceControl, qon::IStopObserver> {
+struct ThrowingHost final
+    : qon::Object<qon::IServiceControl, qon::IStopObserver, qon::IServiceSettingsHook> {
   qon::result_t OnStopBegins() override { throw std::runtime_error("the host fails"); }
   qon::result_t OnComponentsReleased() override { throw std::runtime_error("and again"); }
+  qon::result_t Register(qon::IServiceSettingsSink*) override { return ++hooks, qon::sOk; }
+  qon::result_t Unregister(qon::IServiceSettingsSink*) override { return --hooks, qon::sOk; }
+  int hooks = 0;
 };
 
 TEST_F(LifeCycle, LeavesNothingBehindWhenTheHostFailsDuringTheStop) {
   const auto host = qon::MakeObject<ThrowingHost>();
   product.Register<qon::IServiceControl>(host);
   product.Register<qon::IStopObserver>(host);
+  product.Register<qon::IServiceSettingsHook>(host);
   ASSERT_EQ(product.Load(), qon::sOk);
   ListenToSteps();
-  const auto sink =
-      qon::query_interface_cast<qon::IServiceSettingsSink>(product.Core().GetStateProvider());
+  EXPECT_EQ(host->hooks, 1);
+  const auto kept = product.Core().GetStateProvider();
   product.SendPrepareToStop();
   EXPECT_THAT(steps, ElementsAre("announced", "stop"));
-  EXPECT_EQ(product.Get<fake::Settings>().Unregister(sink.Get()),
-            qon::eNotFound);  // it is gone already
+  product.Unload();
+  EXPECT_EQ(host->hooks, 0);
 }
 
 TEST_F(LifeCycle, FillsTemplatesWithTheFactsThatCanBeHad) {

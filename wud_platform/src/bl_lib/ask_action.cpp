@@ -1,10 +1,10 @@
 // Questions of tasks: the components answer them, or leave them to the user.
-#include "bl_impl.h"
 #include "common/address_credentials.h"
 #include "common/serialize_to_string.h"
 #include "common/wildcard.h"
+#include "host_signals.h"
+#include "platform/product/process_monitor.h"
 #include "platform/tessel/records/alerts.h"
-#include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "startup_helpers.h"
 
@@ -24,9 +24,9 @@ std::string DescribeForTrace(qon::RecordRef info) {
 
 }  // namespace
 
-result_t BlImpl::AskAction(const tessel::cProfileBase* profile, std::uint32_t action,
-                           qon::RecordRef info, std::uint64_t* userInterface,
-                           std::uint32_t* waitForUserInterface) {
+result_t HostSignals::AskAction(const tessel::cProfileBase* profile, std::uint32_t action,
+                                qon::RecordRef info, std::uint64_t* userInterface,
+                                std::uint32_t* waitForUserInterface) {
   try {
     return profile ? PreprocessTask(*profile, action, info)
                    : AskUser(action, info, userInterface, waitForUserInterface);
@@ -37,8 +37,8 @@ result_t BlImpl::AskAction(const tessel::cProfileBase* profile, std::uint32_t ac
 }
 
 // "Not handled" leaves the question to the caller, who shows it to the user.
-result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_t* userInterface,
-                         std::uint32_t* waitForUserInterface) {
+result_t HostSignals::AskUser(std::uint32_t action, qon::RecordRef info,
+                              std::uint64_t* userInterface, std::uint32_t* waitForUserInterface) {
   QON_TRACE(Tracer(), 700) << "AskAction: received action id " << qon::Hex(action);
   const result_t answer = Signals().LegacyAskAction(action, info);
   if (answer != eNotHandled) {
@@ -75,7 +75,7 @@ result_t BlImpl::AskUser(std::uint32_t action, qon::RecordRef info, std::uint64_
 }
 
 // An alert that is not to be shown needs an answer; without one the user gets it after all.
-bool BlImpl::ShouldBeShown(std::uint32_t action, qon::RecordRef info) {
+bool HostSignals::ShouldBeShown(std::uint32_t action, qon::RecordRef info) {
   if (Signals().ShouldShowAlert(action, info).value_or(true)) return true;
   QON_TRACE(Tracer(), 700) << "Alert will not be shown, looking for default action";
   if (Signals().AutomaticAnswer(action, info)) return false;
@@ -83,13 +83,14 @@ bool BlImpl::ShouldBeShown(std::uint32_t action, qon::RecordRef info) {
   return true;
 }
 
-result_t BlImpl::PreprocessTask(Profile profile, std::uint32_t reason, qon::RecordRef argument) {
+result_t HostSignals::PreprocessTask(Profile profile, std::uint32_t reason,
+                                     qon::RecordRef argument) {
   const char* name = PreprocessStateName(reason);
   QON_TRACE(Tracer(), 700) << name << " for " << profile.name << " received";
   result_t result = qon::sOk;
   switch (reason) {
     case tessel::kPreprocessScheduledEvent:
-      result = CancelTasksStartedBeforeStartup(profile, argument);
+      result = OnScheduledTaskStart(profile, argument);
       break;
     case tessel::kPreprocessStartTask:
       result = OnTaskStart(profile, argument);
@@ -141,10 +142,12 @@ result_t IsRunning(product::IProcessEnumerator& processes, const std::u16string&
 
 // Tells whether a program that must not be disturbed has been started since the last question. The
 // request itself remembers which ones ran then.
-result_t BlImpl::CheckSleepingMode(qon::RecordRef argument) {
+result_t HostSignals::CheckSleepingMode(qon::RecordRef argument) {
   auto* request = argument.As<tessel::cSleepingModeRequest>();
   if (!request) return qon::eInvalidArgument;
-  const auto monitor = qon::CopyUnder(m_processMonitorLock, m_processMonitor);
+  const bool isObserved = m_areScheduledTasksAllowed && IsVarnAvailable();
+  const auto monitor =
+      isObserved ? qon::TryGetInterface<product::IProcessMonitor>(GetServiceLocator()) : nullptr;
   if (!monitor) {
     QON_TRACE(Tracer(), 300) << "Process monitor is not available";
     return qon::eNotReady;

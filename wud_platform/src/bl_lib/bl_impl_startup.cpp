@@ -1,9 +1,6 @@
 // The start of the product.
 #include "bl_impl.h"
-#include "installer_access.h"
-#include "platform/qon/system_info.h"
 #include "platform/tessel/messages.h"
-#include "platform/tessel/property.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
 #include "platform/windows/library.h"
@@ -12,7 +9,9 @@
 #include "startup_snapshot.h"
 #include "startup_task_data.h"
 #include "wud_platform/bl/interfaces/eula.h"
+#include "wud_platform/bl/interfaces/legacy_event_sink.h"
 #include "wud_platform/bl/interfaces/os_upgrade.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/interfaces/restore_after_windows_refresh.h"
 #include "wud_platform/bl/interfaces/updater_filters.h"
 #include "wud_platform/bl/logic_factory.h"
@@ -21,17 +20,8 @@
 namespace bl {
 namespace {
 
-constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
-
 qon::objptr_t<IPersistentStorage> StorageOf(LogicEnvironment& environment) {
   return environment.Core()->GetService<IPersistentStorage>();
-}
-
-bool IsManagedSystem() {
-  std::uint32_t state = 0;
-  const result_t result =
-      AskHost<qon::ISystemInfo>(ts_qon::GetSL(), [&](auto& info) { return info.GetState(state); });
-  return qon::QON_SUCCEEDED(result) && state == qon::ISystemInfo::kManagedState;
 }
 
 }  // namespace
@@ -39,10 +29,9 @@ bool IsManagedSystem() {
 BlImpl::BlImpl(LogicEnvironment& environment)
     : Logic(environment, "BlImpl"),
       m_start(environment, StorageOf(environment)),
-      m_settings(environment),
+      m_hostSignals(MakeLogic<HostSignals>(environment)),
       m_settingsTakeover(environment, StorageOf(environment)),
-      m_selfDefenceAvailable(bl::IsSelfDefenceAvailable()),
-      m_managedSystem(IsManagedSystem()) {}
+      m_selfDefenceAvailable(bl::IsSelfDefenceAvailable()) {}
 
 std::shared_ptr<BlCore> BlImpl::Core() const {
   auto core = Environment().Core();
@@ -58,7 +47,7 @@ result_t BlImpl::ObjectInitDone() {
                    &BlImpl::OnSystemTimeChanged);
   result_t result = InitProductLogic();
   if (!qon::QON_SUCCEEDED(result)) return result;
-  result = CreateHostObjects();
+  result = m_hostSignals->Begin();
   if (!qon::QON_SUCCEEDED(result)) return result;
   result = Signals().OnObjectInitDone();
   if (!qon::QON_SUCCEEDED(result)) {
@@ -66,10 +55,10 @@ result_t BlImpl::ObjectInitDone() {
     return result;
   }
   SetHostProcessName();
-  ConnectHostServices();
+  Connect(Signals().OnSettingsChanged, &BlImpl::OnProductSettingsChanged);
+  m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
+  if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
   CheckRestoreAfterRefresh();
-  m_cryptoHelper = g_root.load()->CreateObject(kCryptoHelperClass);
-  if (!m_cryptoHelper) QON_TRACE(Tracer(), 300) << "Failed to create cryptohelper object";
   return RegisterMessageReceivers();
 }
 
@@ -78,8 +67,8 @@ result_t BlImpl::InitProductLogic() {
   try {
     Core()->GetService<IOsUpgrade>();
     m_reportDb = Core()->GetService<IReportDb>();
-    m_resourceSaving = Core()->GetService<IResourceSavingTaskManager>();
-    m_eventSink = Core()->GetService<ILegacyEventSink>();
+    Core()->GetService<IResourceSavingTaskManager>();
+    Core()->GetService<ILegacyEventSink>();
     Core()->GetService<IEula>();
     m_threadPool = Core()->QueryService<IThreadPool>();
     if (const auto factory = Core()->GetLogicFactory()) factory->CreateStartupLogics();
@@ -87,30 +76,6 @@ result_t BlImpl::InitProductLogic() {
   } catch (...) {
     return qon::ManageException(Tracer(), "Can't init product logic: ");
   }
-}
-
-result_t BlImpl::CreateHostObjects() {
-  m_productServices = g_root.load()->CreateObject(InstallerAccess::kClassId);
-  if (!m_productServices) return qon::Code(0x800000C7);
-  const result_t result =
-      tessel::SetValue(*m_productServices, InstallerAccess::kCore, Core().get());
-  return qon::QON_SUCCEEDED(result) ? m_productServices->Init() : result;
-}
-
-// None of these must exist.
-void BlImpl::ConnectHostServices() {
-  const auto hook = std::make_shared<qon::objptr_t<qon::IServiceSettingsHook>>();
-  SubscribeEvents(
-      [this, hook] {
-        const result_t found = qon::GetInterface(GetServiceLocator(), *hook);
-        return qon::QON_SUCCEEDED(found) ? (*hook)->Register(this) : found;
-      },
-      [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid,
-      &m_settingsHook);
-  SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
-  Connect(Signals().OnSettingsChanged, &BlImpl::OnProductSettingsChanged);
-  m_secureStorage = qon::TryGetInterface<qon::ISecureStorage>(GetServiceLocator());
-  if (!m_secureStorage) QON_TRACE(Tracer(), 300) << "Secure storage is not available";
 }
 
 void BlImpl::CheckRestoreAfterRefresh() {
@@ -137,11 +102,33 @@ std::uint32_t BlImpl::GetInitMode() {
 
 bool BlImpl::IsInstallMode() { return GetInitMode() & tessel::BL_INITMODE_INIT; }
 
+result_t BlImpl::MsgReceive(const tessel::Message& message) {
+  if (message.messageClass != tessel::kLifeCycleClass) return m_hostSignals->OnMessage(message);
+  switch (message.messageId) {
+    case tessel::kStartUp: {
+      const result_t result = Startup();
+      if (!qon::QON_SUCCEEDED(result)) {
+        QON_TRACE(Tracer(), 300) << "startup returned error, err = " << qon::Hex(result);
+      }
+      return result;
+    }
+    case tessel::kStartUpFinished:
+      QON_TRACE(Tracer(), 700) << "startup finished event";
+      Signals().OnStartupFinished();
+      return 0;
+    case tessel::kPrepareToStop:
+      PrepareToStop();
+      return 0;
+    default:
+      return 0;
+  }
+}
+
 result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
-  const std::uint32_t mode = m_settings.Begin();
+  const std::uint32_t mode = m_hostSignals->ProductSettings().Begin();
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
@@ -160,18 +147,18 @@ result_t BlImpl::Startup() {
     QON_TRACE(Tracer(), 700) << "startup interrupted (OS changed)";
     return qon::eUnspecified;
   }
-  if (m_phase != Phase::kLoaded) {
+  if (m_hasStarted) {
     QON_TRACE(Tracer(), 700) << "startup already completed";
     return qon::eAlreadyDone;
   }
   Guard([this] { m_settingsTakeover.TryAgain(); });
   SaveStartupSnapshot();
   QON_TRACE(Tracer(), 700) << "startup (default mode)";
-  m_phase = Phase::kStarting;
+  m_hostSignals->AllowScheduledTasks();
   Signals().OnStartup(m_start.IsFirst());
   m_start.SetComplete();
   QON_TRACE(Tracer(), 700) << "startup: done";
-  m_phase = Phase::kStarted;
+  m_hasStarted = true;
   BeginDelayedWork();
   return qon::sOk;
 }
@@ -181,11 +168,8 @@ void BlImpl::AcquireApplicationControl() {
                                        const char* description) {
     if (held) return;
     QON_TRACE(Tracer(), 700) << "Acquiring " << name << "...";
-    qon::objptr_t<I> service;
-    const result_t result = qon::GetInterface(GetServiceLocator(), service);
+    const result_t result = qon::GetInterface(GetServiceLocator(), held);
     if (qon::QON_SUCCEEDED(result)) {
-      std::scoped_lock lock(m_processMonitorLock);
-      held = std::move(service);
       QON_TRACE(Tracer(), 700) << name << " acquired";
     } else {
       QON_TRACE(Tracer(), 500) << "Failed to get " << description << " interface with result "
@@ -256,7 +240,7 @@ result_t BlImpl::OnStartupDelayedEvent() {
 
 // Whoever comes last begins it: the event or the end of the start-up.
 void BlImpl::BeginDelayedWork() {
-  if (m_phase != Phase::kStarted || !m_isDelayedWorkDue.exchange(false) || m_stopping) return;
+  if (!m_hasStarted || !m_isDelayedWorkDue.exchange(false) || m_stopping) return;
   QON_TRACE(Tracer(), 700) << "FireOnStartupDelayedEvent: on delayed event";
   FireAsync([this] {
     std::scoped_lock lock(m_notificationLock);

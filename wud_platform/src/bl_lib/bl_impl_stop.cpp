@@ -1,9 +1,10 @@
 // The stop of the product.
 #include "bl_impl.h"
 #include "platform/tessel/messages.h"
-#include "qon/sync.h"
+#include "platform/tessel/records/product_settings.h"
 #include "stop_watchdog.h"
 #include "wud_platform/bl/logic_factory.h"
+#include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
@@ -73,9 +74,8 @@ void BlImpl::StopProduct() {
   tell(m_secureStorage.Get(), &IStoppable::Stop);
   tell(qon::TryGetInterface<qon::IStopObserver>(GetServiceLocator()).Get(),
        &qon::IStopObserver::OnComponentsReleased);
-  qon::TakeUnder(m_processMonitorLock, m_processMonitor);
+  m_processMonitor = nullptr;
   m_assembler = nullptr;
-  UnsubscribeEvents(m_settingsHook);
 }
 
 void BlImpl::ReleaseComponents() {
@@ -86,15 +86,27 @@ void BlImpl::ReleaseComponents() {
   QON_TRACE(Tracer(), 700) << "Releasing all logics done.";
 }
 
+void BlImpl::OnProductSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
+  if (old.As<tessel::cProductSettings>()->AllowServiceStop !=
+      now.As<tessel::cProductSettings>()->AllowServiceStop) {
+    RetryUntilDone(&BlImpl::TellWhetherStopIsAllowed);
+  }
+  QON_TRACE(Tracer(), 700) << "Settings were set successfully";
+}
+
+// A later try tells what holds by then.
+result_t BlImpl::TellWhetherStopIsAllowed() {
+  std::scoped_lock telling(m_stopPermissionLock);
+  const auto control = qon::GetInterface<qon::IServiceControl>(GetServiceLocator());
+  return control->AllowStop(
+      ReadProductSetting(Core(), &tessel::cProductSettings::AllowServiceStop) != 0);
+}
+
 result_t BlImpl::Deinit() {
   PrepareToStop();
   UnregisterMessageReceivers();
-  m_resourceSaving = nullptr;
-  m_eventSink = nullptr;
+  m_hostSignals->End();
   m_secureStorage = nullptr;
-  if (m_productServices) m_productServices->Close();
-  m_productServices = nullptr;
-  m_cryptoHelper = nullptr;
   m_reportDb = nullptr;
   return qon::sOk;
 }

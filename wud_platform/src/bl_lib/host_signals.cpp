@@ -1,6 +1,8 @@
-// What the host tells and asks, turned into signals for the components.
-#include "bl_impl.h"
+#include "host_signals.h"
+
 #include "common/parameter_expansion.h"
+#include "installer_access.h"
+#include "platform/qon/system_info.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/records/detections.h"
@@ -13,32 +15,74 @@
 #include "settings_expansion.h"
 #include "startup_helpers.h"
 #include "startup_task_data.h"
+#include "wud_platform/bl/bl_core.h"
+#include "wud_platform/bl/interfaces/legacy_event_sink.h"
 #include "wud_platform/bl/interfaces/notification_ids.h"
+#include "wud_platform/bl/interfaces/resource_saving_task_manager.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/product_sync_data.h"
 
 namespace bl {
 namespace {
 
+constexpr std::uint32_t kCryptoHelperClass = 0xFDE9;
 constexpr std::uint32_t kGiveWay = 0x20;
+
+bool IsManagedSystem() {
+  std::uint32_t state = 0;
+  const result_t result =
+      AskHost<qon::ISystemInfo>(ts_qon::GetSL(), [&](auto& info) { return info.GetState(state); });
+  return qon::QON_SUCCEEDED(result) && state == qon::ISystemInfo::kManagedState;
+}
 
 }  // namespace
 
-result_t BlImpl::MsgReceive(const tessel::Message& message) {
+// Support finds the traces under the name of the life cycle.
+HostSignals::HostSignals(LogicEnvironment& environment)
+    : Logic(environment, "BlImpl"),
+      m_managedSystem(IsManagedSystem()),
+      m_productSettings(environment) {}
+
+result_t HostSignals::Begin() {
+  m_productServices = g_root.load()->CreateObject(InstallerAccess::kClassId);
+  if (!m_productServices) return qon::Code(0x800000C7);
+  result_t result =
+      tessel::SetValue(*m_productServices, InstallerAccess::kCore, Environment().Core().get());
+  if (qon::QON_SUCCEEDED(result)) result = m_productServices->Init();
+  if (!qon::QON_SUCCEEDED(result)) return result;
+  m_cryptoHelper = g_root.load()->CreateObject(kCryptoHelperClass);
+  if (!m_cryptoHelper) QON_TRACE(Tracer(), 300) << "Failed to create cryptohelper object";
+
+  const auto hook = std::make_shared<qon::objptr_t<qon::IServiceSettingsHook>>();
+  SubscribeEvents(
+      [this, hook] {
+        const result_t found = qon::GetInterface(GetServiceLocator(), *hook);
+        return qon::QON_SUCCEEDED(found) ? (*hook)->Register(this) : found;
+      },
+      [this, hook] { return (*hook)->Unregister(this); }, qon::IServiceSettingsHook::iid,
+      &m_settingsHook);
+  SubscribeEvents<qon::ISettingsEvents>(static_cast<qon::ISettingsEventsSink*>(this));
+  return qon::sOk;
+}
+
+void HostSignals::End() {
+  UnsubscribeEvents(m_settingsHook);
+  if (m_productServices) m_productServices->Close();
+  m_productServices = nullptr;
+  m_cryptoHelper = nullptr;
+}
+
+result_t HostSignals::OnMessage(const tessel::Message& message) {
   switch (message.messageClass) {
-    case tessel::kLifeCycleClass:
-      return OnLifeCycleMessage(message.messageId);
     case tessel::kTaskMessageClass:
       if (message.As<tessel::cProfileBase>()) OnTaskMessage(message.messageId, message.Record());
       return 0;
-    case tessel::kNetworkGuardClass: {
-      auto* event = message.As<tessel::cNetworkGuardEvent>();
-      const bool isOn = message.messageId == tessel::kNetworkGuardOn;
-      if (!event || (!isOn && message.messageId != tessel::kNetworkGuardOff)) return 0;
-      event->kind = isOn ? 1 : 2;
-      if (m_eventSink) m_eventSink->Process(0, message.Record());
+    case tessel::kNetworkGuardClass:
+      if (auto* event = message.As<tessel::cNetworkGuardEvent>()) {
+        if (message.messageId == tessel::kNetworkGuardOn) event->kind = 1;
+        if (message.messageId == tessel::kNetworkGuardOff) event->kind = 2;
+      }
       return 0;
-    }
     case tessel::kNameRequestClass: {
       auto* request = message.As<tessel::cNameRequest>();
       return request ? AnswerNameRequest(*request) : 0;
@@ -48,33 +92,13 @@ result_t BlImpl::MsgReceive(const tessel::Message& message) {
   }
 }
 
-result_t BlImpl::OnLifeCycleMessage(std::uint32_t messageId) {
-  switch (messageId) {
-    case tessel::kStartUp: {
-      const result_t result = Startup();
-      if (!qon::QON_SUCCEEDED(result)) {
-        QON_TRACE(Tracer(), 300) << "startup returned error, err = " << qon::Hex(result);
-      }
-      return result;
-    }
-    case tessel::kStartUpFinished:
-      QON_TRACE(Tracer(), 700) << "startup finished event";
-      Signals().OnStartupFinished();
-      return 0;
-    case tessel::kPrepareToStop:
-      PrepareToStop();
-      return 0;
-    default:
-      return 0;
-  }
-}
-
-void BlImpl::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
+void HostSignals::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
   auto& profile = *task.As<tessel::cProfileBase>();
   switch (messageId) {
     case tessel::kTaskStateChanged:
-      if (IsOrdinaryProfile(profile) && (!m_stopping || profile.state != tessel::kTaskFailed)) {
-        OnTaskState(task);
+      if (profile.state == tessel::kTaskStarting && IsOrdinaryProfile(profile) &&
+          ReadProductSetting(Environment().Core(), &tessel::cProductSettings::GiveWayToPrograms)) {
+        Environment().GetTM().SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
       }
       Signals().OnTaskStateChanged(profile);
       if (IsTaskOver(profile.state)) Signals().OnTaskFinished(profile);
@@ -92,33 +116,17 @@ void BlImpl::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
       Signals().OnTaskChanged(profile);
       break;
     case tessel::kTaskCannotRun:
-      if (m_stopping || !IsOrdinaryProfile(profile)) break;
+      if (IsStopping() || !IsOrdinaryProfile(profile)) break;
       profile.state = tessel::kTaskNeverRan;
-      if (m_eventSink) m_eventSink->Process(eNtfTaskCanNotExecute, task);
+      if (const auto reports = Environment().Core()->QueryService<ILegacyEventSink>()) {
+        reports->Process(eNtfTaskCanNotExecute, task);
+      }
       break;
   }
 }
 
-// A task that fails is reported once, when it begins to fail.
-void BlImpl::OnTaskState(qon::RecordRef task) {
-  const auto& profile = *task.As<tessel::cProfileBase>();
-  std::uint32_t oldState;
-  bool givesWay;
-  {
-    ProductSyncDataAccessor data(Core(), false);
-    oldState = std::exchange(m_taskStates[profile.name], profile.state);
-    givesWay = data.GetData().GetStateData().Settings().GiveWayToPrograms != 0;
-  }
-  const bool hasFailed = oldState != tessel::kTaskFailed && profile.state == tessel::kTaskFailed &&
-                         profile.name != tessel::task_type::kUpdater;
-  if (m_eventSink) m_eventSink->Process(hasFailed ? eNtfTaskCanNotExecute : eNtfNone, task);
-  if (profile.state == tessel::kTaskStarting && givesWay) {
-    Environment().GetTM().SetTaskFlags(profile.m_nRuntimeId, kGiveWay);
-  }
-}
-
 // The host knows some names only by number; an object of its own gives them.
-result_t BlImpl::AnswerNameRequest(tessel::cNameRequest& request) {
+result_t HostSignals::AnswerNameRequest(tessel::cNameRequest& request) {
   const auto name = g_root.load()->CreateObject(99);
   const bool found = name && qon::QON_SUCCEEDED(tessel::SetValue(*name, 0x30402000, request.id)) &&
                      qon::QON_SUCCEEDED(name->Init()) &&
@@ -127,37 +135,22 @@ result_t BlImpl::AnswerNameRequest(tessel::cNameRequest& request) {
   return found ? 1 : 0;
 }
 
-void BlImpl::OnProductSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
-  if (old.As<tessel::cProductSettings>()->AllowServiceStop !=
-      now.As<tessel::cProductSettings>()->AllowServiceStop) {
-    RetryUntilDone(&BlImpl::TellWhetherStopIsAllowed);
-  }
-  QON_TRACE(Tracer(), 700) << "Settings were set successfully";
-}
-
-// A later try tells what holds by then.
-result_t BlImpl::TellWhetherStopIsAllowed() {
-  std::scoped_lock telling(m_stopPermissionLock);
-  const auto control = qon::GetInterface<qon::IServiceControl>(GetServiceLocator());
-  return control->AllowStop(
-      ReadProductSetting(Core(), &tessel::cProductSettings::AllowServiceStop) != 0);
-}
-
-result_t BlImpl::GetSettings(qon::RecordRef settings) {
+result_t HostSignals::GetSettings(qon::RecordRef settings) {
   result_t result = qon::eInvalidArgument;
   if (auto* target = settings.As<tessel::cBLBaseSettings>()) {
     result = tessel::Assign(
-        settings, ProductSyncDataAccessor(Core(), false).GetData().GetStateData().Settings());
+        settings,
+        ProductSyncDataAccessor(Environment().Core(), false).GetData().GetStateData().Settings());
     QON_TRACE(Tracer(), 700) << "GetSettings, init mode: " << qon::Hex(target->InitMode);
   }
   QON_TRACE(Tracer(), 700) << "GetSettings, error: " << qon::Hex(result);
   return result;
 }
 
-result_t BlImpl::CustomizeSettings(const std::string& profile, qon::RecordRef settings,
-                                   std::uint32_t value,
-                                   tessel::enCustomizeSettingsDirection direction,
-                                   std::uint32_t* extra) {
+result_t HostSignals::CustomizeSettings(const std::string& profile, qon::RecordRef settings,
+                                        std::uint32_t value,
+                                        tessel::enCustomizeSettingsDirection direction,
+                                        std::uint32_t* extra) {
   if (!settings) return qon::eInvalidArgument;
   switch (direction) {
     case tessel::kSettingsDefaults:
@@ -180,7 +173,7 @@ result_t BlImpl::CustomizeSettings(const std::string& profile, qon::RecordRef se
   }
 }
 
-void BlImpl::CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings) {
+void HostSignals::CustomizeTaskSettings(const std::string& profile, qon::RecordRef settings) {
   if (!settings.As<tessel::cCfg>()) return;
   tessel::cCfg current;
   if (qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(profile, current))) {
@@ -188,7 +181,7 @@ void BlImpl::CustomizeTaskSettings(const std::string& profile, qon::RecordRef se
   }
 }
 
-result_t BlImpl::GetStatistics(qon::RecordRef statistics) {
+result_t HostSignals::GetStatistics(qon::RecordRef statistics) {
   if (!statistics) return eNotHandled;
   result_t result = Signals().OverrideStatistics(statistics);
   if (result != eNotHandled) return result;
@@ -206,7 +199,7 @@ result_t BlImpl::GetStatistics(qon::RecordRef statistics) {
   return result;
 }
 
-result_t BlImpl::GetProductService(std::string_view name, tessel::Object** out) {
+result_t HostSignals::GetProductService(std::string_view name, tessel::Object** out) {
   const auto give = [out](tessel::Object* object) {
     if (object) *out = object;
     return object ? qon::sOk : qon::eUnexpected;
@@ -218,9 +211,9 @@ result_t BlImpl::GetProductService(std::string_view name, tessel::Object** out) 
 }
 
 // The answer lets the message pass: the components only look at it.
-result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
-                                   std::uint32_t messageClass, std::uint32_t messageId,
-                                   qon::RecordRef data) {
+result_t HostSignals::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
+                                        std::uint32_t messageClass, std::uint32_t messageId,
+                                        qon::RecordRef data) {
   if (messageClass != tessel::kTaskEventsClass && messageClass != tessel::kNetworkAttackClass) {
     QON_TRACE(Tracer(), 700) << "FilterTaskMessage: entered";
     Signals().OnTaskMessage(taskId, session, messageClass, messageId, data);
@@ -228,10 +221,12 @@ result_t BlImpl::FilterTaskMessage(std::uint32_t taskId, std::uint32_t session,
   return qon::eUnspecified;
 }
 
-result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef schedule) {
-  if (m_phase == Phase::kLoaded) {
+result_t HostSignals::OnScheduledTaskStart(Profile profile, qon::RecordRef schedule) {
+  if (!m_areScheduledTasksAllowed) {
     QON_TRACE(Tracer(), 700) << "Not started up yet. Cancel task " << profile.name;
-    if (m_resourceSaving) m_resourceSaving->KeepEarlyRun(profile, schedule);
+    const auto core = Environment().Core();
+    const auto keeper = core ? core->QueryService<IResourceSavingTaskManager>() : nullptr;
+    if (keeper) keeper->KeepEarlyRun(profile, schedule);
     return qon::eCancelled;
   }
   const bool allowed = Signals().OnScheduledTaskStart(profile, schedule);
@@ -242,7 +237,7 @@ result_t BlImpl::CancelTasksStartedBeforeStartup(Profile profile, qon::RecordRef
   return qon::eCancelled;
 }
 
-result_t BlImpl::OnTaskStart(Profile profile, qon::RecordRef parameters) {
+result_t HostSignals::OnTaskStart(Profile profile, qon::RecordRef parameters) {
   return Guard([&] {
     // Components decide for the product, not for the user who happens to ask.
     const qon::ScopedRevertImpersonation revert(Tracer());
@@ -252,7 +247,7 @@ result_t BlImpl::OnTaskStart(Profile profile, qon::RecordRef parameters) {
   });
 }
 
-result_t BlImpl::ExpandParameters(std::u16string& text) {
+result_t HostSignals::ExpandParameters(std::u16string& text) {
   qon::objptr_t<IParamValueProvider> parameters;
   const result_t result = qon::GetInterface(ts_qon::GetSL(), parameters);
   if (!qon::QON_SUCCEEDED(result)) {
