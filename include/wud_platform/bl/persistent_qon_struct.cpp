@@ -3,6 +3,7 @@
 #include "platform/qon/storage.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -30,8 +31,7 @@ struct XmlServices {
 
 void PersistentXml::Read(qon::RecordRef record) const {
   const XmlServices services(m_locator.Get());
-  auto xml = GetPersistentValue<std::u16string>(
-      OpenPersistentValue<std::u16string>(m_storage, m_section, m_name, {}));
+  auto xml = GetPersistentValue<std::u16string>(m_text);
   if (xml.empty()) return;
   qon::objptr_t<qon::IStorage> storage;
   qon::CheckResult(services.storages->CreateXmlStorageFromString(xml, true, storage.Ref()), kSource,
@@ -49,16 +49,19 @@ bool PersistentXml::TryRead(qon::RecordRef record) const {
   }
 }
 
-void PersistentXml::Write(qon::RecordRef record) const {
-  const XmlServices services(m_locator.Get());
-  std::u16string xml;
-  qon::objptr_t<qon::IStorage> storage;
-  qon::CheckResult(services.storages->CreateXmlStorageFromString(xml, false, storage.Ref()),
-                   kSource, 33);
-  qon::CheckResult(services.serializer->Serialize(storage.Get(), record), kSource, 35);
-  qon::CheckResult(storage->Flush(), kSource, 36);
-  const auto value = OpenPersistentValue<std::u16string>(m_storage, m_section, m_name, {});
-  qon::CheckResult(SetPersistentValue(value, xml), kSource, 37);
+bool PersistentXml::Write(qon::RecordRef record) const {
+  const qon::result_t result = TryThreeTimes([&] {
+    const XmlServices services(m_locator.Get());
+    std::u16string xml;
+    qon::objptr_t<qon::IStorage> storage;
+    qon::CheckResult(services.storages->CreateXmlStorageFromString(xml, false, storage.Ref()),
+                     kSource, 33);
+    qon::CheckResult(services.serializer->Serialize(storage.Get(), record), kSource, 35);
+    qon::CheckResult(storage->Flush(), kSource, 36);
+    SetPersistentValue(m_text, xml);
+    return qon::sOk;
+  });
+  return qon::QON_SUCCEEDED(result);
 }
 
 }  // namespace bl

@@ -16,35 +16,32 @@
 
 namespace bl {
 
-// A persistent text that holds a record as XML. Failures are exceptions.
+// A persistent text that holds a record as XML.
 class PersistentXml {
  public:
-  PersistentXml(qon::IServiceLocator* locator, qon::objptr_t<IPersistentStorage> storage,
-                std::string section, std::string name)
+  PersistentXml(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
+                const std::string& section, const std::string& name)
       : m_locator(locator),
-        m_storage(std::move(storage)),
-        m_section(std::move(section)),
-        m_name(std::move(name)) {}
+        m_text(OpenPersistentValue<std::u16string>(storage, section, name, {})) {}
 
-  // Leaves the record alone when there is no text.
+  // Leaves the record alone when there is no text. Throws for one that cannot be read.
   void Read(qon::RecordRef record) const;
   // False for a text that cannot be read.
   bool TryRead(qon::RecordRef record) const;
-  void Write(qon::RecordRef record) const;
+  // False when the host does not make a text of the record.
+  bool Write(qon::RecordRef record) const;
 
  private:
   const qon::objptr_t<qon::IServiceLocator> m_locator;
-  const qon::objptr_t<IPersistentStorage> m_storage;
-  const std::string m_section;
-  const std::string m_name;
+  const qon::objptr_t<IPersistentValue> m_text;
 };
 
 template <class Structure>
 class PersistentStruct {
  public:
-  PersistentStruct(qon::IServiceLocator* locator, qon::objptr_t<IPersistentStorage> storage,
-                   std::string section, std::string name)
-      : m_text(locator, std::move(storage), std::move(section), std::move(name)) {}
+  PersistentStruct(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
+                   const std::string& section, const std::string& name)
+      : m_text(locator, storage, section, name) {}
 
   // Throws, and tries again the next time, when the stored text cannot be read.
   Structure Get() {
@@ -63,9 +60,7 @@ class PersistentStruct {
     if (m_state == State::kUnknown && m_text.TryRead(m_content)) m_state = State::kStored;
     if (m_state == State::kStored && m_content.value == structure) return;
     m_content.value = structure;
-    m_state = State::kNotStored;
-    m_text.Write(m_content);
-    m_state = State::kStored;
+    m_state = m_text.Write(m_content) ? State::kStored : State::kNotStored;
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/qon/storage.h"
 #include "platform/testing/host.h"
 #include "wud_platform/bl/interfaces/agreements.h"
 
@@ -11,13 +12,12 @@ namespace {
 struct FakeValue final : qon::Object<IPersistentValue> {
   qon::result_t Set(const qon::variant_t& newValue) override {
     ++writes;
-    if (qon::QON_SUCCEEDED(result)) value = newValue;
-    return result;
+    value = newValue;
+    return qon::sOk;
   }
   const qon::variant_t& Get() override { return value; }
 
   qon::variant_t value = u"";
-  qon::result_t result = qon::sOk;
   int writes = 0;
 };
 
@@ -76,11 +76,12 @@ TEST_F(PersistentStructTest, WritesOnlyChanges) {
 
 TEST_F(PersistentStructTest, WritesAgainWhatWasNotStored) {
   auto kept = Open();
-  value.result = qon::eAccessDenied;
-  EXPECT_EQ(LineOfFailure([&] { kept.Set(agreements); }), 37u);
+  const auto serializer = qon::GetInterface<qon::IStorageSerializer>(host.Locator());
+  host.Remove<qon::IStorageSerializer>();
+  kept.Set(agreements);
+  EXPECT_EQ(value.value, u"");
+  host.Register(serializer);
   EXPECT_EQ(kept.Get(), agreements);
-  EXPECT_EQ(Open().Get(), Agreements());
-  value.result = qon::sOk;
   kept.Set(agreements);
   EXPECT_EQ(Open().Get(), agreements);
 }

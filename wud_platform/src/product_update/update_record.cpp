@@ -1,7 +1,5 @@
 #include "wud_platform/src/product_update/update_record.h"
 
-#include "wud_platform/bl/module_tracer.h"
-
 namespace bl::product_update {
 namespace {
 
@@ -49,9 +47,8 @@ void UpdateRecord::ResetOffer() {
   setupSize.Reset();
   isNyqAccepted.Reset();
   skipEulaAcceptance.Reset();
-  for (auto* agreements : {&notAcceptedEula, &notAcceptedNyq}) {
-    qon::Guard(ModuleTracer().Get(), [&] { agreements->Set({}); });
-  }
+  notAcceptedEula.Set({});
+  notAcceptedNyq.Set({});
   lastErrorTimeUtc.Reset();
   lastUpdateErrorCategory.Reset();
   isSetupDownloaded.Reset();

@@ -149,7 +149,7 @@ result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
         qon::CheckResult(upgrade::TakeAppIdsFromProcmon(limited, settings), kSource, 209);
         return isCoordinated;
       });
-  if (QON_SUCCEEDED(result)) Guard([&] { m_limitedPrograms.Set(limited); });
+  if (QON_SUCCEEDED(result)) m_limitedPrograms.Set(limited);
   return result;
 }
 
@@ -172,10 +172,7 @@ void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& settings) {
       Environment().GetTM().GetProfileInfo(tessel::profile::kParentalControl, parentalControl);
   if (IsRefused(result)) qon::CheckResult(result, kSource, 209);
   const upgrade::NamedPrograms known = GetLimitedPrograms();
-  // What can't be written is known all the same, until the product ends.
-  Guard([&] {
-    m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, settings, known));
-  });
+  m_limitedPrograms.Set(upgrade::NameLimitedPrograms(parentalControl, settings, known));
 }
 
 // A damaged text stands in nobody's way.

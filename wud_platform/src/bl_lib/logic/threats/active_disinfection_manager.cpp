@@ -200,7 +200,7 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
   recommended.level = kSettingsCustom;
 
   // What still could not be brought back is the user's, not what the profile holds.
-  if (!m_userSettings.Read(users)) Guard([&] { m_userSettings.Write(users); });
+  if (!m_userSettings.Read(users)) m_userSettings.Write(users);
   tasks.SetProfileInfo(profile::kFullScan, recommended);
   // Nothing else starts it: malware may be left.
   TryThreeTimes([&] { return tasks.SetProfileState(profile::kFullScan, TaskRequest::kStart); });
