@@ -15,6 +15,7 @@
 #include "platform/qon/thread_pool.h"
 #include "platform/qon/tracer.h"
 #include "qon/object.h"
+#include "wud_platform/bl/delayed_call.h"
 
 namespace bl {
 
@@ -36,31 +37,24 @@ class LogicFrequencyLimiter final : public qon::Object<ILogicFrequencyLimiter> {
 
   LogicFrequencyLimiter(qon::IServiceLocator* locator, std::function<void()> action,
                         std::uint32_t interval, const std::u16string& name);
-  ~LogicFrequencyLimiter() override;
 
   qon::result_t GetName(std::u16string& name) override;
   qon::result_t Notify() override;
   qon::result_t Stop() override;
 
  private:
-  // A run that is covered comes with the timer that another notification has started.
-  enum class Decision { kRunNow, kWait, kCovered };
-  Decision Decide(std::uint32_t& wait);
-  void StartTimer(std::uint32_t milliseconds);
-  void OnTimer();
+  void MakeUp();
   void Run();
 
-  const qon::objptr_t<qon::IServiceLocator> m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::u16string m_name;
   const std::uint32_t m_interval;
   const qon::objptr_t<qon::ITask> m_action;
-  const qon::objptr_t<qon::ITask> m_timerCallback;
 
-  std::mutex m_lock;  // guards the members below
-  qon::objptr_t<qon::ITimer> m_timer;
-  bool m_timerStarted = false;
+  std::mutex m_lock;        // guards the next two
+  bool m_isRunDue = false;  // at the end of the interval
   std::int64_t m_lastRun = -1;
+  DelayedCall m_makeUp;  // ends first
 };
 
 }  // namespace bl
