@@ -93,7 +93,7 @@ class BlCore : public tessel::Object {
   qon::objptr_t<qon::IObject> FindServiceNoThrow(qon::InterfaceId id);
 
   qon::result_t InitCore();
-  qon::result_t InitServiceLocator();
+  void InitServiceLocator();
   void InitSettingsHook();
   void Deinit();
   void ShutdownServiceLocator();

@@ -392,32 +392,10 @@ void LogicBase::FireAsync(std::function<void()> action) {
       qon::ManageException(Tracer(), "Async execution failed: ");
     }
   };
-  if (qon::QON_SUCCEEDED(RunAsync(m_environment->Core().get(), run))) return;
-  {
-    std::scoped_lock lock(m_lock);
-    m_refusedTasks.push_back(run);
-  }
-  RetryLater(&LogicBase::RunRefusedTasks);
-}
-
-result_t LogicBase::RunRefusedTasks() {
-  std::vector<std::function<void()>> tasks;
-  {
-    std::scoped_lock lock(m_lock);
-    tasks.swap(m_refusedTasks);
-  }
-  auto task = tasks.begin();
-  const result_t result = Guard([&] {
-    result_t run = qon::sOk;
-    for (; task != tasks.end(); ++task) {
-      run = RunAsync(m_environment->Core().get(), *task);
-      if (!qon::QON_SUCCEEDED(run)) break;
-    }
-    return run;
-  });
-  std::scoped_lock lock(m_lock);
-  m_refusedTasks.insert(m_refusedTasks.begin(), task, tasks.end());
-  return result;
+  const auto submit = [this, run] { return RunAsync(m_environment->Core().get(), run); };
+  if (qon::QON_SUCCEEDED(submit())) return;
+  static std::atomic<std::uint64_t> refusedTasks{0};
+  RetryLater(++refusedTasks, submit);
 }
 
 void LogicBase::PublishSelf(qon::ClassId clsid) {

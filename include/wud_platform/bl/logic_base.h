@@ -191,7 +191,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // try. However often somebody comes there, one repetition is under way.
   template <class Component, class Function>
   result_t RetryUntilDone(Function Component::*step, Place place = Place::current()) {
-    return RetryUntilDone(ThingOf(step), BindStep(step), place);
+    return RetryUntilDone(Thing(), BindStep(step), place);
   }
   // A step that carries a value is taken for a thing: a task, a process, a file. Who comes to the
   // same place for the same thing takes that step anew, with the newest value; each other thing has
@@ -202,7 +202,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // The same after a first try of the component's own.
   template <class Component, class Function>
   void RetryLater(Function Component::*step, Place place = Place::current()) {
-    RetryLater(ThingOf(step), BindStep(step), place);
+    RetryLater(Thing(), BindStep(step), place);
   }
   void RetryLater(const Thing& thing, RetriedStep::Step step, Place place = Place::current());
   // Lets components that are made during this one's construction find it.
@@ -255,10 +255,6 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   result_t EndSubscription(const EventSubscription& subscription, MayStay mayStay);
   RetriedStep::Owner WhileWanted();
   template <class Component, class Function>
-  static Thing ThingOf(Function Component::*step) {
-    return std::string(reinterpret_cast<const char*>(&step), sizeof(step));
-  }
-  template <class Component, class Function>
   RetriedStep::Step BindStep(Function Component::*step) {
     return [self = static_cast<Component*>(this), step]() -> result_t {
       if constexpr (std::is_void_v<decltype((self->*step)())>) {
@@ -269,7 +265,6 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
     };
   }
   std::shared_ptr<RetriedStep> KeepStep(const Thing& thing, RetriedStep::Step step, Place place);
-  result_t RunRefusedTasks();
   std::uint32_t End();
   int NextCookie() const;
   void DisconnectAll(MayStay mayStay = MayStay::kYes);
@@ -287,7 +282,6 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // Until they are done: by place (file, line and column) and thing.
   using StepKey = std::tuple<std::string_view, std::uint32_t, std::uint32_t, Thing>;
   std::map<StepKey, std::shared_ptr<RetriedStep>> m_steps;
-  std::vector<std::function<void()>> m_refusedTasks;  // they wait for a thread
   std::shared_ptr<LogicBase> m_self;
   bool m_disconnected = false;
   std::vector<Action> m_cleanup;

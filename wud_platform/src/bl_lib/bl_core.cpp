@@ -28,13 +28,12 @@ qon::objptr_t<qon::ITracer> CoreTracer() {
   return host ? qon::CreatePrefixedTracer(host, "blCore") : nullptr;
 }
 
-// A service of the host for the caller to release; the host may be gone already.
+// The host may be gone already.
 template <class I>
 qon::result_t FindHostService(qon::objptr_t<I>& service) {
   qon::IServiceLocator* host = ts_qon::GetSL();
   if (!host) return qon::eNotInitialized;
-  return qon::Guard(ModuleTracer().Get(),
-                    [&] { return host->GetService(I::iid, 0, service.RefVoid()); });
+  return TryThreeTimes([&] { return host->GetService(I::iid, 0, service.RefVoid()); });
 }
 
 }  // namespace
@@ -82,9 +81,9 @@ qon::result_t BlCore::Init() {
     SetModuleTracer(m_tracer);
     m_syncData = CreateProductStates();
     qon::CheckResult(InitCore(), kSource, 251);
-    qon::CheckResult(TryThreeTimes([this] { return InitServiceLocator(); }), kSource, 252);
-    const auto initSettingsHook = [this] { return InitSettingsHook(), qon::sOk; };
-    qon::CheckResult(TryThreeTimes(initSettingsHook), kSource, 253);
+    qon::CheckResult(TryThreeTimes([this] { return InitServiceLocator(), qon::sOk; }), kSource,
+                     252);
+    qon::CheckResult(TryThreeTimes([this] { return InitSettingsHook(), qon::sOk; }), kSource, 253);
     const auto blImpl = GetBlImpl();
     return blImpl ? blImpl->ObjectInitDone() : qon::eUnexpected;
   } catch (...) {
@@ -127,17 +126,12 @@ qon::result_t BlCore::InitCore() {
   }
 }
 
-qon::result_t BlCore::InitServiceLocator() {
-  try {
-    auto locator = qon::MakeObject<BlServiceLocator>(ts_qon::GetSL(), this);
-    qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
-    qon::CheckResult(FindHostService(registrar), kSource, 441);
-    qon::CheckResult(registrar->Register(locator.Get()), kSource, 442);
-    m_serviceLocator = std::move(locator);
-    return qon::sOk;
-  } catch (...) {
-    return qon::ManageException(Tracer(), "");
-  }
+void BlCore::InitServiceLocator() {
+  auto locator = qon::MakeObject<BlServiceLocator>(ts_qon::GetSL(), this);
+  qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
+  qon::CheckResult(FindHostService(registrar), kSource, 441);
+  qon::CheckResult(registrar->Register(locator.Get()), kSource, 442);
+  m_serviceLocator = std::move(locator);
 }
 
 void BlCore::InitSettingsHook() {
@@ -201,7 +195,7 @@ void BlCore::ShutdownServiceLocator() {
   qon::objptr_t<qon::IServiceLocatorRegistrar> registrar;
   const qon::result_t found = qon::TraceFailedResult(
       Tracer(), kSource, 460, "qon::GetInterface(ts_qon::GetSL(), registrator.Ref())",
-      TryThreeTimes([&] { return FindHostService(registrar); }));
+      FindHostService(registrar));
   if (qon::QON_SUCCEEDED(found)) {
     TryThreeTimes([&] { return registrar->Unregister(m_serviceLocator.Get()); });
   }
