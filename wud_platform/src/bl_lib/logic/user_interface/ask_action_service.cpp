@@ -246,21 +246,21 @@ void AskActionService::AskAll(const Question& question, IUIServiceLocator::Inter
   }
 }
 
-result_t AskActionService::FollowUsersAsync() {
-  FireAsync([this] { FollowUsers(); });
+result_t AskActionService::FollowUsersAsync(std::optional<std::uint64_t> startedAnew) {
+  FireAsync([=, this] { FollowUsers(startedAnew); });
   return qon::sOk;
 }
 
 // Asks those who have come. A question whose users have all left is taken back: whoever has put it
 // would wait until they return.
-void AskActionService::FollowUsers() {
+void AskActionService::FollowUsers(std::optional<std::uint64_t> startedAnew) {
   const std::vector<Question> questions = GetOpenQuestions();
   const auto sessions = questions.empty() ? std::nullopt : GetSessions();
   if (!sessions) return;
   for (const Question& question : questions) {
     IUIServiceLocator::Interfaces services;
     for (const std::uint64_t session : *sessions) {
-      if (!question->Join(session)) continue;
+      if (!question->Join(session) && session != startedAnew) continue;
       qon::objptr_t<qon::IObject> service;
       m_uiServiceLocator->GetSessionInterface(session, question->serviceId, 0, service.RefVoid());
       service ? services.push_back(std::move(service)) : question->Leave(session);

@@ -27,9 +27,9 @@ class AskActionService final
   result_t AskAction(qon::InterfaceId serviceId, AskSession ask, CancelSession cancel,
                      IAskActionFuture** future) override;
 
-  result_t OnSessionChange(qon::SessionChange change) override { return FollowUsersAsync(); }
+  result_t OnSessionChange(qon::SessionChange change) override { return FollowUsersAsync({}); }
   result_t OnServiceLocatorRegistered(std::uint64_t uiSessionId) override {
-    return FollowUsersAsync();
+    return FollowUsersAsync(uiSessionId);
   }
 
  private:
@@ -43,8 +43,9 @@ class AskActionService final
   void AskAll(const Question& question, IUIServiceLocator::Interfaces services);
   std::shared_ptr<AskedSession> GetAsked(const qon::objptr_t<qon::IObject>& service);
 
-  result_t FollowUsersAsync();
-  void FollowUsers();
+  // A user interface that has started anew shows no question of the former one any more.
+  result_t FollowUsersAsync(std::optional<std::uint64_t> startedAnew);
+  void FollowUsers(std::optional<std::uint64_t> startedAnew);
   std::vector<Question> GetOpenQuestions();
 
   const qon::objptr_t<IUIServiceLocator> m_uiServiceLocator;

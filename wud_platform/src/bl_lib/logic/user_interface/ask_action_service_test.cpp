@@ -196,13 +196,19 @@ TEST_F(AskActionServiceThreads, AQuestionFollowsTheUsers) {
     isAsked.set_value();
     return first.withdrawn.get_future().wait(), qon::eCancelled;
   };
-  sessions->others[bob.id] = qon::MakeObject<Session>();
-  sessions->others[bob.id]->ask = [] { return qon::sFalse; };
+  const auto closing = qon::MakeObject<Session>(), startedAnew = qon::MakeObject<Session>();
+  std::promise<void> isClosed;
+  closing->ask = [&] { return isClosed.set_value(), qon::eAccessDenied; };
+  startedAnew->ask = [] { return qon::sFalse; };
+  sessions->others[bob.id] = closing;
 
   ASSERT_EQ(Ask(), qon::sOk);
   isAsked.get_future().wait();
   change(rita, windows::WTSDisconnected);  // the other one is still typing
   change(bob, windows::WTSActive);
+  isClosed.get_future().wait();
+  sessions->others[bob.id] = startedAnew;
+  service->OnServiceLocatorRegistered(bob.id);
   EXPECT_EQ(Wait(), qon::sFalse);
   core.WaitForTasks();
 
