@@ -87,6 +87,7 @@ class MachineStateTest : public ::testing::Test {
     core.WaitForTasks();
   }
   void Session(qon::SessionChange change) {
+    machine->sessions[0].locked = change == qon::SessionChange::kLock;
     core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange, change);
   }
   void Power(PowerEvent code) {

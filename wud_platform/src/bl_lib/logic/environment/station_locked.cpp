@@ -65,6 +65,7 @@ void StationLocked::Follow(qon::SessionChange change) {
     case qon::SessionChange::kLogoff:
     case qon::SessionChange::kLock:
       Learn(true);
+      m_look.TakeLater();  // nobody says who it was: another user may be working
       break;
     case qon::SessionChange::kConsoleDisconnect:
       break;

@@ -84,6 +84,17 @@ TEST_F(StationLockedTest, LooksAgainOnceItHearsOfSessions) {
   EXPECT_FALSE(late->IsStationLocked());
 }
 
+// One user leaves from afar, or is signed out by the other.
+TEST_F(StationLockedTest, IsNotLockedWhileAnotherUserWorksOn) {
+  for (const bool isConsoleLocked : {false, true}) {
+    LockConsole(isConsoleLocked);
+    Tell(SessionChange::kLogoff);
+    clock.Advance(1000);
+    host.WaitForTasks();
+    EXPECT_EQ(station->IsStationLocked(), isConsoleLocked);
+  }
+}
+
 TEST_F(StationLockedTest, FollowsTheSessionEvents) {
   const struct {
     SessionChange change;
