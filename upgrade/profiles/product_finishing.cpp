@@ -5,7 +5,6 @@
 #include "platform/tessel/structure.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/logic_accessories.h"
-#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/text_scanner.h"
 
 namespace bl::upgrade {
@@ -76,10 +75,7 @@ void HandOverProfiles(const cProfileTree& profile, tessel::ITaskManager& tasks) 
   for (const cProfileTree& child : profile.children) {
     const tessel::cCfg& configuration = child.m_cfg;
     if (configuration.level != tessel::kSettingsCustom) {
-      TryThreeTimes([&] {
-        return tasks.SetSettingsByLevel(child.name, configuration.level, false,
-                                        configuration.m_settings);
-      });
+      tasks.SetSettingsByLevel(child.name, configuration.level, false, configuration.m_settings);
     }
     HandOverProfiles(child, tasks);
   }
