@@ -13,7 +13,7 @@
 namespace bl {
 namespace {
 
-constexpr std::uint32_t kFirstInterval = 1'000, kLongestInterval = 600'000;
+constexpr std::uint32_t kFirstInterval = 1'000;
 
 }  // namespace
 
@@ -21,8 +21,9 @@ constexpr std::uint32_t kFirstInterval = 1'000, kLongestInterval = 600'000;
 // asks for no other. A try that is due stays due, and finds then whether anybody still wants it.
 class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
  public:
-  Tries(qon::IServiceLocator* locator, Step step, Owner owner)
+  Tries(qon::IServiceLocator* locator, Step step, Owner owner, std::uint32_t longestInterval)
       : m_owner(std::move(owner)),
+        m_longestInterval(longestInterval),
         m_step(std::make_shared<const Step>(std::move(step))),
         m_next(locator, [this] { TryAgain(); }) {}
 
@@ -86,13 +87,14 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
       m_isWanted = !qon::QON_SUCCEEDED(result);
       if (!m_isWanted) return result;
       interval = m_interval;
-      m_interval = std::min(2 * interval, kLongestInterval);
+      m_interval = std::min(2 * interval, m_longestInterval);
     }
     m_next.Start(interval);
     return result;
   }
 
   const Owner m_owner;
+  const std::uint32_t m_longestInterval;
   std::mutex m_lock;  // guards the members below
   std::shared_ptr<const Step> m_step;
   std::uint32_t m_wish = 0;
@@ -101,8 +103,10 @@ class RetriedStep::Tries : public std::enable_shared_from_this<Tries> {
   DelayedCall m_next;  // ends first
 };
 
-RetriedStep::RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner)
-    : m_tries(std::make_shared<Tries>(locator, std::move(step), std::move(owner))) {}
+RetriedStep::RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner,
+                         std::uint32_t longestInterval)
+    : m_tries(
+          std::make_shared<Tries>(locator, std::move(step), std::move(owner), longestInterval)) {}
 RetriedStep::~RetriedStep() { m_tries->Stop(); }
 
 void RetriedStep::Change(Step step) { m_tries->Change(std::move(step)); }

@@ -1,5 +1,5 @@
 // A step that the host may refuse: it is taken again until it succeeds, after a second, then at
-// intervals that grow to ten minutes.
+// intervals that grow to ten minutes, or to what suits the step.
 //
 //   RetriedStep m_store = MakeRetriedStep([this] { return StoreSchedule(); });
 //   …
@@ -25,7 +25,8 @@ class RetriedStep {
   // Keeps what the step needs alive during a later try. Without an answer there is no further one.
   using Owner = std::function<std::shared_ptr<void>()>;
 
-  RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner = {});
+  RetriedStep(qon::IServiceLocator* locator, Step step, Owner owner = {},
+              std::uint32_t longestInterval = 600'000);
   // Waits for a try that is running, unless it ends itself.
   ~RetriedStep();
   RetriedStep(const RetriedStep&) = delete;

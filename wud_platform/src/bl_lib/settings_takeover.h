@@ -1,10 +1,12 @@
-// Takes over the settings of an older version, which the installer leaves in "install.cfg". The
-// file stays there: when first steps are due again much later, the user has other settings than
-// those in it, so that they are taken over once.
+// Takes over the settings of an older version, which the installer leaves in "install.cfg", once.
 //
-// What fails is tried again: for three days at least, and in each start for some minutes. By then
-// the user may have set some anew: the profiles and services that he has changed stay as he has
-// them.
+// The file is known by the time at which it was written. One that the first steps after an
+// installation find is new, due again, or done. It stays there when it is done, and first steps may
+// come again much later, when the user has other settings.
+//
+// What fails is tried again until the file is three days old, and in each start for some minutes.
+// By then the user may have set some anew: the profiles and services that he has changed stay as he
+// has them.
 #pragma once
 
 #include <cstdint>
@@ -17,16 +19,14 @@
 
 namespace bl {
 
-// The persistent time of the file that is still to be taken over, as that is under way or has
-// failed; 0 for none.
-inline constexpr const char* kFailedTakeover = "SettingsNotTakenOver";
+// The persistent time of the file that is due; 0 for none.
+inline constexpr const char* kDueSettings = "SettingsNotTakenOver";
 
-// The present settings are not the user's then, or not all of them. `failed` is the value above.
-bool AreOldSettingsDue(const LogicAccessories& product,
-                       const qon::objptr_t<IPersistentValue>& failed);
+// The present settings are not the user's then, or not all of them.
+bool AreOldSettingsDue(const qon::objptr_t<IPersistentStorage>& storage);
 
-// The user has just restored the defaults: old settings that are still due are not wanted any more.
-void ForgetOldSettings(const qon::objptr_t<IPersistentStorage>& storage);
+// They are taken over, or the user has just restored the defaults and does not want them any more.
+void SetOldSettingsDone(const qon::objptr_t<IPersistentStorage>& storage);
 
 // The product itself has just changed the settings of a profile or service, whatever is due.
 void NoteOwnChange(const qon::objptr_t<IPersistentStorage>& storage, std::u16string_view name,
@@ -38,28 +38,19 @@ class SettingsTakeover : private LogicAccessories {
 
   // In the first steps after an installation.
   void Begin();
-  // At any start. Costs nothing unless an attempt has failed.
-  void TryAgain();
+  // At any start. Costs nothing unless a file is due.
+  void TryAgain() { m_attempt.Take(); }
   void Stop();
 
  private:
-  qon::result_t TryNow();
-  bool HasFailedForDays() const;
-  qon::result_t Attempt(std::uint64_t file);
-  qon::result_t TakeOver(std::uint64_t file, bool isNew);
-  qon::result_t FindChangesSince(SettingsNames& changed) const;
-  void SetDone(std::uint64_t file);
-  void NoteSettingsLeft();
+  qon::result_t Attempt();
+  qon::result_t TakeOver(const std::u16string& path);
+  bool IsInVain(std::uint64_t file);
 
   const qon::objptr_t<IPersistentStorage> m_storage;
-  // Files are known by the times at which they were written. One is new, due again, or done.
-  const qon::objptr_t<IPersistentValue> m_done;
-  const qon::objptr_t<IPersistentValue> m_due;
-  const qon::objptr_t<IPersistentValue> m_dueSince;
-  const qon::objptr_t<IPersistentValue> m_left;  // the settings after the last attempt
-  std::mutex m_lock;                             // held during an attempt; guards m_tries
-  std::uint32_t m_tries = 0;                     // since the start
-  RetriedStep m_tryAgain;
+  std::mutex m_lock;             // held during an attempt; guards m_failures
+  std::uint32_t m_failures = 0;  // in this run
+  RetriedStep m_attempt;         // ends first
 };
 
 }  // namespace bl

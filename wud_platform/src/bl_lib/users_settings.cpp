@@ -5,9 +5,8 @@
 #include "common/hips_tree.h"
 #include "platform/qon/settings_manager.h"
 #include "platform/tessel/records/product_settings.h"
-#include "qon/system.h"
+#include "startup_helpers.h"
 #include "wud_platform/bl/interfaces/virtual_and_secured_keyboard.h"
-#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 namespace {
@@ -68,9 +67,8 @@ result_t DescribeSettings(tessel::ITaskManager& tasks, RegistryKey& described) {
   if (!qon::QON_SUCCEEDED(result)) return result;
   DescribeProfile(product, described);
   qon::anyptr_t keyboards;
-  result = TryThreeTimes([&] {
-    return qon::GetInterface<qon::ISettingsManager>(ts_qon::GetSL())
-        ->GetServiceSettings(kKeyboardService, keyboards);
+  result = AskHost<qon::ISettingsManager>(ts_qon::GetSL(), [&](auto& manager) {
+    return manager.GetServiceSettings(kKeyboardService, keyboards);
   });
   if (keyboards) DescribeSettings(kKeyboardService, keyboards, described);
   return IsRefused(result) ? result : qon::sOk;
@@ -87,24 +85,10 @@ void DescribeSettings(std::u16string_view name, qon::RecordRef settings, Registr
 }
 
 void FollowChange(const RegistryKey& before, const RegistryKey& after, RegistryKey& described) {
-  for (const auto& key : described.keys) {
-    const RegistryKey* const old = before.keys.Find(key->name);
-    const RegistryKey* const changed = after.keys.Find(key->name);
-    if (!old || !changed) continue;
-    for (const auto& value : key->values) {
-      const SettingsValue* const former = old->GetValue(value->name);
-      const SettingsValue* const present = changed->GetValue(value->name);
-      const bool wasUsers = former && *former != *value;
-      if (present && !wasUsers) key->SetValue(value->name, *present);
-    }
-  }
-}
-
-void MarkAsChanged(const SettingsNames& names, RegistryKey& described) {
-  for (const std::u16string& name : names) {
-    for (const auto value : {kSettings, kSwitch}) {
-      described.keys.FindOrAdd(name).SetValue(value, {});
-    }
+  const SettingsNames changed = FindChanges(described, before);
+  for (const auto& key : after.keys) {
+    RegistryKey* const known = described.keys.Find(key->name);
+    if (known && !changed.contains(key->name)) CopyKey(*key, *known);
   }
 }
 

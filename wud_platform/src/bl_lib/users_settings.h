@@ -25,8 +25,6 @@ void DescribeSettings(std::u16string_view name, qon::RecordRef settings,
 void FollowChange(const tessel::RegistryKey& before, const tessel::RegistryKey& after,
                   tessel::RegistryKey& described);
 
-// These differ from anything.
-void MarkAsChanged(const SettingsNames& names, tessel::RegistryKey& described);
 SettingsNames FindChanges(const tessel::RegistryKey& before, const tessel::RegistryKey& now);
 
 }  // namespace bl

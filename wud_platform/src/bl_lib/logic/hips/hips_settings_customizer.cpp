@@ -35,7 +35,6 @@ HipsSettingsCustomizer::HipsSettingsCustomizer(LogicEnvironment& environment,
                                                const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "HipsSettingsCustomizer"),
       m_storage(storage),
-      m_failedTakeover(OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0)),
       m_limitedPrograms(GetServiceLocator(), storage, "HipsSettingsCustomizer", "LimitedPrograms") {
   Connect(Signals().OnCustomizeSettings4, &HipsSettingsCustomizer::OnCustomizeDefaults);
   Connect(Signals().OnCustomizeSettings, &HipsSettingsCustomizer::OnCustomizeSettings);
@@ -163,7 +162,7 @@ void HipsSettingsCustomizer::NameProgramsInForce() {
 // Until an older version's settings are taken over, the parental control has its ids, which are
 // other programs' in the settings in force.
 void HipsSettingsCustomizer::NameProgramsInForce(CHipsSettings& inForce) {
-  if (!IsInitMode() && !AreOldSettingsDue(*this, m_failedTakeover)) NameLimitedPrograms(inForce);
+  if (!IsInitMode() && !AreOldSettingsDue(m_storage)) NameLimitedPrograms(inForce);
 }
 
 void HipsSettingsCustomizer::NameLimitedPrograms(CHipsSettings& settings) {

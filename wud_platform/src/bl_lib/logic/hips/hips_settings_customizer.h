@@ -60,7 +60,6 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   bool IsProcessMonitorStorageInitialized() const;
 
   const qon::objptr_t<IPersistentStorage> m_storage;
-  const qon::objptr_t<IPersistentValue> m_failedTakeover;
   // Whom the ids in the settings of the parental control mean, whatever becomes of the others.
   PersistentStruct<upgrade::NamedPrograms> m_limitedPrograms;
   // The time of the database that the settings in force hold; 0 once somebody has stored others.

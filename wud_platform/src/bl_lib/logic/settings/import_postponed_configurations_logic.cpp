@@ -39,8 +39,7 @@ const LogicConstructor kConstructor =
 
 ImportPostponedConfigurationsLogic::ImportPostponedConfigurationsLogic(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
-    : PipelinedLogic(environment, "PostponedConfigurationsImporter"),
-      m_failedTakeover(OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0)) {
+    : PipelinedLogic(environment, "PostponedConfigurationsImporter"), m_storage(storage) {
   Connect(Signals().OnStartupDelayed, &ImportPostponedConfigurationsLogic::OnStartupDelayed);
 }
 
@@ -61,7 +60,7 @@ void ImportPostponedConfigurationsLogic::Import() {
 
 // Whoever owns the folder could exchange what is in it.
 result_t ImportPostponedConfigurationsLogic::ImportAll() {
-  if (AreOldSettingsDue(*this, m_failedTakeover)) {
+  if (AreOldSettingsDue(m_storage)) {
     QON_TRACE(Tracer(), 500) << "Import waits for the settings of an older version";
     return qon::eNotReady;
   }

@@ -35,7 +35,7 @@ class ImportPostponedConfigurationsLogic final
   bool ImportConfiguration(const std::u16string& path) const;
   result_t Remove(const std::u16string& path, const std::string& installed) const;
 
-  const qon::objptr_t<IPersistentValue> m_failedTakeover;
+  const qon::objptr_t<IPersistentStorage> m_storage;
   std::atomic<bool> m_isStarted{false};
 };
 

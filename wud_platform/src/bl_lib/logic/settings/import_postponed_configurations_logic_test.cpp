@@ -215,18 +215,14 @@ TEST_F(PostponedConfigurations, OutliveAScannerThatHoldsAFile) {
 
 // They belong on top of these.
 TEST_F(PostponedConfigurations, WaitForTheSettingsOfAnOlderVersion) {
-  core.environment->Set(u"ProductRoot", u"C:\\Product");
-  drives.Write(u"C:\\Product\\install.cfg", "");
-  windows::FileData file;
-  ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
-  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0);
-  SetPersistentValue(failed, file.lastWriteTime);
+  const auto due = OpenPersistentValue<std::uint64_t>(storage, "", kDueSettings, 0);
+  SetPersistentValue(due, std::uint64_t{1});
   drives.Write(kFolder + u"good\\a.xml", "content");
   importer->StartImport();
   core.WaitForTasks();
   EXPECT_THAT(installer->installed, IsEmpty());
   EXPECT_EQ(listener->finished, 1) << "nobody waits for it";
-  SetPersistentValue(failed, std::uint64_t{0});
+  SetPersistentValue(due, std::uint64_t{0});
   clock.Advance(1000);
   core.WaitForTasks();
   EXPECT_THAT(installer->installed, ElementsAre(u"good"));

@@ -108,7 +108,7 @@ void ResetSettings::ResetProductSettings() const {
       "&cfgSpecial, 0, 0))",
       tasks.SetProfileInfo(tessel::profile::kProduct, defaults));
   const auto storage = Environment().Core()->QueryService<IPersistentStorage>();
-  if (storage) ForgetOldSettings(storage);
+  if (storage) SetOldSettingsDone(storage);
   qon::CheckResult(disabled, kSource, 77);
 }
 

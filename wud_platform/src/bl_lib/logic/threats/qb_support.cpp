@@ -9,7 +9,7 @@
 
 namespace bl {
 
-const LogicConstructor kConstructor = Constructs<QbSupport>(0x91D4FCD0);
+const LogicConstructor kConstructor = Constructs<QbSupport, IPersistentStorage>(0x91D4FCD0);
 
 namespace {
 
@@ -27,31 +27,16 @@ struct StoragePeriods {
   std::uint32_t backup;
 };
 
-template <class T>
-qon::objptr_t<IPersistentValue> OpenKept(const LogicEnvironment& environment, const char* name) {
-  const auto core = environment.Core();
-  const auto storage = core ? core->QueryService<IPersistentStorage>() : nullptr;
-  return storage ? OpenPersistentValue<T>(storage, "", name, T()) : nullptr;
-}
-
-template <class T>
-T Read(const qon::objptr_t<IPersistentValue>& kept) {
-  return kept ? GetPersistentValue<T>(kept) : T();
-}
-
-template <class T>
-void Write(const qon::objptr_t<IPersistentValue>& kept, T value) {
-  if (kept) SetPersistentValue(kept, value);
-}
-
 }  // namespace
 
-QbSupport::QbSupport(LogicEnvironment& environment)
+QbSupport::QbSupport(LogicEnvironment& environment,
+                     const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "QbSupport"),
-      m_isSynchronizationDue(OpenKept<bool>(environment, "IsSynchronizationWithQBDue")),
-      m_failedTakeover(OpenKept<std::uint64_t>(environment, kFailedTakeover)),
-      m_time(OpenKept<std::uint64_t>(environment, "QBTime")),
-      m_ages(Read<std::uint64_t>(m_time)) {
+      m_storage(storage),
+      m_isSynchronizationDue(
+          OpenPersistentValue<bool>(storage, "", "IsSynchronizationWithQBDue", false)),
+      m_time(OpenPersistentValue<std::uint64_t>(storage, "", "QBTime", 0)),
+      m_ages(GetPersistentValue<std::uint64_t>(m_time)) {
   Connect(Signals().OnStartup, &QbSupport::OnStartupDone);
   Connect(Signals().OnPostInstall, &QbSupport::OnPostInstall);
   Connect(Signals().OnStartupDelayed, &QbSupport::OnDelayedStartup);
@@ -63,11 +48,11 @@ QbSupport::QbSupport(LogicEnvironment& environment)
 void QbSupport::OnStartupDone(bool) {
   Environment().GetScheduler()->SetSimpleSchedule(
       kCleanupSchedule, {.period = kCleanupPeriod, .delay = kCleanupPeriod, .name = "Cleanup"});
-  if (Read<bool>(m_isSynchronizationDue)) m_synchronize.Take();
+  if (GetPersistentValue<bool>(m_isSynchronizationDue)) m_synchronize.Take();
 }
 
 void QbSupport::OnPostInstall(PostInstallReason) {
-  Write(m_isSynchronizationDue, true);
+  SetPersistentValue(m_isSynchronizationDue, true);
   const result_t synchronized = m_synchronize.Take();
   if (!qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Failed to sync threats with QB, res: " << qon::Hex(synchronized);
@@ -85,8 +70,7 @@ result_t QbSupport::CleanUp() {
   const result_t updated = UpdateStorageSettings();
   if (!qon::QON_SUCCEEDED(updated)) return updated;
   const bool isClockAhead = IsClockAhead();
-  const bool areLimitsOthers = m_failedTakeover && AreOldSettingsDue(*this, m_failedTakeover);
-  return isClockAhead || areLimitsOthers ? qon::eNotReady : CleanUpQuarantine();
+  return isClockAhead || AreOldSettingsDue(m_storage) ? qon::eNotReady : CleanUpQuarantine();
 }
 
 bool QbSupport::IsClockAhead() {
@@ -96,7 +80,7 @@ bool QbSupport::IsClockAhead() {
   return isAhead;
 }
 
-void QbSupport::KeepTime() { Write(m_time, m_ages.Reached()); }
+void QbSupport::KeepTime() { SetPersistentValue(m_time, m_ages.Reached()); }
 
 void QbSupport::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   const auto* before = old.As<tessel::cBLBaseSettings>();
@@ -133,7 +117,7 @@ result_t QbSupport::SynchronizeThreatsWithQB() {
               operations->SynchronizeThreatsWithQB());
   if (qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Threats are successfully synchronized with QB.";
-    Write(m_isSynchronizationDue, false);
+    SetPersistentValue(m_isSynchronizationDue, false);
   }
   return synchronized;
 }

@@ -11,7 +11,7 @@ namespace bl {
 
 class QbSupport final : public Logic<> {
  public:
-  explicit QbSupport(LogicEnvironment& environment);
+  QbSupport(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
   void OnStartupDone(bool isFirstStart);
@@ -31,9 +31,8 @@ class QbSupport final : public Logic<> {
                                 qon::objptr_t<product::IThreatsOperations>& operations);
   result_t Checked(std::uint32_t line, const char* expression, result_t result) const;
 
-  // These outlast a restart; they are empty without a storage.
+  const qon::objptr_t<IPersistentStorage> m_storage;
   const qon::objptr_t<IPersistentValue> m_isSynchronizationDue;
-  const qon::objptr_t<IPersistentValue> m_failedTakeover;
   const qon::objptr_t<IPersistentValue> m_time;
 
   AgeClock m_ages;

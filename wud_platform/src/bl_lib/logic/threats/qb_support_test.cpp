@@ -3,9 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/testing/clock.h"
-#include "platform/testing/drive_root.h"
 #include "platform/testing/threats.h"
-#include "platform/windows/file.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
@@ -29,7 +27,7 @@ struct QbSupportTest : ::testing::Test {
 
   void Restart() {
     support = nullptr;
-    support = MakeLogic<QbSupport>(core.Environment());
+    support = MakeLogic<QbSupport>(core.Environment(), storage);
   }
 
   fake::StoppedClock clock;
@@ -38,7 +36,7 @@ struct QbSupportTest : ::testing::Test {
       core.Provide<IScheduler>(qon::MakeObject<FakeScheduler>(core));
   const qon::objptr_t<IPersistentStorage> storage =
       core.Provide<IPersistentStorage>(MakeLogic<PersistentStorage>(core.Environment()));
-  qon::objptr_t<QbSupport> support = MakeLogic<QbSupport>(core.Environment());
+  qon::objptr_t<QbSupport> support = MakeLogic<QbSupport>(core.Environment(), storage);
 };
 
 TEST_F(QbSupportTest, CleansTheQuarantineAtTheStartAndEverySixHours) {
@@ -89,16 +87,11 @@ TEST_F(QbSupportTest, DeletesNothingByLimitsThatAreNotTheUsers) {
   EXPECT_EQ(StoredPeriods(), std::pair(30u, 30u));
 
   // Those of the former version are still to be taken over.
-  fake::DriveRoot drives;
-  core.environment->Set(u"ProductRoot", u"C:\\Product");
-  drives.Write(u"C:\\Product\\install.cfg", "");
-  windows::FileData file;
-  ASSERT_TRUE(windows::GetFileData(u"C:\\Product\\install.cfg", file));
-  const auto failed = OpenPersistentValue<std::uint64_t>(storage, "", kFailedTakeover, 0);
-  SetPersistentValue(failed, file.lastWriteTime);
+  const auto due = OpenPersistentValue<std::uint64_t>(storage, "", kDueSettings, 0);
+  SetPersistentValue(due, std::uint64_t{1});
   core.Signals().OnStartupDelayed();
   EXPECT_THAT(core.calls->Take(), IsEmpty());
-  SetPersistentValue(failed, std::uint64_t{0});
+  SetPersistentValue(due, std::uint64_t{0});
   clock.Advance(10'000);
   EXPECT_THAT(core.calls->Take(), ElementsAre("CleanUpQuarantine"));
 }
