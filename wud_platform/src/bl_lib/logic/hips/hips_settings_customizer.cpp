@@ -119,7 +119,7 @@ void HipsSettingsCustomizer::OnUpdateFinished() {
 result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
   const result_t result =
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
-        if (!ShouldCoordinate(settings)) return true;
+        if (!ShouldCoordinate()) return true;
         QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
         NameProgramsInForce(settings);
         qon::CheckResult(upgrade::RepairHipsSettings(settings, {}), kSource, 0);
@@ -130,7 +130,7 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
   return result;
 }
 
-// The application control has just forgotten the former ones.
+// The application control may have forgotten the former ones.
 result_t HipsSettingsCustomizer::FollowNewAppIds() {
   return ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
     NameProgramsInForce(settings);
@@ -181,7 +181,9 @@ upgrade::NamedPrograms HipsSettingsCustomizer::GetLimitedPrograms() {
   return known;
 }
 
+// By a former id a program would pass for another one, and be lost.
 result_t HipsSettingsCustomizer::MergeInForce() {
+  qon::CheckResult(FollowNewAppIds(), kSource, 0);
   const ProgramPlaces former = hips::LoadProgramPlaces(GetPlacesPath());
   ProgramPlaces places = former;
   const result_t result =
@@ -310,7 +312,7 @@ void HipsSettingsCustomizer::RemoveApplications() const {
                          manager->RemoveApplications());
 }
 
-bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) {
+bool HipsSettingsCustomizer::ShouldCoordinate() const {
   qon::objptr_t<IReportDbState> reports;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), reports), kSource, 233);
   if (reports->IsDataCorrupted()) {
@@ -323,12 +325,7 @@ bool HipsSettingsCustomizer::ShouldCoordinate(CHipsSettings& settings) {
                                 "coordinate hips settings";
     return true;
   }
-  // Others may have made the application control give new ids, or a former attempt has failed.
-  if (IsProcessMonitorStorageInitialized()) {
-    upgrade::NamedPrograms limited = GetLimitedPrograms();
-    return !upgrade::HasAppIdsOfProcmon(settings) ||
-           upgrade::TakeAppIdsFromProcmon(limited, {}) == qon::sOk;
-  }
+  if (IsProcessMonitorStorageInitialized()) return false;
   QON_TRACE(Tracer(), 600)
       << "ProcessMonitorStorage is not initialized. Should synchronize hips settings.";
   return true;

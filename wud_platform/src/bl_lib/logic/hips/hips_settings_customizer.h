@@ -56,7 +56,7 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   std::u16string GetPlacesPath() const;
   void StorePlaces(const hips::ProgramPlaces& places);
   void RemoveApplications() const;
-  bool ShouldCoordinate(tessel::CHipsSettings& settings);
+  bool ShouldCoordinate() const;
   bool IsProcessMonitorStorageInitialized() const;
 
   const qon::objptr_t<IPersistentStorage> m_storage;

@@ -405,16 +405,22 @@ TEST_F(ProgramsOfTheMaker, StayLockedThoughTheyStandTwice) {
 }
 
 TEST_F(ProgramsOfTheMaker, WaitForTheApplicationControl) {
-  Group(u"locked").children = {Application(5, kLocked, u"user.exe")};
-  core.tasks.SetProfileInfo("Hips", settings);
-  qon::objptr_t<product::IApplicationManager> control(&core.Get<fake::ApplicationControl>());
-  core.Remove<product::IApplicationManager>();
-  Start();
-  core.Register(control);
-  clock.Advance(1000);
-  core.tasks.GetProfileInfo("Hips", settings);
-  EXPECT_THAT(Names(settings.applications),
-              ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked", u"user.exe"));
+  const qon::objptr_t<fake::ApplicationControl> control(&core.Get<fake::ApplicationControl>());
+  for (const bool isFirstStart : {true, false}) {
+    // By now this is the id of a program of the maker's.
+    const std::uint32_t id = Group(u"trusted").children.at(0).id;
+    Group(u"locked").children = {Application(id, kLocked, u"user.exe")};
+    core.tasks.SetProfileInfo("Hips", settings);
+    core.Remove<product::IApplicationManager>();
+    Start();
+    core.Register<product::IApplicationManager>(control);
+    clock.Advance(1000);
+    core.tasks.GetProfileInfo("Hips", settings);
+    EXPECT_THAT(Names(settings.applications),
+                ElementsAre(u"trusted", u"a.exe", u"b.exe", u"c.exe", u"locked", u"user.exe"))
+        << isFirstStart;
+    control->SetInitialized();
+  }
 }
 
 TEST_F(ProgramsOfTheMaker, FollowADatabaseThatHasThemAgain) {
