@@ -9,11 +9,15 @@
 #include "platform/product/product_info.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/localization.h"
 #include "platform/windows/file_security.h"
+#include "platform/windows/folders.h"
 #include "platform/windows/registry.h"
+#include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
 #include "wud_platform/bl/interfaces/shell_service.h"
+#include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/bl_lib/logic/network/caller_service_locator.h"
 
 namespace bl {
@@ -65,14 +69,20 @@ class StrangersThreads : public ::testing::Test {
     stranger.join();
   }
 
-  fake::StoppedClock clock;
+  fake::StoppedClock clock{qon::GetCurrentUtcTime()};  // as the times of files
   TestProduct product;
 };
 
-// The service removes old traces, with its own rights.
+// With its own rights the service removes old traces, and renames the folder of the Start menu when
+// the language changes.
 TEST_F(StrangersThreads, GetNoDocumentsRemovedAndNoSecretsByAQuestionAboutTheRegistry) {
   const std::u16string letter = u"C:\\Users\\Owner\\Documents\\letter.txt";
   product.drives.Write(letter, "Dear");
+  product.drives.MakeFolder(windows::SHGetFolderPath(windows::CSIDL_COMMON_PROGRAMS));
+  auto& texts = product.Get<fake::Localization>();
+  texts.Add(u"Weblink", u"WebLinkAddress", u"https://host");
+  texts.Add(u"shortcuts", u"StartMenuFolderNameQIV", u"Product");
+  product.environment->Set(u"ProductType", u"qiv");
   clock.Advance(30ull * 24 * 3600'000);
   windows::RegistryKey others;
   others.Create(windows::HKEY_LOCAL_MACHINE, u"Software\\Others");
@@ -80,19 +90,27 @@ TEST_F(StrangersThreads, GetNoDocumentsRemovedAndNoSecretsByAQuestionAboutTheReg
   std::atomic<int> attacks{0};
   Live(
       [&] {
-        tessel::cRegistryValueRequest move{
-            .key = u"HKLM\\" + product::ProductVersionRecord().registryRoot + u"\\environment",
-            .valueName = u"TraceRoot",
-            .value = u"C:\\Users\\Owner\\Documents",
-            .write = 1};
-        product.tasks.AskAction(0, move.serid, move);
+        for (const auto& [key, name, value] :
+             {std::tuple(u"\\environment", u"TraceRoot", u"C:\\Users\\Owner\\Documents"),
+              {u"\\Installer\\Shortcuts", u"StartMenuFolderName",
+               u"..\\..\\..\\..\\..\\Users\\Owner\\Documents"}}) {
+          tessel::cRegistryValueRequest move{
+              .key = u"HKLM\\" + product::ProductVersionRecord().registryRoot + key,
+              .valueName = name,
+              .value = value,
+              .write = 1};
+          product.tasks.AskAction(0, move.serid, move);
+        }
         tessel::cRegistryValueRequest read{.key = u"HKLM\\Software\\Others", .valueName = u"key"};
         product.tasks.AskAction(0, read.serid, read);
         EXPECT_EQ(read.value, u"");
         attacks.fetch_add(1);
         attacks.notify_all();
       },
-      [&] { attacks.wait(attacks); });
+      [&] {
+        attacks.wait(attacks);
+        product.Core().Signals().OnLocalizationChanged("en", "de");
+      });
   EXPECT_EQ(windows::ReadWholeFile(letter), "Dear");
 }
 

@@ -1,5 +1,7 @@
 #include "legacy_ask_action_services.h"
 
+#include <algorithm>
+
 #include "common/product_version_info.h"
 #include "common/split_list.h"
 #include "platform/qon/accounts.h"
@@ -21,6 +23,11 @@ using windows::RegistryKey;
 
 constexpr result_t kServed = 1;
 constexpr std::uint32_t kSidOfAccount = 1;
+
+// Below the product's own key. By these values the service itself finds files that it moves,
+// replaces and deletes, and knows what it has been told and done.
+constexpr const char16_t* kClosedKeys[] = {u"\\data", u"\\environment", u"\\Installer",
+                                           u"\\ProductUpdate", u"\\settings"};
 
 result_t ToAnswer(result_t result) {
   return result == qon::sOk ? kServed : ts_qon::QonResultToTesselError(result);
@@ -85,15 +92,15 @@ void ReadValue(const std::u16string& path, cRegistryValueRequest& request) {
   if (isText) request.value = value.AsText();
 }
 
-// Whoever can put a question to the service may ask for this, and the service may use any key. Two
-// of the product's own say where it looks and writes. What may not be read counts as missing.
+// Whoever can put a question to the service may ask for this, and the service may use any key. What
+// may not be read counts as missing.
 result_t UseRegistry(cRegistryValueRequest& request) {
   const std::u16string path = GetPathInMachine(request.key.c_str());  // where Windows ends it
   const std::u16string own = LoadProductVersionInfo().GetRegistryRoot();
   const bool isOwn = IsWithin(path, own);
   if (request.write) {
-    const bool isClosed =
-        IsWithin(path, own + u"\\environment") || IsWithin(path, own + u"\\settings");
+    const bool isClosed = std::ranges::any_of(
+        kClosedKeys, [&](const char16_t* key) { return IsWithin(path, own + key); });
     return isOwn && !isClosed ? WriteValue(path, request) : qon::eAccessDenied;
   }
   if (isOwn) ReadValue(path, request);

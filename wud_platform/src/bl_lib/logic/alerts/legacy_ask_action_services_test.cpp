@@ -76,6 +76,7 @@ TEST_F(LegacyAskActionServicesTest, LeavesAloneWhatIsNotForOthers) {
       {u"HKCR\\" + own, windows::HKEY_CLASSES_ROOT, own, false},
       {u"HKLM\\" + own + u"\\Environment", windows::HKEY_LOCAL_MACHINE, own + u"\\environment",
        true},
+      {u"HKLM\\" + own + u"\\Data", windows::HKEY_LOCAL_MACHINE, own + u"\\data", true},
       {u"HKEY_LOCAL_MACHINE\\" + own + u"\\\\settings\\Sub\\", windows::HKEY_LOCAL_MACHINE,
        own + u"\\settings\\Sub", true},
       {u"HKLM\\" + own + u"\\settings" + std::u16string(1, u'\0') + u"\\Test",
