@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/windows/file_security.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 
@@ -19,7 +20,13 @@ bool OpenSystemOwned(const std::u16string& path, windows::File& entry) {
   return entry.Open(path, windows::GENERIC_READ,
                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
-         windows::GetFileOwner(entry, owner) && IsOfSystem(owner);
+         ((windows::GetFileOwner(entry, owner) && IsOfSystem(owner)) ||
+          windows::Fail(windows::ERROR_ACCESS_DENIED));
+}
+
+std::optional<std::string> ReadSystemOwned(const std::u16string& path, std::uint64_t maximum) {
+  windows::File held;
+  return OpenSystemOwned(path, held) ? windows::ReadWholeFile(path, maximum) : std::nullopt;
 }
 
 bool IsOpenToOthers(const windows::File& entry) {

@@ -2,6 +2,7 @@
 // on what he finds on the disk with more than the user's rights asks first whom it belongs to.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "platform/windows/file.h"
@@ -16,6 +17,9 @@ bool IsOfSystem(const windows::Sid& user);
 // Opens a file or folder that belongs to the system, its installer or administrators. False for
 // anything else, and for links. Nobody can put something else in its place while it is open.
 bool OpenSystemOwned(const std::u16string& path, windows::File& entry);
+// What such a file holds.
+std::optional<std::string> ReadSystemOwned(const std::u16string& path,
+                                           std::uint64_t maximum = ~std::uint64_t{0});
 
 // Whether others than those may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);

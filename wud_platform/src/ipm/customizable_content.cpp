@@ -1,6 +1,7 @@
 #include "customizable_content.h"
 
 #include "common/recursive_directory_walk.h"
+#include "common/system_owned.h"
 #include "common/wildcard.h"
 #include "content_folders.h"
 #include "qon/exception.h"
@@ -65,6 +66,7 @@ result_t CustomizableContent::LoadResources(const std::u16string& folder) {
 
 bool CustomizableContent::LoadIndex(const std::u16string& folder) {
   const std::u16string path = ContentFolders::IndexOf(folder);
+  RemoveForeign(path);
   if (qon::filesystem::CheckExists(path) != qon::sOk) {
     QON_TRACE(m_tracer, 700) << kTag << "Load index " << path << ", file does not exists";
     return false;
@@ -104,6 +106,10 @@ void CustomizableContent::SearchResources(const std::u16string& folder) {
 
 bool CustomizableContent::LoadResource(const std::u16string& path) {
   Resource resource{path, std::u16string(qon::filesystem::GetParentPath(path))};
+  if (IsForeign(resource.folder) || IsForeign(path)) {
+    QON_TRACE(m_tracer, 300) << kTag << "Left out, as somebody else has added it: " << path;
+    return false;
+  }
   result_t result = m_settings->LoadFromXmlFile(path, resource.settings);
   if (qon::QON_SUCCEEDED(result)) {
     const qon::SerialId type = resource.settings ? resource.settings.Type()->serid : ~0u;

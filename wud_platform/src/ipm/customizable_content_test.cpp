@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/testing/drive_root.h"
+#include "platform/windows/file_security.h"
 #include "qon/filesystem.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 #include "wud_platform/src/ipm/testing/content_files.h"
@@ -83,6 +84,19 @@ TEST_F(CustomizableContentTest, SearchesAFolderWithoutAUsableIndex) {
   const auto content = Load();
   EXPECT_THAT(Versions(*content), ElementsAre("1 in a", "2 in b", "3 in d"));
   EXPECT_THAT(IndexOf(*content), ElementsAre("a", "b", "d"));
+}
+
+// Whoever is logged on may add files and folders there.
+TEST_F(CustomizableContentTest, ShowsNothingThatAUserHasAdded) {
+  const windows::Sid user = *windows::ConvertStringSidToSid(u"S-1-5-21-7");
+  for (const char16_t* item : {u"a", u"b", u"c"}) {
+    files.Write(u"C:\\ipm\\default\\" + std::u16string(item) + u"\\meta.xml", {Version("1")});
+  }
+  files.WriteIndex(u"C:\\ipm\\default", {"b", "c"});
+  for (const char16_t* added : {u"b", u"c\\meta.xml", u"index.xml"}) {
+    windows::SetFileOwner(u"C:\\ipm\\default\\" + std::u16string(added), user);
+  }
+  EXPECT_THAT(Versions(*Load()), ElementsAre("1 in a"));
 }
 
 TEST_F(CustomizableContentTest, TakesNothingButSettingsFromAFile) {

@@ -221,6 +221,16 @@ TEST_F(ContentUpdateThreads, UnpacksTheArchiveThatItHasVerified) {
   EXPECT_EQ(qon::filesystem::CheckExists(archive), qon::sFalse);
 }
 
+TEST_F(ContentUpdateThreads, GoesWhereNoLinkLeads) {
+  drives.MakeFolder(u"C:\\Users\\Owner");
+  qon::filesystem::RemoveAll(u"C:\\data\\ipm\\custom\\en-US");
+  drives.Link(u"C:\\data\\ipm\\custom\\en-US", u"C:\\Users\\Owner");
+  site.Answer({site.Offer("a")});
+  Update();
+  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\Users\\Owner\\a"), qon::sFalse);
+  EXPECT_THAT(GetIds(), ElementsAre("a"));
+}
+
 // At every step that is traced a crash leaves the old content or the new.
 TEST_F(ContentUpdateThreads, CanEndAtAnyStep) {
   for (const bool isFirst : {true, false}) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "common/recursive_directory_walk.h"
+#include "common/system_owned.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
 
@@ -51,6 +52,9 @@ result_t PrepareDownloadDirectory(qon::ITracer* tracer, const std::u16string& pa
 
 result_t EnsureLocalizedContentDirectoryExists(qon::ITracer* tracer, const std::u16string& path) {
   QON_TRACE(tracer, 800) << kTag << "Ensure localized root directory exists " << path;
+  // Who has made one of these before could lead to a folder that is another's.
+  RemoveForeign(std::u16string(qon::filesystem::GetParentPath(path)));
+  RemoveForeign(path);
   if (CheckIsDirectory(path) == qon::sOk) return qon::sOk;
   QON_TRACE(tracer, 800) << kTag << path << " does not exist";
   std::vector<std::u16string> missing;

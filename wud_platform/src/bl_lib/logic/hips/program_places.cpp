@@ -59,7 +59,7 @@ ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMak
 
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
   RemoveForeign(path);
-  const auto text = windows::ReadWholeFile(path, kMaximumSize);
+  const auto text = ReadSystemOwned(path, kMaximumSize);
   if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
     throw qon::ResultCodeException("program_places", 0, qon::eLocked);
   }

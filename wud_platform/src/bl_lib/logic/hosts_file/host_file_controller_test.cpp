@@ -10,7 +10,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
-#include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
@@ -192,6 +192,12 @@ TEST_F(HostFileControllerTest, ProtectsTheSitesOfTheUpdater) {
                 ElementsAre(u"www.morvath-lab.invalid", u"support.morvath-lab.invalid"));
   }
   EXPECT_THAT(core.tracer->Text(), HasSubstr("failed (reason:XML:invalid tag name"));
+  // Whoever is logged on may add a file there, and would have lines removed that an administrator
+  // has written.
+  drives.Write(kSites, SitesList("<site url='a.example'/>"));
+  windows::SetFileOwner(kSites, *windows::ConvertStringSidToSid(u"S-1-5-21-7"));
+  EXPECT_THAT(ProtectedHosts(),
+              ElementsAre(u"www.morvath-lab.invalid", u"support.morvath-lab.invalid"));
 
   std::vector<std::u16string> hosts;
   core.environment->Set(u"DataFolder", u"");

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "common/service_manager.h"
+#include "common/system_owned.h"
 #include "platform/product/updater_facade.h"
 #include "platform/windows/file.h"
 #include "platform/windows/registry.h"
@@ -64,7 +65,7 @@ std::u16string GetRegion(qon::IServiceLocator* locator) {
 }
 
 std::vector<UpdateSite> LoadSitesList(const std::u16string& path, qon::ITracer* tracer) {
-  const auto content = windows::ReadWholeFile(path, kLargestSitesList);
+  const auto content = ReadSystemOwned(path, kLargestSitesList);
   if (!content) return {};
   try {
     return ParseSitesList(*content);

@@ -18,11 +18,9 @@ constexpr std::u16string_view kInstalled = u".installed";
 std::u16string GetMark(const std::u16string& path) { return path + std::u16string(kInstalled); }
 
 std::string ReadMark(const std::u16string& path) {
-  windows::File held;
-  const std::u16string mark = GetMark(path);
-  if (!OpenSystemOwned(mark, held)) return "";
-  const std::string files = windows::ReadWholeFile(mark).value_or("");
-  return files.empty() ? ListFiles(path) : files;  // older versions have listed none
+  const auto files = ReadSystemOwned(GetMark(path));
+  return files && files->empty() ? ListFiles(path)  // older versions have listed none
+                                 : files.value_or("");
 }
 
 // A mark that outlives its folder would keep the next one of that name from being installed.
