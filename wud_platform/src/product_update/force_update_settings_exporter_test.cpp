@@ -5,6 +5,7 @@
 #include "platform/qon/host_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/windows/file_security.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
@@ -19,6 +20,7 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 constexpr const char16_t* kExported = u"C:\\Data\\settings_exported.cfg";
+const windows::Sid kUser = *windows::ConvertStringSidToSid(u"S-1-5-21-7");
 
 struct Settings final : qon::Object<qon::ISettingsTransfer> {
   Settings(fake::DriveRoot& root, std::shared_ptr<fake::CallLog> log)
@@ -26,12 +28,14 @@ struct Settings final : qon::Object<qon::ISettingsTransfer> {
   result_t Export(const std::u16string& path, const std::string&) override {
     calls->Add("Export", path);
     drives.Write(path, content);
+    if (isInUsersFile) windows::SetFileOwner(path, kUser);
     return result;
   }
   fake::DriveRoot& drives;
   const std::shared_ptr<fake::CallLog> calls;
   std::string content = "settings";
   result_t result = qon::sOk;
+  bool isInUsersFile = false;  // he was faster
 };
 
 class ForceUpdateSettingsExporterThreads : public ::testing::Test {
@@ -104,6 +108,21 @@ TEST_F(ForceUpdateSettingsExporterThreads, AFailureLeavesTheLastCopy) {
   exporter->RequestExport();
   core.WaitForTasks();
   EXPECT_EQ(Read(kExported), "new");
+}
+
+// Whoever is logged on may add files and folders there.
+TEST_F(ForceUpdateSettingsExporterThreads, LeavesNoCopyThatAUserCouldChange) {
+  for (const char16_t* added : {kExported, u"C:\\Data\\~settings_exported.cfg"}) {
+    drives.MakeFolder(added);
+    windows::SetFileOwner(added, kUser);
+  }
+  ChangeState({"ProductForceUpdateNeedReboot"});
+  EXPECT_EQ(Read(kExported), "settings");
+  settings->content = "new";
+  settings->isInUsersFile = true;
+  exporter->RequestExport();
+  core.WaitForTasks();
+  EXPECT_EQ(Read(kExported), "settings");
 }
 
 }  // namespace
