@@ -134,6 +134,9 @@ std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
 
 void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
                          const std::u16string& userSid) {
+  const std::u16string ofProduct(qon::filesystem::GetParentPath(folder));
+  RemoveForeign(std::u16string(qon::filesystem::GetParentPath(ofProduct)));
+  RemoveForeign(ofProduct);
   if (!IsForeign(folder, userSid)) return;
   qon::Guard(tracer, [&] {
     const FoldersAbove held(folder);

@@ -167,6 +167,13 @@ TEST_F(SafeBrowserProfilesControllerTest, LeavesNoUserAFolderThatAnotherOneHasMa
   windows::SetFileOwner(elsewhere, other);
   TellOfBrowser(2, true);
   EXPECT_NE(windows::GetFileAttributes(elsewhere), windows::INVALID_FILE_ATTRIBUTES);
+
+  for (const char16_t* above : {kFolder, u"C:\\Trace\\SafeBrowser"}) {
+    windows::RemoveDirectory(folder);
+    windows::SetFileOwner(above, other);
+    TellOfBrowser(2, true);
+    EXPECT_TRUE(IsOpenTo(folder, kSid)) << qon::ToUtf8(above);
+  }
 }
 
 TEST_F(SafeBrowserProfilesControllerTest, HasTheFilesGuardedOnce) {
