@@ -1,6 +1,7 @@
 #include "reporting/old_store/report_db_diagnostics.h"
 
 #include "common/recursive_directory_walk.h"
+#include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/text_case.h"
 #include "qon/exception.h"
@@ -28,8 +29,10 @@ result_t GetReportsFolder(qon::IServiceLocator* locator, qon::ITracer* tracer,
       "reportsFolder)",
       environment->Expand(u"%Report%", folder));
   if (!qon::QON_SUCCEEDED(expanded)) return expanded;
-  // Everything below the folder goes: it had better be the right one.
-  return qon::filesystem::IsAbsolutePath(folder) ? qon::sOk : qon::eInvalidPathName;
+  // Everything below the folder goes: it had better be the right one, and no link that somebody has
+  // made before the product came.
+  return qon::filesystem::IsAbsolutePath(folder) && !IsForeign(folder) ? qon::sOk
+                                                                       : qon::eInvalidPathName;
 }
 
 bool IsToBeDeleted(const qon::FindData& entry) {

@@ -139,6 +139,15 @@ TEST_F(ReportDbTest, BeginsAnewAfterDamage) {
   EXPECT_TRUE(Exists(u"of another component")) << "a clean-up that did not help is not repeated";
 }
 
+TEST_F(ReportDbTest, RemovesNothingThatALinkLeadsTo) {
+  drives.Write(u"C:\\Users\\Owner\\letter.txt", "");
+  drives.Link(std::u16string_view(kFolder, std::char_traits<char16_t>::length(kFolder) - 1),
+              u"C:\\Users\\Owner");
+  Start({.isCorrupted = true});
+  Start();
+  EXPECT_TRUE(Exists(u"letter.txt"));
+}
+
 TEST_F(ReportDbTest, StaysUpWhenTheDamageCannotBeNoted) {
   machine->registryErrors[u"HKEY_LOCAL_MACHINE\\Software"] = windows::ERROR_DISK_FULL;
   Start({.isCorrupted = true});

@@ -95,6 +95,12 @@ TEST_F(ReportCleanup, RemovesNobodysDocuments) {
   RemoveOldReportFiles(scanner, named, host.tracer.Get());
   EXPECT_TRUE(IsThere(document));
   EXPECT_FALSE(IsThere(trace));
+
+  // Whoever is logged on may make the folder for the traces before the product does.
+  windows::RemoveDirectory(folders.traceFolder);
+  drives.Link(folders.traceFolder, named.traceFolder);
+  RemoveOldReportFiles(scanner, folders, host.tracer.Get());
+  EXPECT_TRUE(IsThere(document));
 }
 
 TEST_F(ReportCleanup, RemovesTheProductsOwnFilesWhoeverMadeTheOthers) {

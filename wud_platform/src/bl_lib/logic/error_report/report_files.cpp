@@ -5,6 +5,7 @@
 
 #include "common/product_version_info.h"
 #include "common/support_environment.h"
+#include "common/system_owned.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
@@ -65,7 +66,8 @@ bool IsNew(qon::FileTime written, qon::FileTime lastShown) {
 
 bool IsFolderOfProduct(const std::u16string& traceFolder) {
   return SupportEnvironment(LoadProductVersionInfo().GetRegistryRoot(), /*plainByDefault=*/false)
-      .IsForTracesOnly(traceFolder);
+             .IsForTracesOnly(traceFolder) &&
+         !IsForeign(traceFolder);
 }
 
 ReportPlaces::ReportPlaces(const ReportFolders& ofService, const ReportFolders& named,
