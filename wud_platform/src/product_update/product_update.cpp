@@ -439,7 +439,9 @@ void ProductUpdate::StartInstall() {
   m_installation.Start();
 }
 
+// Windows installs one thing at a time: while a patch is installed, the user has to ask again.
 result_t ProductUpdate::GetSetupCommand(std::u16string& path, std::u16string& parameters) {
+  if (m_patchInstaller->IsInstalling()) return qon::eNotReady;
   const result_t result = Guard([&] { return m_installation.GetCommandForUser(path, parameters); });
   if (result == qon::sOk) return result;
   // In the order of the user's steps: the one before may still be on its way.

@@ -905,7 +905,10 @@ TEST_F(ProductUpdateThreads, LetsTheUserInterfaceInstall) {
 
   std::u16string path, parameters;
   EXPECT_EQ(update->HandleGuiCommand(ProductUpdateCommand::kUpdateFromProblemList), qon::sOk);
-  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk);
+  machinery->isPatching = true;
+  EXPECT_LT(update->GetSetupCommand(path, parameters), 0);
+  machinery->isPatching = false;
+  EXPECT_EQ(update->GetSetupCommand(path, parameters), qon::sOk) << "the user has asked again";
   EXPECT_EQ(GetState(), State::WaitInteractInstRes);
   EXPECT_LT(qon::filesystem::DeleteFile(path), 0) << "nobody can replace it";
   EXPECT_EQ(path, GetSetupPath(core.Locator()));
