@@ -25,12 +25,7 @@ struct FirstDecision {
 using Message = IMessageDispatcher::Message;
 
 // The handlers of one message class on one target.
-struct HandlerList {
-  Signal<void(const Message&)> ordinary;
-  Signal<result_t(const Message&), FirstDecision> deciders;
-
-  bool IsEmpty() const { return ordinary.IsEmpty() && deciders.IsEmpty(); }
-};
+using HandlerList = Signal<result_t(const Message&), FirstDecision>;
 
 // Stands on one target for one kind of handler, for every message class that has a handler.
 class MessageReceiver final : public tessel::IMessageReceiver {
@@ -49,13 +44,13 @@ class MessageReceiver final : public tessel::IMessageReceiver {
       m_lists.emplace(messageClass, std::make_shared<HandlerList>());
       Register(messageClass);
     }
+    if (m_kind == tessel::ReceiverKind::kOrdinary) {
+      handler = [ordinary = std::move(handler)](const Message& message) {
+        return ordinary(message), 0;
+      };
+    }
     HandlerList& list = *m_lists[messageClass];
-    const auto connect = [&](auto& signal, auto call) {
-      return tracked ? signal.Connect(*tracked, std::move(call)) : signal.Connect(std::move(call));
-    };
-    if (m_kind == tessel::ReceiverKind::kDecider) return connect(list.deciders, std::move(handler));
-    return connect(list.ordinary,
-                   [handler = std::move(handler)](const Message& message) { handler(message); });
+    return tracked ? list.Connect(*tracked, std::move(handler)) : list.Connect(std::move(handler));
   }
 
   void Withdraw() {
@@ -95,9 +90,7 @@ class MessageReceiver final : public tessel::IMessageReceiver {
       if (found == m_lists.end()) return 0;
       list = found->second;
     }
-    if (m_kind == tessel::ReceiverKind::kDecider) return list->deciders(message);
-    list->ordinary(message);
-    return 0;
+    return (*list)(message);
   }
 
   void Register(std::uint32_t messageClass) {

@@ -1,6 +1,8 @@
 #include "stop_watchdog.h"
 
+#include <condition_variable>
 #include <cstdlib>
+#include <mutex>
 
 #include "common/product_version_info.h"
 #include "platform/qon/service_hooks.h"
@@ -40,29 +42,20 @@ bool IsWanted(qon::IServiceLocator* locator) {
 StopWatchdog::StopWatchdog(std::chrono::milliseconds timeout, qon::IServiceLocator* locator)
     : m_locator(locator) {
   try {
-    if (IsWanted(locator)) m_thread = std::thread([this, timeout] { Watch(timeout); });
+    if (!IsWanted(locator)) return;
+    m_thread = std::jthread([this, timeout](const std::stop_token& end) { Watch(end, timeout); });
   } catch (...) {
     // The product stops without a watchdog, too.
     qon::ManageException(ModuleTracer().Get(), "Stop watchdog failed: ");
   }
 }
 
-StopWatchdog::~StopWatchdog() {
-  if (!m_thread.joinable()) return;
-  {
-    std::scoped_lock lock(m_lock);
-    m_done = true;
-  }
-  m_changed.notify_all();
-  m_thread.join();
-}
-
-void StopWatchdog::Watch(std::chrono::milliseconds timeout) {
+void StopWatchdog::Watch(const std::stop_token& end, std::chrono::milliseconds timeout) {
   try {
-    std::unique_lock lock(m_lock);
-    if (m_changed.wait_for(lock, timeout, [this] { return m_done; })) return;
-    lock.unlock();
-    if (!windows::IsDebuggerPresent()) ReportHungStop();
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, end, timeout, [] { return false; });
+    if (!end.stop_requested() && !windows::IsDebuggerPresent()) ReportHungStop();
   } catch (...) {
     qon::ManageException(ModuleTracer().Get(), "Stop watchdog failed: ");
   }

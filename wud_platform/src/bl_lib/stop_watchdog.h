@@ -3,8 +3,6 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 #include "platform/qon/service_locator.h"
@@ -13,20 +11,16 @@ namespace bl {
 
 class StopWatchdog {
  public:
+  // Until it goes.
   StopWatchdog(std::chrono::milliseconds timeout, qon::IServiceLocator* locator);
-  // Returns when the watching thread has ended.
-  ~StopWatchdog();
   StopWatchdog(const StopWatchdog&) = delete;
 
  private:
-  void Watch(std::chrono::milliseconds timeout);
+  void Watch(const std::stop_token& end, std::chrono::milliseconds timeout);
   void ReportHungStop();
 
   const qon::objptr_t<qon::IServiceLocator> m_locator;
-  std::mutex m_lock;
-  std::condition_variable m_changed;
-  bool m_done = false;
-  std::thread m_thread;
+  std::jthread m_thread;
 };
 
 }  // namespace bl
