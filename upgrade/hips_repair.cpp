@@ -257,7 +257,7 @@ NamedPrograms NameLimitedPrograms(qon::RecordRef parentalControl, CHipsSettings&
 
 result_t TakeAppIdsFromProcmon(NamedPrograms& limited, qon::RecordRef parentalControl) {
   const auto manager = FindApplicationManager();
-  if (!manager) return qon::sFalse;
+  if (!manager) return limited.empty() ? qon::sFalse : qon::eNotReady;
   IdMap newIds;
   NamedPrograms renumbered;
   for (const NamedProgram& program : limited) {

@@ -170,6 +170,7 @@ void UpgradeRun::UpgradeProfiles() {
     UpgradeParCtlUrlCategories(m_product);
   }
   if (HasOldUrlCategories(tessel::profile::kWebToolBar)) UpgradeWebToolBarUrlCategories(m_product);
+  m_formerPrograms = FindProfileSettings(m_product, tessel::profile::kHips).Copy();
   KeepProfiles();
   FinishProductSettings(m_product, m_tasks, m_mode);
 }
@@ -188,7 +189,8 @@ bool UpgradeRun::HasOldUrlCategories(const std::u16string& profile) const {
 
 void UpgradeRun::Export() {
   ExportSettings(*m_settings, m_services.Get(), m_persistentStorage.Get(), m_exportedNames, m_mode,
-                 m_tasks, m_leaveOut, &m_storedServices);
+                 m_tasks, m_leaveOut, &m_storedServices,
+                 m_formerPrograms.As<tessel::CHipsSettings>());
   m_exportedNames.insert(m_exportedNames.end(), m_leaveOut.begin(), m_leaveOut.end());
 }
 

@@ -75,6 +75,7 @@ class UpgradeRun {
   std::shared_ptr<IUpgradeContext> m_settings;
   std::uint8_t m_version = 0;
   tessel::cProfileTree m_product;
+  qon::anyptr_t m_formerPrograms;  // with the ids that they have in the old settings
   std::vector<ServiceSettings> m_serviceSettings;
   std::vector<ServiceSettings> m_persistentData;
   std::vector<std::u16string> m_exportedNames;

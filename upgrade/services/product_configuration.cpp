@@ -1,8 +1,10 @@
 #include "product_configuration.h"
 
 #include "platform/qon/settings_manager.h"
+#include "platform/tessel/records/parental_control.h"
 #include "qon/exception.h"
 #include "qon/system.h"
+#include "upgrade/hips_repair.h"
 #include "upgrade/secret_names.h"
 #include "wud_platform/bl/module_tracer.h"
 #include "wud_platform/bl/retried_step.h"
@@ -105,8 +107,19 @@ void Apply(IMonitoringTask& task, const std::u16string& name, const MonitoringTa
   if (config.enabled && !wasAllowed) Enable(task, name, startStop);
 }
 
+// Others may have the same record.
+void TakePresentAppIds(tessel::CHipsSettings& programs, qon::anyptr_t& settings) {
+  if (!settings.As<tessel::cParCtlSettings>()) return;
+  settings = qon::RecordRef(settings).Copy();
+  for (tessel::cUserSettings& user : settings.As<tessel::cParCtlSettings>()->users) {
+    user.settings = qon::RecordRef(user.settings).Copy();
+  }
+  NamedPrograms limited = NameLimitedPrograms(settings, programs, {});
+  Require(0, "TakeAppIdsFromProcmon(limited, settings)", TakeAppIdsFromProcmon(limited, settings));
+}
+
 void ApplyMonitoringTaskSettings(IProductConfig& configuration, const Names& startStop,
-                                 const Names& leaveOut) {
+                                 const Names& leaveOut, tessel::CHipsSettings* programs) {
   const auto manager = GetService<product::IMonitoringTaskManager>(
       251, "qon::GetInterface(ts_qon::GetSL(), taskManager.Ref())");
   std::vector<std::u16string> names;
@@ -136,6 +149,7 @@ void ApplyMonitoringTaskSettings(IProductConfig& configuration, const Names& sta
     }
     TraceFormatted(nullptr, 500, OPERATIONS_TAG "Applying settings to monitoring task %ls",
                    name.c_str());
+    if (programs) TakePresentAppIds(*programs, config.settings);
     Apply(*task, name, config, startStop.contains(name));
   }
 }
@@ -227,15 +241,16 @@ result_t Run(std::uint32_t line, const char* call, Step&& step) {
 
 result_t ApplyProductConfig(IProductConfig& configuration,
                             const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
-                            const std::set<std::u16string>& leaveOut,
-                            ServiceNames* storedServices) {
+                            const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
+                            tessel::CHipsSettings* programs) {
   TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig start");
   result_t result = Run(357, "ApplyOnDemandTaskSettings(productConfig)",
                         [&] { ApplyOnDemandTaskSettings(configuration, leaveOut); });
   if (qon::QON_SUCCEEDED(result)) {
     result =
         Run(358, "ApplyMonitoringTaskSettings(productConfig, tasksStartStopOnEnabledChanged)", [&] {
-          ApplyMonitoringTaskSettings(configuration, tasksStartStopOnEnabledChanged, leaveOut);
+          ApplyMonitoringTaskSettings(configuration, tasksStartStopOnEnabledChanged, leaveOut,
+                                      programs);
         });
   }
   if (qon::QON_SUCCEEDED(result)) {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/product/settings_export.h"
+#include "platform/tessel/records/hips_settings.h"
 #include "upgrade/profiles/profile_tree.h"
 
 namespace bl::upgrade {
@@ -13,10 +14,12 @@ namespace bl::upgrade {
 // refuses its settings is left out. The named tasks are also stopped or started when the
 // configuration switches them off or on; others only hear whether they may start. Those in
 // `leaveOut` keep what they have. Adds the services that have taken their settings to
-// `storedServices`.
+// `storedServices`. The parental control knows programs by the ids that they have in `programs`,
+// and gets the present ones.
 qon::result_t ApplyProductConfig(product::IProductConfig& configuration,
                                  const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
                                  const std::set<std::u16string>& leaveOut = {},
-                                 ServiceNames* storedServices = nullptr);
+                                 ServiceNames* storedServices = nullptr,
+                                 tessel::CHipsSettings* programs = nullptr);
 
 }  // namespace bl::upgrade

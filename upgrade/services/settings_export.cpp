@@ -95,7 +95,8 @@ void RestartProtection(tessel::ITaskManager& tasks) {
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
                     CopyMode mode, tessel::ITaskManager& tasks,
-                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices) {
+                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
+                    tessel::CHipsSettings* programs) {
   const std::uint32_t stateBefore = GetProtectionState(tasks);
   const auto configuration = MakeConfiguration(settings, services);
   if (persistentData) ExportPersistentData(persistentData);
@@ -107,7 +108,7 @@ void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
     startStop = {u"DntTask", u"IM_Monitoring", u"AVStreamMonitorTask", u"WiFiProtection", u"Orvik"};
   }
   RequireService(113, "ApplyProductConfig(productConfig, tasksStartStopOnEnabledChanged)",
-                 ApplyProductConfig(*configuration, startStop, leaveOut, storedServices));
+                 ApplyProductConfig(*configuration, startStop, leaveOut, storedServices, programs));
   const std::uint32_t stateAfter = GetProtectionState(tasks);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state before upgrade = %u", stateBefore);
   TraceFormatted(nullptr, 500, "UPGR\tProtection profile state after upgrade = %u", stateAfter);

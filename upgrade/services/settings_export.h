@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/qon/storage.h"
+#include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/task_manager.h"
 #include "upgrade/base_settings.h"
 #include "upgrade/profiles/profile_tree.h"
@@ -15,11 +16,11 @@ namespace bl::upgrade {
 
 // A settings file of the newer framework also has settings and persistent data of services. Adds
 // the names of all that got its settings here. Throws when the running product cannot be reached; a
-// host that makes nothing of the settings is no failure. The tasks and services in `leaveOut` keep
-// what they have.
+// host that makes nothing of the settings is no failure. The rest is as for ApplyProductConfig.
 void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
                     CopyMode mode, tessel::ITaskManager& tasks,
-                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices);
+                    const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
+                    tessel::CHipsSettings* programs);
 
 }  // namespace bl::upgrade

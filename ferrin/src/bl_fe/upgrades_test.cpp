@@ -15,6 +15,7 @@
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/settings.h"
+#include "platform/testing/settings_export.h"
 #include "platform/windows/file.h"
 #include "qon/utf.h"
 #include "upgrade/testing/old_settings.h"
@@ -34,7 +35,7 @@ constexpr std::uint32_t kDay = 24 * 60 * 60 * 1000;
 
 CHipsSettings Programs(std::vector<std::u16string> trusted, std::vector<std::u16string> blocked) {
   CHipsSettings settings;
-  std::uint32_t id = 1;
+  std::uint32_t id = 1000;  // the application control counts from there, too
   const auto add = [&](std::uint32_t group, const char16_t* name, const auto& programs) {
     HipsApplication& added = settings.applications.children.emplace_back();
     added = {.id = group, .parentId = HipsApplication::kRootId, .name = name};
@@ -79,7 +80,7 @@ struct Upgrades : testing::Test {
     tessel::RegistryKey old = upgrade::MakeOldSettings(version);
     CHipsSettings hips = Programs({u"own.exe", u"virus.exe"}, {u"game.exe"});
     hips.option12 = 11;
-    hips.rules = {{.id = 7, .flags = 3, .applicationId = 3, .resourceId = 1}};
+    hips.rules = {{.id = 7, .flags = 3, .applicationId = 1002, .resourceId = 1}};
     WriteRecord(hips, *old.Open(u"Product\\profiles\\Hips\\settings"));
     WriteRecord(Bank(u"bank.example"),
                 old.Create(u"Product\\profiles\\Protection\\profiles\\Orvik\\settings"));
@@ -88,14 +89,20 @@ struct Upgrades : testing::Test {
     // By themselves these would be secured: the older version's user has switched that off.
     product->Get<fake::Settings>().Set(
         kKeyboardService, qon::anyptr_t(product::KeyboardFacadeSettings{.keyboards = {{}, {}}}));
-    // The host brings those of the parental control over by itself, with the ids that programs had.
+    // The host brings those of the parental control over by itself, with the ids that programs had:
+    // before the first start, or when it is asked for settings.
     product->tasks.SetProfileInfo("Hips", Programs({u"maker.exe"}, {}));
     tessel::cParCtlUserSettings child;
-    child.applications.entries = {{.id = 3}};
+    child.applications.entries = {{.id = 1002}};
     child.webFilter.urlCategories = {2};
     tessel::cParCtlSettings parentalControl;
     parentalControl.users = {{u"S-1-5-21", qon::anyptr_t(child)}};
-    product->tasks.SetProfileInfo("ParCtl", parentalControl);
+    if (version % 2 == 0) {
+      product->tasks.SetProfileInfo("ParCtl", parentalControl);
+    } else {
+      product->Get<fake::SettingsExporter>().configuration->monitoringTasks[u"ParCtl"] = {
+          .enabled = true, .settings = qon::anyptr_t(parentalControl)};
+    }
     tessel::cProductSettings settings = SettingsOf<tessel::cProductSettings>("Product");
     settings.InitMode = tessel::BL_INITMODE_INIT | tessel::BL_INITMODE_UPGRADE;
     product->tasks.SetProfileInfo("Product", settings);
