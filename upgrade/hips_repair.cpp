@@ -262,9 +262,8 @@ result_t TakeAppIdsFromProcmon(NamedPrograms& limited, qon::RecordRef parentalCo
   NamedPrograms renumbered;
   for (const NamedProgram& program : limited) {
     std::uint32_t id = 0;
-    const result_t result = TryThreeTimes([&] {
-      return program.name.empty() ? qon::eNotFound : manager->GetApplicationId(program.name, id);
-    });
+    const result_t result =
+        program.name.empty() ? qon::eNotFound : manager->GetApplicationId(program.name, id);
     if (IsRefused(result)) return result;
     renumbered.push_back({result == qon::sOk ? id : program.id, program.name});
     newIds[program.id] = renumbered.back().id;
