@@ -36,14 +36,16 @@ std::vector<Task> TasksOf(const std::map<Task, Value>& map) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ResourceSavingTaskManager, Optional<IPersistentStorage>>(0x6E2315E1);
+    Constructs<ResourceSavingTaskManager, IPersistentStorage>(0x6E2315E1);
 
 ResourceSavingTaskManager::ResourceSavingTaskManager(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "RSTM"),
-      m_putOffRuns(storage ? OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")
-                           : nullptr),
-      m_judgeAgain(MakeRetriedStep([this] { return JudgeRuns(); })) {
+      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")),
+      m_judgeAgain(MakeRetriedStep([this] {
+        std::scoped_lock lock(m_decisions);
+        return JudgeRuns(TaskLaunch::kBoth) ? qon::sOk : qon::eNotReady;
+      })) {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
   Connect(Signals().OnScheduledTaskStartDone, &ResourceSavingTaskManager::OnScheduledTaskStartDone);
@@ -209,13 +211,14 @@ result_t ResourceSavingTaskManager::KeepEarlyRun(const tessel::cProfileBase& tas
 result_t ResourceSavingTaskManager::StartScheduled(const std::string& taskName) {
   return Guard([&] {
     std::scoped_lock lock(m_decisions);
-    return ts_qon::TesselErrorToQonResult(RequestScheduledStart(taskName));
+    return ts_qon::TesselErrorToQonResult(RequestStart(taskName, /*isScheduled=*/true));
   });
 }
 
 // Nobody asks about a task that goes on after a pause: its mark is set here.
-result_t ResourceSavingTaskManager::RequestScheduledStart(const std::string& name,
-                                                          std::uint32_t timeout) {
+result_t ResourceSavingTaskManager::RequestStart(const std::string& name, bool isScheduled,
+                                                 std::uint32_t timeout) {
+  if (!isScheduled) return RequestState(name, tessel::TaskRequest::kStart, timeout);
   {
     std::scoped_lock lock(m_decisions);
     m_scheduledRestarts.insert(name);
@@ -238,7 +241,6 @@ void ResourceSavingTaskManager::OnStartupDelayed() {
 }
 
 void ResourceSavingTaskManager::RecallPutOffRuns() {
-  if (!m_putOffRuns) return;
   std::istringstream names(qon::ToUtf8(GetPersistentValue<std::u16string>(m_putOffRuns)));
   for (std::string name; std::getline(names, name);) {
     tessel::cProfileBase profile;
@@ -251,7 +253,7 @@ void ResourceSavingTaskManager::RecallPutOffRuns() {
 }
 
 void ResourceSavingTaskManager::KeepPutOffRuns() {
-  if (!m_isStarted || !m_putOffRuns) return;
+  if (!m_isStarted) return;
   std::string names;
   for (const auto& [task, schedule] : m_pendingStarts) {
     if (schedule) names += task.name + '\n';
@@ -408,26 +410,29 @@ std::vector<ResourceSavingTaskManager::Task> ResourceSavingTaskManager::RunsToJu
 }
 
 void ResourceSavingTaskManager::ApplyModes(TaskLaunch launch) {
-  for (const Task& task : RunsToJudge()) ApplyModesTo(task, launch);
+  // No other task may change its state for hours.
+  if (!JudgeRuns(launch)) m_judgeAgain.TakeLater();
   for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
 }
 
-void ResourceSavingTaskManager::ApplyModesTo(const Task& task, TaskLaunch launch) {
+bool ResourceSavingTaskManager::JudgeRuns(TaskLaunch launch) {
+  bool isAllDone = true;
+  for (const Task& task : RunsToJudge()) isAllDone &= ApplyModesTo(task, launch);
+  return isAllDone;
+}
+
+bool ResourceSavingTaskManager::ApplyModesTo(const Task& task, TaskLaunch launch) {
   const auto run = m_runs.find(task);
-  if (run == m_runs.end()) return;
+  if (run == m_runs.end()) return true;
   const bool isManual = !run->second.isScheduled;
-  if (launch != TaskLaunch::kBoth && isManual != (launch == TaskLaunch::kManual)) return;
-  if (IsRefused(CheckStart(task, isManual))) {
-    Stop(task);
-  } else {
-    StartAgain(task);
-  }
+  if (launch != TaskLaunch::kBoth && isManual != (launch == TaskLaunch::kManual)) return true;
+  return IsRefused(CheckStart(task, isManual)) ? Stop(task) : StartAgain(task);
 }
 
 // The end of the task may be told before the request returns, and must find it marked.
-void ResourceSavingTaskManager::Stop(const Task& task) {
+bool ResourceSavingTaskManager::Stop(const Task& task) {
   const auto run = m_runs.find(task);
-  if (run == m_runs.end() || run->second.isStoppedHere) return;
+  if (run == m_runs.end() || run->second.isStoppedHere) return true;
   run->second.isStoppedHere = true;
   QON_TRACE(Tracer(), 600) << "Stopping task '" << task.name << "'...";
   const auto state = m_suppressStates.find(task.type);
@@ -437,37 +442,23 @@ void ResourceSavingTaskManager::Stop(const Task& task) {
   if (const auto left = m_runs.find(task); left != m_runs.end()) {
     left->second.isStoppedHere = isStopped;
   }
-  if (!isStopped) NoteRefusal();
+  return isStopped;
 }
 
 // The start serves whoever asked for the task meanwhile, too.
-void ResourceSavingTaskManager::StartAgain(const Task& task) {
+bool ResourceSavingTaskManager::StartAgain(const Task& task) {
   const auto run = m_runs.find(task);
-  if (run == m_runs.end() || !run->second.isStoppedHere) return;
+  if (run == m_runs.end() || !run->second.isStoppedHere) return true;
   const bool isScheduled = run->second.isScheduled;
   run->second.isStoppedHere = false;
   QON_TRACE(Tracer(), 600) << "Starting task '" << task.name << "'...";
-  const result_t started = isScheduled ? StartScheduled(task.name)
-                                       : RequestState(task.name, tessel::TaskRequest::kStart);
-  if (qon::QON_SUCCEEDED(started)) {
+  const bool isStarted = qon::QON_SUCCEEDED(RequestStart(task.name, isScheduled));
+  if (isStarted) {
     m_pendingStarts.erase(task);
   } else {
     m_runs[task] = {.isScheduled = isScheduled, .isStoppedHere = true};
-    NoteRefusal();
   }
-}
-
-// No other task may change its state for hours.
-void ResourceSavingTaskManager::NoteRefusal() {
-  m_wasRefused = true;
-  if (!m_judgeAgain.IsAwaited()) m_judgeAgain.TakeLater();
-}
-
-result_t ResourceSavingTaskManager::JudgeRuns() {
-  std::scoped_lock lock(m_decisions);
-  m_wasRefused = false;
-  for (const Task& task : RunsToJudge()) ApplyModesTo(task, TaskLaunch::kBoth);
-  return m_wasRefused ? qon::eNotReady : qon::sOk;
+  return isStarted;
 }
 
 void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
@@ -503,9 +494,7 @@ result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   const bool isScheduled = start->second.has_value();
   lock.unlock();
   QON_TRACE(Tracer(), 700) << "Restarting task " << task.name;
-  const result_t started = isScheduled
-                               ? RequestScheduledStart(task.name, kNoTimeout)
-                               : RequestState(task.name, tessel::TaskRequest::kStart, kNoTimeout);
+  const result_t started = RequestStart(task.name, isScheduled, kNoTimeout);
   if (!qon::QON_SUCCEEDED(started)) return started;
   lock.lock();
   m_pendingStarts.erase(task);

@@ -18,9 +18,8 @@ namespace bl::resource_saving_modes {
 
 class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager> {
  public:
-  // Without a storage nothing is made up for after a restart.
-  explicit ResourceSavingTaskManager(LogicEnvironment& environment,
-                                     const qon::objptr_t<IPersistentStorage>& storage = nullptr);
+  ResourceSavingTaskManager(LogicEnvironment& environment,
+                            const qon::objptr_t<IPersistentStorage>& storage);
 
   result_t SetSuppressState(const std::string& taskType, std::uint32_t state) override;
   Connection SubscribeForceRun(ForceRun decider) override;
@@ -88,15 +87,15 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
 
   std::vector<Task> RunsToJudge() const;
   void ApplyModes(TaskLaunch launch);
-  void ApplyModesTo(const Task& task, TaskLaunch launch);
-  void Stop(const Task& task);
-  void StartAgain(const Task& task);
-  void NoteRefusal();
-  result_t JudgeRuns();
+  // These are false when the task manager has refused what a task has to do.
+  bool JudgeRuns(TaskLaunch launch);
+  bool ApplyModesTo(const Task& task, TaskLaunch launch);
+  bool Stop(const Task& task);
+  bool StartAgain(const Task& task);
   void TryPendingStart(const Task& task);
   bool MayRunBySchedule(const std::string& name, tessel::cTaskSchedule schedule);
   result_t RunPendingStart(const Task& task);
-  result_t RequestScheduledStart(const std::string& name, std::uint32_t timeout = 0);
+  result_t RequestStart(const std::string& name, bool isScheduled, std::uint32_t timeout = 0);
   result_t RequestState(const std::string& name, tessel::TaskRequest request,
                         std::uint32_t timeout = 0);
 
@@ -114,7 +113,6 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   Names m_scheduledRuns;
   Names m_scheduledRestarts;  // scheduled runs that are being started here
   bool m_isStarted = false;   // until then the runs that were put off before are still kept
-  bool m_wasRefused = false;  // to stop a task, or to start it again
 
   Signal<bool(const std::string&, const std::string&), AnyTrue> m_forceRun;
   Signal<void(const std::string&, const std::string&)> m_onSuppressed;
