@@ -6,7 +6,6 @@
 namespace bl {
 
 qon::result_t FlaggedTasks::ReadAll(tessel::ITaskManager& tasks) const {
-  if (!m_manager) return qon::sFalse;
   tessel::cProfileTree product;
   const qon::result_t result = tasks.GetProfileInfo(tessel::profile::kProduct, product,
                                                     tessel::ITaskManager::kWithoutSettings);
@@ -20,7 +19,6 @@ void FlaggedTasks::AddTree(const tessel::cProfileTree& profile) const {
 }
 
 qon::result_t FlaggedTasks::Read(tessel::ITaskManager& tasks, const std::string& task) const {
-  if (!m_manager) return qon::sFalse;
   tessel::cTaskSchedule schedule;
   const qon::result_t result = ts_qon::TesselErrorToQonResult(tasks.GetProfileInfo(task, schedule));
   if (result == qon::eNotFound) return qon::sFalse;  // removed since

@@ -9,7 +9,6 @@ namespace bl {
 
 class FlaggedTasks {
  public:
-  // Without a task manager nothing is held back.
   FlaggedTasks(qon::objptr_t<IResourceSavingTaskManager> manager, const char* mode,
                tessel::TaskScheduleFlags flag)
       : m_manager(std::move(manager)), m_mode(mode), m_flag(flag) {}

@@ -133,7 +133,6 @@ void IdleDetector::SetIdle(bool isIdle) {
 }
 
 void IdleDetector::SwitchBusyMode(bool on) {
-  if (!m_taskManager) return;
   on ? m_taskManager->EnableMode(kMode) : m_taskManager->DisableMode(kMode);
 }
 

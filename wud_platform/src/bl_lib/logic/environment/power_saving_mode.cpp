@@ -4,6 +4,7 @@
 
 #include "platform/tessel/legacy_bl_service.h"
 #include "platform/tessel/records/product_settings.h"
+#include "qon/sync.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -56,7 +57,6 @@ Connection PowerSavingMode::SubscribeStateChanged(std::function<void(bool isOnBa
 }
 
 void PowerSavingMode::CheckPower() {
-  if (!m_taskManager) return;
   const bool isOnBattery = IsWorkingOnBattery();
   const Power power = isOnBattery ? Power::kBattery : Power::kMains;
   if (m_power.exchange(power) == power) return;
@@ -81,14 +81,12 @@ void PowerSavingMode::OnSettingsApplied(qon::RecordRef settings) {
 void PowerSavingMode::ApplySetting(bool savesBattery) {
   m_savesBattery = savesBattery;
   RetryUntilDone(&PowerSavingMode::FlagSuppressedTasks);
-  if (!m_taskManager) return;
   m_taskManager->SetModeTaskTypes(
       kMode, savesBattery ? GetSuppressedTypes() : std::vector<SuppressedTaskType>(), kOnBattery);
 }
 
 std::vector<SuppressedTaskType> PowerSavingMode::GetSuppressedTypes() {
-  std::scoped_lock lock(Lock());
-  return m_suppressedTypes;
+  return qon::CopyUnder(Lock(), m_suppressedTypes);
 }
 
 result_t PowerSavingMode::FlagSuppressedTasks() { return FlagTasks(GetSuppressedTypes()); }
