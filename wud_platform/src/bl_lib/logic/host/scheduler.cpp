@@ -71,15 +71,8 @@ void Scheduler::OnStop() {
     const std::uint32_t messages[] = {tessel::kScheduleClass};
     g_root.load()->UnregisterObject(core->TaskManager(), messages, core.get());
   }
-  Service scheduler;
-  qon::objptr_t<qon::ISchedulingSupport> support;
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(scheduler, m_scheduler);
-    std::swap(support, m_support);
-  }
-  scheduler = nullptr;
-  if (support) support->Stop();
+  qon::TakeUnder(Lock(), m_scheduler);
+  if (const auto support = qon::TakeUnder(Lock(), m_support)) support->Stop();
 }
 
 result_t Scheduler::OnSchedulerMessage(const tessel::Message& message) {
@@ -136,18 +129,11 @@ void Scheduler::CheckEarlierSchedule(std::uint32_t id) {
 }
 
 // Goes back to the task manager when the last call that uses it is done.
-Scheduler::Service Scheduler::ObtainTesselScheduler() const {
+Scheduler::Service Scheduler::GetTesselScheduler() {
+  if (auto known = qon::CopyUnder(Lock(), m_scheduler)) return known;
   TaskManagerService service;
   GetTaskManagerService(Environment(), tessel::task_service::kScheduler, service);
-  return std::static_pointer_cast<tessel::IScheduler>(service);
-}
-
-Scheduler::Service Scheduler::GetTesselScheduler() {
-  {
-    std::scoped_lock lock(Lock());
-    if (m_scheduler) return m_scheduler;
-  }
-  Service scheduler = ObtainTesselScheduler();
+  const auto scheduler = std::static_pointer_cast<tessel::IScheduler>(service);
   qon::TraceFailedCheck(Tracer(), kSource, 90, "!!m_scheduler", bool(scheduler),
                         "Failed to get tessel scheduler");
   std::scoped_lock lock(Lock());

@@ -45,7 +45,6 @@ class Scheduler final : public Logic<IScheduler> {
   void CheckEarlierSchedule(std::uint32_t id);
 
   Service GetTesselScheduler();
-  Service ObtainTesselScheduler() const;
   template <class Call>
   result_t CallScheduler(Call call);
   result_t Fulfil(std::uint32_t id, const Wish& wish);
