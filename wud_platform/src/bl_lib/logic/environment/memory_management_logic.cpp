@@ -61,7 +61,6 @@ void MemoryManagementLogic::OnPowerEvent(const tessel::cPowerEvent& event) {
 
 // From now on, whatever it waited for.
 void MemoryManagementLogic::StartTimer(DelayedCall& timer, std::uint32_t milliseconds) {
-  if (IsStopping()) return;
   timer.Cancel();
   timer.Start(milliseconds);
 }

@@ -104,7 +104,6 @@ MspWatcher::MspWatcher(LogicEnvironment& environment,
   Connect(Signals().OnStartup, &MspWatcher::OnStartup);
   Connect(Signals().OnStartupDelayed, &MspWatcher::TriggerPatchJob);
   Connect(Signals().OnTaskStateChanged, &MspWatcher::OnTaskStateChanged);
-  Connect(Signals().OnStop, &MspWatcher::OnGoingToStop);
 }
 
 void MspWatcher::OnStartup(bool isFirstStart) {
@@ -146,8 +145,7 @@ void MspWatcher::EndJob() {
 }
 
 void MspWatcher::CheckStopping() const {
-  if (!m_isStopping && !IsStopping()) return;
-  throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
+  if (IsStopping()) throw qon::RuntimeError(kSource, 0, u"The proccess is stopping.");
 }
 
 MspWatcher::Packages MspWatcher::FindPendingPatches() {
@@ -291,14 +289,11 @@ std::optional<PatchPackageRecord> MspWatcher::ReadPatchPackage(const std::u16str
   package.PatchCode = revision.substr(0, kCodeLength);
   package.PackagePath = path;
   package.Hold = file;
-  if (!ReadPatchSequence(database, GetProductCode(), package.Sequence)) return std::nullopt;
+  if (!ReadPatchSequence(database, GetEnvironmentString(u"ProductCode"), package.Sequence)) {
+    return std::nullopt;
+  }
   package.LocalPackage = GetLocalPackage(package.PatchCode);
   return package;
-}
-
-std::u16string MspWatcher::GetProductCode() {
-  if (m_productCode.empty()) m_productCode = GetEnvironmentString(u"ProductCode");
-  return m_productCode;
 }
 
 // The codes stand one behind the other.

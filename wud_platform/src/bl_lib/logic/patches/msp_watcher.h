@@ -43,14 +43,12 @@ class MspWatcher final : public Logic<IPatchInstaller> {
 
   void OnStartup(bool isFirstStart);
   void OnTaskStateChanged(const tessel::cProfileBase& task);
-  void OnGoingToStop() { m_isStopping = true; }
   void TriggerPatchJob();
 
   Packages FindPendingPatches();
   Packages FindPatchPackages();
   // Nothing for a patch of another product, such as the version that this one has replaced.
   std::optional<PatchPackageRecord> ReadPatchPackage(const std::u16string& path);
-  std::u16string GetProductCode();
   void ApplyExclusions(Packages& packages) const;
   void DropUntrusted(Packages& packages) const;
   bool VerifyPackageSignature(tessel::ICryptoHelper& crypto, const std::u16string& path) const;
@@ -73,11 +71,9 @@ class MspWatcher final : public Logic<IPatchInstaller> {
   const qon::objptr_t<IPersistentValue> m_lastAttempt;
   // An installer has answered that the machine must restart, and nobody has been asked yet.
   const qon::objptr_t<IPersistentValue> m_needsRestart;
-  std::u16string m_productCode;  // belongs to the job
   std::atomic<bool> m_isQueued{false};
   std::atomic<bool> m_isHeld{false};
   std::atomic<std::uint64_t> m_installationEnd{0};  // at the latest, in ticks
-  std::atomic<bool> m_isStopping{false};
 };
 
 }  // namespace bl

@@ -238,6 +238,7 @@ TEST_F(MspWatcherThreads, TheStopDoesNotWaitForTheInstaller) {
   };
   core.Signals().OnStartupDelayed();
   isApplying.wait();
+  core.lifeCycle->isStopping = true;
   core.Signals().OnStop();
   qon::query_interface_cast<IStoppable>(core.Core()->GetService<IThreadPool>())->Stop();
   hasStopped.count_down();
@@ -291,6 +292,7 @@ TEST_F(MspWatcherThreads, LooksAgainAfterEachUpdateUntilTheProductStops) {
   };
   EXPECT_EQ(installedAfter(0x40), "");
   EXPECT_EQ(installedAfter(tessel::kTaskCompleted), "a");
+  core.lifeCycle->isStopping = true;
   core.Signals().OnStop();
   EXPECT_EQ(installedAfter(tessel::kTaskCompleted), "");
 }

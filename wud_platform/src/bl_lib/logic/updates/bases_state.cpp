@@ -5,6 +5,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -67,7 +68,6 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
       m_graceStart(
           OpenPersistentValue<std::uint64_t>(storage, "BasesState", "ObsoleteBasesGraceStart", 0)) {
   Connect(Signals().OnStartupDelayed, &BasesState::OnStartupDelayed);
-  Connect(Signals().OnStop, &BasesState::OnStop);
   Connect(Signals().OnScheduledEvent, &BasesState::OnScheduledEvent);
   Connect(Signals().OnTaskStateChanged, &BasesState::OnTaskStateChanged);
   Connect(Signals().OnProductStateChanged, &BasesState::OnProductStateChanged);
@@ -90,12 +90,11 @@ void BasesState::OnStartupDelayed() {
                            SubscribeEvents<product::IUpdateProcessEventsSource>(this),
                            "Can't subscribe to updater::IUpdateProcessEventsSubscription");
   }
-  Guard([&] {
-    const auto scheduler = Environment().GetScheduler();
-    if (qon::QON_SUCCEEDED(scheduler->GetSchedule(kPeriodicCheck))) return;
+  const auto scheduler = Environment().GetScheduler();
+  if (!qon::QON_SUCCEEDED(scheduler->GetSchedule(kPeriodicCheck))) {
     scheduler->SetSimpleSchedule(kPeriodicCheck,
                                  {.period = kCheckPeriod, .delay = kFirstCheck, .name = "UpdAVS"});
-  });
+  }
   QON_TRACE(Tracer(), 700) << "Startup: Start update bases state";
   UpdateBasesState();
   RestoreGracePeriodTimer();
@@ -120,7 +119,7 @@ void BasesState::OnScheduledEvent(std::uint32_t id) {
 }
 
 void BasesState::OnTaskStateChanged(const tessel::cProfileBase& task) {
-  if (IsStopping() || !IsOrdinaryProfile(task)) return;
+  if (!IsOrdinaryProfile(task)) return;
   if (task.state == tessel::kTaskFailed) {
     UpdateBasesStateAsync();
   } else if (task.state == tessel::kTaskCompleted &&
@@ -138,7 +137,7 @@ void BasesState::OnProductStateChanged(const ProductStateChange& change) {
 
 void BasesState::OnSystemTimeChanged() {
   QON_TRACE(Tracer(), 700) << "System time is changed";
-  if (!m_isStopping) UpdateBasesStateAsync();
+  UpdateBasesStateAsync();
 }
 
 void BasesState::UpdateBasesStateAsync(bool isUpdateFinished) {
@@ -147,10 +146,7 @@ void BasesState::UpdateBasesStateAsync(bool isUpdateFinished) {
 }
 
 result_t BasesState::IsInGracePeriod(bool& grace) {
-  const auto known = [this] {
-    std::scoped_lock lock(Lock());
-    return m_inGracePeriod;
-  };
+  const auto known = [this] { return qon::CopyUnder(Lock(), m_inGracePeriod); };
   if (!known()) {
     const result_t result =
         qon::TraceFailedResult(Tracer(), kSource, 102, "UpdateAvBasesState()", UpdateBasesState(),
@@ -327,22 +323,16 @@ void BasesState::StartGracePeriod() {
 void BasesState::ClearGracePeriod() {
   SetPersistentValue(m_graceStart, std::uint64_t{0});
   QON_TRACE(Tracer(), 600) << "Clear grace period begins";
-  Guard([&] { Environment().GetScheduler()->DeleteSchedule(kEndOfGracePeriod); });
+  Environment().GetScheduler()->DeleteSchedule(kEndOfGracePeriod);
 }
 
 void BasesState::ScheduleEndOfGracePeriod(std::uint32_t seconds) {
-  // The databases are judged all the same, and the periodic check sees the end a little later.
-  Guard([&] {
-    Environment().GetScheduler()->SetSimpleSchedule(
-        kEndOfGracePeriod, {.delay = seconds, .name = "BasesGracePeriod", .flag = true});
-  });
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kEndOfGracePeriod, {.delay = seconds, .name = "BasesGracePeriod", .flag = true});
 }
 
 void BasesState::RestoreGracePeriodTimer() {
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_inGracePeriod.value_or(false)) return;
-  }
+  if (!qon::CopyUnder(Lock(), m_inGracePeriod).value_or(false)) return;
   const auto start = GetPersistentValue<std::uint64_t>(m_graceStart);
   const std::uint64_t end = start + GetGracePeriodLength() * kSecond;
   const qon::FileTime now = qon::GetCurrentUtcTime();

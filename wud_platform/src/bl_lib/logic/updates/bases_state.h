@@ -48,7 +48,6 @@ class BasesState final
   };
 
   void OnStartupDelayed();
-  void OnStop() { m_isStopping = true; }
   void OnScheduledEvent(std::uint32_t id);
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnProductStateChanged(const ProductStateChange& change);
@@ -88,7 +87,6 @@ class BasesState final
   const qon::objptr_t<IUpdaterControl> m_updaterControl;
   const qon::objptr_t<IPersistentValue> m_graceStart;  // a file time, 0 for none
   std::atomic<bool> m_isStarted{false};
-  std::atomic<bool> m_isStopping{false};
 
   std::atomic<std::uint32_t> m_judgements{0};
   std::atomic<bool> m_isRepairStarted{false};  // of databases that are corrupted now
