@@ -29,24 +29,22 @@ VarnFileMonitorStarter::~VarnFileMonitorStarter() {
   QON_TRACE(Tracer(), 700) << "FileMonitor was stopped, result = " << qon::Hex(stopped);
 }
 
-result_t VarnFileMonitorStarter::Start() {
-  return Guard([this] {
-    std::scoped_lock lock(m_startLock);
-    if (m_isRunning) return;
-    qon::IServiceLocator* locator = GetServiceLocator();
-    Require(qon::GetInterface(locator, m_logicHolder),
-            u"Failed to get antimalware::facade::ILogicHolder");
-    Require(qon::GetInterface(locator, m_fileMonitor), u"Failed to get varn::IFileMonitor088");
-    Require(qon::GetInterface(locator, m_processMonitor), u"Failed to get IProcessMonitor");
+void VarnFileMonitorStarter::Start() {
+  std::scoped_lock lock(m_startLock);
+  if (m_isRunning) return;
+  qon::IServiceLocator* locator = GetServiceLocator();
+  Require(qon::GetInterface(locator, m_logicHolder),
+          u"Failed to get antimalware::facade::ILogicHolder");
+  Require(qon::GetInterface(locator, m_fileMonitor), u"Failed to get varn::IFileMonitor088");
+  Require(qon::GetInterface(locator, m_processMonitor), u"Failed to get IProcessMonitor");
 
-    Require(m_fileMonitor->SetState(product::IFileMonitor::kRunning),
-            u"Failed to set running state to the FileMonitor");
-    m_isRunning = true;
-    QON_TRACE(Tracer(), 700) << "FileMonitor was set to running state";
-    std::uint32_t state = 0;
-    Require(m_fileMonitor->GetState(state), u"Failed to get FileMonitor state");
-    QON_TRACE(Tracer(), 700) << "FileMonitor state now is " << qon::Hex(state);
-  });
+  Require(m_fileMonitor->SetState(product::IFileMonitor::kRunning),
+          u"Failed to set running state to the FileMonitor");
+  m_isRunning = true;
+  QON_TRACE(Tracer(), 700) << "FileMonitor was set to running state";
+  std::uint32_t state = 0;
+  Require(m_fileMonitor->GetState(state), u"Failed to get FileMonitor state");
+  QON_TRACE(Tracer(), 700) << "FileMonitor state now is " << qon::Hex(state);
 }
 
 }  // namespace bl

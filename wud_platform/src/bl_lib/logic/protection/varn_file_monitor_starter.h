@@ -18,7 +18,7 @@ class VarnFileMonitorStarter final : public Logic<> {
  private:
   void OnStartup(bool) { m_start.Take(); }
   void OnStartupDelayed() { m_start.Take(); }
-  result_t Start();
+  void Start();
 
   std::mutex m_startLock;  // guards the following, and is held during a start
   bool m_isRunning = false;
@@ -27,7 +27,7 @@ class VarnFileMonitorStarter final : public Logic<> {
   qon::objptr_t<product::IProcessMonitor> m_processMonitor;
   qon::objptr_t<product::IFileMonitor> m_fileMonitor;
 
-  RetriedStep m_start = MakeRetriedStep([this] { return Start(); });  // ends first
+  RetriedStep m_start = MakeRetriedStep([this] { return Start(), qon::sOk; });  // ends first
 };
 
 }  // namespace bl

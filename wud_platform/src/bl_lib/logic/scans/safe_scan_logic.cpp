@@ -90,7 +90,7 @@ result_t SafeScanLogic::ApplySafeScanMode(SafeScanState state) {
 result_t SafeScanLogic::OnBasesLoaded(const product::BasesInfo&, std::uint32_t reason) {
   QON_TRACE(Tracer(), 700) << "OnBasesLoaded, reason = " << reason;
   if (reason != 0) return qon::sOk;
-  m_applyKeptState.Take();
+  RetryUntilDone(&SafeScanLogic::ApplyKeptState);
   m_isAvEngineLoaded = true;
   return qon::sOk;
 }

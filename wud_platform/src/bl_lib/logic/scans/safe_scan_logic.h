@@ -32,8 +32,6 @@ class SafeScanLogic final : public Logic<ISafeScanLogic, product::IBasesLoadEven
   const qon::objptr_t<IPersistentValue> m_state;
   std::atomic<bool> m_isOnByDefault{true};
   std::atomic<bool> m_isAvEngineLoaded{false};
-
-  RetriedStep m_applyKeptState = MakeRetriedStep([this] { return ApplyKeptState(); });
 };
 
 }  // namespace bl

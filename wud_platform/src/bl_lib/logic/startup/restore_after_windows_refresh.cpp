@@ -79,8 +79,7 @@ RestoreAfterWindowsRefresh::RestoreAfterWindowsRefresh(LogicEnvironment& environ
       m_nyqInfo(std::move(nyqInfo)) {
   using Self = RestoreAfterWindowsRefresh;
   Connect(Signals().OnPostMigrate, &Self::SaveRestorableSettings);
-  AddConnection(Signals().OnPostInstall.Connect(
-      GetTrackingPtr(), [this](PostInstallReason) { SaveRestorableSettings(); }));
+  Connect(Signals().OnPostInstall, &Self::OnPostInstall);
   Connect(Signals().OnPostOsUpgrade, &Self::SaveRestorableSettings);
   Connect(Signals().OnEulaAccepted, &Self::SaveRestorableSettings);
   SubscribeEvents<INyqParticipationEventsSubscription>(this);
@@ -91,12 +90,15 @@ result_t RestoreAfterWindowsRefresh::OnParticipationChanged(bool) {
   return qon::sOk;
 }
 
-result_t RestoreAfterWindowsRefresh::WriteRestorableSettings() {
-  return Guard([this] {
-    std::scoped_lock lock(m_saveLock);
-    WriteSettings(GetServiceLocator(), GetStoragePath(), GetRestorableSettings());
-    QON_TRACE(Tracer(), 700) << "Restorable settings have been saved.";
-  });
+// Until it is done: a refusal must not be forgotten.
+void RestoreAfterWindowsRefresh::SaveRestorableSettings() {
+  RetryUntilDone(&RestoreAfterWindowsRefresh::WriteRestorableSettings);
+}
+
+void RestoreAfterWindowsRefresh::WriteRestorableSettings() {
+  std::scoped_lock lock(m_saveLock);
+  WriteSettings(GetServiceLocator(), GetStoragePath(), GetRestorableSettings());
+  QON_TRACE(Tracer(), 700) << "Restorable settings have been saved.";
 }
 
 bool RestoreAfterWindowsRefresh::IsEulaAccepted() const {

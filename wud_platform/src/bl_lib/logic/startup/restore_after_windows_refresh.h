@@ -29,9 +29,9 @@ class RestoreAfterWindowsRefresh final
   result_t OnParticipationChanged(bool isParticipant) override;
 
  private:
-  // Until it is done: a refusal must not be forgotten.
-  void SaveRestorableSettings() { m_saving.Take(); }
-  result_t WriteRestorableSettings();
+  void OnPostInstall(PostInstallReason) { SaveRestorableSettings(); }
+  void SaveRestorableSettings();
+  void WriteRestorableSettings();
   RestorableSettings GetRestorableSettings() const;
   bool IsEulaAccepted() const;
   bool RestoreFrom(const std::u16string& oldWindows);
@@ -42,7 +42,6 @@ class RestoreAfterWindowsRefresh final
   const qon::objptr_t<IEula> m_eula;
   const qon::objptr_t<INyqParticipation> m_nyqInfo;
   std::mutex m_saveLock;  // keeps two saves apart, so that the file has what was read last
-  RetriedStep m_saving = MakeRetriedStep([this] { return WriteRestorableSettings(); });
 };
 
 }  // namespace bl

@@ -104,36 +104,31 @@ result_t StartupMode::UpdateStartupMode(bool autoStart) {
 }
 
 bool StartupMode::IsUpdateScheduled() const {
-  return qon::QON_SUCCEEDED(
-      Guard([this] { return Environment().GetScheduler()->GetSchedule(kUpdateSchedule); }));
+  return qon::QON_SUCCEEDED(Environment().GetScheduler()->GetSchedule(kUpdateSchedule));
 }
 
 void StartupMode::ScheduleUpdate(std::uint32_t delaySeconds) const {
-  Guard([&] {
-    Environment().GetScheduler()->SetSimpleSchedule(
-        kUpdateSchedule, {.period = kRetrySeconds, .delay = delaySeconds, .name = "UpdStartup"});
-  });
+  Environment().GetScheduler()->SetSimpleSchedule(
+      kUpdateSchedule, {.period = kRetrySeconds, .delay = delaySeconds, .name = "UpdStartup"});
 }
 
 void StartupMode::CancelUpdate() const {
-  Guard([this] { Environment().GetScheduler()->DeleteSchedule(kUpdateSchedule); });
+  Environment().GetScheduler()->DeleteSchedule(kUpdateSchedule);
 }
 
 // Programs are to be controlled also while the product is off, if it comes back by itself.
 void StartupMode::ControlProgramsOffline(bool isWanted) {
   m_isOfflineControlWanted = isWanted;
-  m_offlineControl.Take();
+  RetryUntilDone(&StartupMode::SetHipsOfflineControl);
 }
 
-result_t StartupMode::SetHipsOfflineControl() {
-  return Guard([&] {
-    std::scoped_lock switching(m_offlineControlLock);
-    const bool on = m_isOfflineControlWanted;
-    qon::objptr_t<product::IHipsServiceStateController> hips;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), hips), kSource, 176);
-    qon::CheckResult(hips->SetOfflineControl(on), kSource, 177);
-    QON_TRACE(Tracer(), 700) << "Hips offline control is set to " << (on ? 1 : 0);
-  });
+void StartupMode::SetHipsOfflineControl() {
+  std::scoped_lock switching(m_offlineControlLock);
+  const bool on = m_isOfflineControlWanted;
+  qon::objptr_t<product::IHipsServiceStateController> hips;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), hips), kSource, 176);
+  qon::CheckResult(hips->SetOfflineControl(on), kSource, 177);
+  QON_TRACE(Tracer(), 700) << "Hips offline control is set to " << (on ? 1 : 0);
 }
 
 }  // namespace bl

@@ -27,14 +27,13 @@ class StartupMode final : public Logic<> {
   void ScheduleUpdate(std::uint32_t delaySeconds) const;
   void CancelUpdate() const;
   void ControlProgramsOffline(bool isWanted);
-  result_t SetHipsOfflineControl();
+  void SetHipsOfflineControl();
 
   const qon::objptr_t<IProductStates> m_productStates;
   std::atomic<bool> m_isStarted{false};
   // Held while the control is switched, so that the last wish stands.
   std::recursive_mutex m_offlineControlLock;
   std::atomic<bool> m_isOfflineControlWanted{false};
-  RetriedStep m_offlineControl = MakeRetriedStep([this] { return SetHipsOfflineControl(); });
 };
 
 }  // namespace bl

@@ -72,7 +72,6 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
       m_failPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "FailPeriod", 20)),
       m_successPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "SuccessPeriod", 120)),
       m_startTime(Now()),
-      m_renewal(MakeRetriedStep([this] { return RenewSchedule(); })),
       m_stateRefresh(MakeRetriedStep([this] { return RefreshAutoUpdateState(); })) {
   Connect(Signals().OnStartupDelayed, &AutoUpdate::OnStartupDelayed);
   Connect(Signals().OnUpdaterTaskFinished, &AutoUpdate::OnLastUpdateTimeChanged);
@@ -180,7 +179,7 @@ void AutoUpdate::OnStartRefused(const tessel::cProfileBase& task) {
 }
 
 void AutoUpdate::RescheduleAutoUpdate() {
-  if (m_isStarted) m_renewal.Take();
+  if (m_isStarted) RetryUntilDone(&AutoUpdate::RenewSchedule);
 }
 
 result_t AutoUpdate::RenewSchedule() {
@@ -319,8 +318,6 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   return {next, startDelay};
 }
 
-bool AutoUpdate::IsAutoUpdateTimeReached() const { return GetNextAutoUpdateTime().time <= Now(); }
-
 bool AutoUpdate::ShouldUpdateReducedBases() const {
   const char* outcome = "should update reduced bases";
   bool should = false;
@@ -371,7 +368,7 @@ result_t AutoUpdate::IsIdleUpdateNeeded() {
       QON_TRACE(Tracer(), 700) << "Idle update isn't needed: working on battery";
       return qon::sFalse;
     }
-    return IsAutoUpdateTimeReached() ? qon::sOk : qon::sFalse;
+    return GetNextAutoUpdateTime().time <= Now() ? qon::sOk : qon::sFalse;
   });
 }
 

@@ -78,7 +78,6 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   bool AreBasesOld() const;
   std::uint32_t GetAutoUpdatePeriod() const;
   AutoUpdateTime GetNextAutoUpdateTime() const;
-  bool IsAutoUpdateTimeReached() const;
   bool ShouldUpdateReducedBases() const;
   bool AreBasesReduced() const;
 
@@ -99,7 +98,6 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   // When the task manager last refused to start the updater.
   std::atomic<std::optional<std::uint32_t>> m_refusalTime;
   std::atomic<bool> m_handlesReducedBases{false};
-  RetriedStep m_renewal;
   RetriedStep m_stateRefresh;
 };
 
