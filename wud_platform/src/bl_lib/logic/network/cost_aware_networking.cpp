@@ -118,15 +118,13 @@ void CostAwareNetworking::PushUpdate(bool forceNotify) {
   if (!m_isWatching) return;
   QON_TRACE(Tracer(), 700) << "Network status update task was pushed, forceNotify = "
                            << forceNotify;
-  const auto update = [this, tracked = GetTrackingPtr()] {
-    const auto alive = tracked.lock();
-    if (alive && m_isWatching) UpdateNetworkState();
-  };
+  const auto update = MakeTrackedHandler(&CostAwareNetworking::UpdateNetworkState);
   m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
 }
 
 // A failure leaves all as it was for the moment: the network may stay as it is for weeks.
 void CostAwareNetworking::UpdateNetworkState() {
+  if (!m_isWatching) return;
   QON_TRACE(Tracer(), 700) << "UpdateNetworkState started";
   windows::ConnectionCost cost;
   const std::int32_t result = windows::GetInternetConnectionCost(cost);

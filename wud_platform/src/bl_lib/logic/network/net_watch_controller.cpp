@@ -23,11 +23,8 @@ result_t NetWatchController::Acquire() {
   return result;
 }
 
-void NetWatchController::GiveBack() {
-  std::scoped_lock lock(Lock());
-  if (!m_netWatch) return;
-  QON_TRACE(Tracer(), 700) << "Release NetWatch";
-  m_netWatch = nullptr;
+NetWatchController::~NetWatchController() {
+  if (m_netWatch) QON_TRACE(Tracer(), 700) << "Release NetWatch";
 }
 
 }  // namespace bl

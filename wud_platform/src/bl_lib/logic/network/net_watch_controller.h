@@ -10,12 +10,11 @@ namespace bl {
 class NetWatchController final : public Logic<> {
  public:
   explicit NetWatchController(LogicEnvironment& environment);
-  ~NetWatchController() override { GiveBack(); }
+  ~NetWatchController() override;
 
  private:
   void OnStartupDelayed();
   result_t Acquire();
-  void GiveBack();
 
   TaskManagerService m_netWatch;  // guarded by the component's lock
 };

@@ -1,6 +1,7 @@
 // How requests for the credentials of a proxy are answered.
 #include "proxy_settings_provider.h"
 #include "qon/proxy_question.h"
+#include "qon/sync.h"
 
 namespace bl {
 namespace {
@@ -94,14 +95,9 @@ result_t ProxySettingsProvider::LaunchTaskOnPromptAuthenticationThread(const Pro
 }
 
 result_t ProxySettingsProvider::Run() {
-  std::optional<ProxyServer> server = GetAskedServer();
+  std::optional<ProxyServer> server = qon::CopyUnder(m_queueLock, m_askedServer);
   while (server) server = AnswerAllWhoWaitFor(*server);
   return qon::sOk;
-}
-
-std::optional<ProxyServer> ProxySettingsProvider::GetAskedServer() {
-  std::scoped_lock lock(m_queueLock);
-  return m_askedServer;
 }
 
 // Those who wait are taken out in the same step in which the question is over: whoever asks later,

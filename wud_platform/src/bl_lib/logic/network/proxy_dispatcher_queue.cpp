@@ -59,11 +59,6 @@ ProxyDispatcherQueue::EntryId ProxyDispatcherQueue::PutInQueue(
   return id;
 }
 
-ProxyDispatcherQueue::Entries ProxyDispatcherQueue::TakeAll() {
-  std::scoped_lock lock(m_lock);
-  return std::exchange(m_entries, {});
-}
-
 ProxyDispatcherQueue::Entries ProxyDispatcherQueue::Take(
     const std::function<bool(const Entry&)>& isMeant) {
   std::scoped_lock lock(m_lock);

@@ -29,7 +29,6 @@ class ProxyDispatcherQueue : public std::enable_shared_from_this<ProxyDispatcher
   // A canceler, where one is wanted, ends this request alone.
   EntryId PutInQueue(const qon::Proxy& request, qon::IProxyCredentialsCallback* callback,
                      qon::IProxyRequestCanceler** canceler = nullptr);
-  Entries TakeAll();
   Entries Take(const std::function<bool(const Entry&)>& isMeant);
   // The request that has waited longest.
   std::optional<qon::Proxy> FindFirst();

@@ -81,7 +81,7 @@ void ProxySettingsProvider::OnAnnounceStop() {
 
 void ProxySettingsProvider::CancelAllRequests() {
   for (const auto& queue : {m_proxyDispatcherQueue, m_answeredRequests}) {
-    queue->CompleteError(queue->TakeAll(), qon::eCancelled);
+    queue->CompleteError(queue->Take([](const auto&) { return true; }), qon::eCancelled);
   }
 }
 

@@ -75,7 +75,6 @@ class ProxySettingsProvider final
   result_t WaitForUser(const Proxy& request, qon::IProxyCredentialsCallback* callback,
                        qon::IProxyRequestCanceler** canceler);
   result_t LaunchTaskOnPromptAuthenticationThread(const ProxyServer& server);
-  std::optional<ProxyServer> GetAskedServer();
   // Answers the server for which somebody else waits, if there is one.
   std::optional<ProxyServer> AnswerAllWhoWaitFor(const ProxyServer& server);
   result_t PromptProxyCredentials(const ProxyServer& server, ProxyCredentials& credentials);

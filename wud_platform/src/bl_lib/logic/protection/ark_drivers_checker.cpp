@@ -4,6 +4,7 @@
 #include "platform/windows/folders.h"
 #include "platform/windows/object_directory.h"
 #include "platform/windows/text_case.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -75,11 +76,6 @@ result_t ArkDriversChecker::SetDriverNames(const std::u16string& first,
   return qon::sOk;
 }
 
-ArkDriversChecker::DriverNames ArkDriversChecker::GetDriverNames() {
-  std::scoped_lock lock(Lock());
-  return m_driverNames;
-}
-
 result_t ArkDriversChecker::OnBasesInfoChanged(const product::BasesInfo&, product::BasesType,
                                                BasesInfoEventReason) {
   return Guard([this] { FireAsync([this] { CheckTivgarSupport(); }); });
@@ -100,7 +96,7 @@ bool ArkDriversChecker::IsTivgarSupportedNow() {
                              << qon::Hex(status);
     return false;
   }
-  const DriverNames drivers = GetDriverNames();
+  const auto drivers = qon::CopyUnder(Lock(), m_driverNames);
   bool supported = false;
   for (const std::u16string& device : devices) {
     if (!IsMonitorOf(device, drivers.varn) && !IsMonitorOf(device, drivers.zt1)) continue;
@@ -122,7 +118,8 @@ bool ArkDriversChecker::HasUpdatableDrivers() {
     QON_TRACE(Tracer(), 300) << "Can't retrieve folder to search ark drivers";
     return false;
   }
-  const std::u16string mask = system + u"\\Drivers\\ztupd_" + GetDriverNames().varn + u"_*.sys";
+  const auto drivers = qon::CopyUnder(Lock(), m_driverNames);
+  const std::u16string mask = system + u"\\Drivers\\ztupd_" + drivers.varn + u"_*.sys";
   QON_TRACE(Tracer(), 700) << "Checking driver mask " << mask;
   windows::FileData data;
   const bool found = windows::FileSearch().FindFirst(mask, data);

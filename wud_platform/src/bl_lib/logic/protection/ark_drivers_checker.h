@@ -28,7 +28,6 @@ class ArkDriversChecker final
     std::u16string zt1 = u"zt1";
   };
 
-  DriverNames GetDriverNames();
   void CheckTivgarSupport();
   bool IsTivgarSupportedNow();
   void CheckDeviceGuardSupport();

@@ -1,5 +1,6 @@
 #include "traffic_interception.h"
 
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -28,10 +29,6 @@ void TrafficInterception::AcquireService() {
   std::swap(m_service, service);
 }
 
-void TrafficInterception::ReleaseService() {
-  qon::objptr_t<product::ITrafficInterception> service;
-  std::scoped_lock lock(Lock());
-  std::swap(m_service, service);
-}
+void TrafficInterception::ReleaseService() { qon::TakeUnder(Lock(), m_service); }
 
 }  // namespace bl

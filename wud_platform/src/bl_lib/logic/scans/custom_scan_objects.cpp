@@ -6,6 +6,7 @@
 #include "platform/qon/file_factory.h"
 #include "platform/windows/file.h"
 #include "qon/exception.h"
+#include "qon/sync.h"
 
 namespace bl {
 namespace {
@@ -104,10 +105,7 @@ qon::result_t CustomScanObjects::IsPackedFile(const std::u16string& path, bool& 
 
 // The component that recognises formats may be missing, and come later.
 qon::objptr_t<product::IIoRecognizer> CustomScanObjects::GetRecognizer() {
-  {
-    std::scoped_lock lock(m_lock);
-    if (m_recognizer) return m_recognizer;
-  }
+  if (auto known = qon::CopyUnder(m_lock, m_recognizer)) return known;
   qon::objptr_t<product::IIoRecognizer> recognizer;
   const auto formats = qon::TryGetInterface<product::IFormatRecognizer>(m_locator);
   if (formats) {

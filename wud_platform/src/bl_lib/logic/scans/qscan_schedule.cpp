@@ -196,11 +196,6 @@ bool QscanSchedule::IsWaiting(QscanState state) {
   return state == QscanState::kHeld || state == QscanState::kPostponed;
 }
 
-QscanSchedule::QscanState QscanSchedule::GetState() {
-  std::scoped_lock lock(Lock());
-  return m_state;
-}
-
 void QscanSchedule::SetState(QscanState state) {
   {
     std::scoped_lock lock(Lock());

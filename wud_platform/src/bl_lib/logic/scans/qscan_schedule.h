@@ -8,6 +8,7 @@
 #include <string>
 
 #include "platform/tessel/task_manager.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -43,7 +44,7 @@ class QscanSchedule final : public Logic<> {
   result_t TryStartScheduledQscan();
   void StopQscan();
   static bool IsWaiting(QscanState state);
-  QscanState GetState();
+  QscanState GetState() { return qon::CopyUnder(Lock(), m_state); }
   void SetState(QscanState state);
   void KeepPostponement();
   result_t RequestQscan(tessel::TaskRequest request) const;

@@ -2,6 +2,7 @@
 
 #include "common/task_manager_service.h"
 #include "platform/tessel/task_names.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/bl_core.h"
@@ -44,7 +45,7 @@ class ProductService final : public qon::Object<IProductService> {
 
   result_t Run() override {
     return qon::Guard(m_tracer.Get(), [this] {
-      const auto session = GetSession();
+      const auto session = qon::CopyUnder(m_lock, m_session);
       if (!session) return qon::eInvalidState;
       if (!CanStartMigration()) return qon::eProhibited;
       const SelfProtectionPause pause(*m_selfProtection);
@@ -54,7 +55,7 @@ class ProductService final : public qon::Object<IProductService> {
 
   result_t GetItems(std::uint32_t kind, std::vector<std::u16string>& items) override {
     return qon::Guard(m_tracer.Get(), [&] {
-      const auto session = GetSession();
+      const auto session = qon::CopyUnder(m_lock, m_session);
       if (!session) return qon::eInvalidState;
       if (kind > 1) return qon::eInvalidArgument;
       tessel::cTextList list;
@@ -67,18 +68,11 @@ class ProductService final : public qon::Object<IProductService> {
   }
 
   result_t Close() override {
-    std::shared_ptr<tessel::IProductService> session;  // let go outside the lock
-    std::scoped_lock lock(m_lock);
-    std::swap(session, m_session);
+    qon::TakeUnder(m_lock, m_session);
     return qon::sOk;
   }
 
  private:
-  std::shared_ptr<tessel::IProductService> GetSession() {
-    std::scoped_lock lock(m_lock);
-    return m_session;
-  }
-
   bool CanStartMigration() const {
     qon::objptr_t<IProductUpdate> productUpdate;
     qon::RequireResult(m_tracer.Get(), kSource, 51,
@@ -119,10 +113,8 @@ OxrInstallerService::OxrInstallerService(LogicEnvironment& environment,
 
 // They end with the product, while installers may still hold this service.
 void OxrInstallerService::ReleaseProductServices() {
-  std::shared_ptr<tessel::IProductServices> released;  // outside the lock
-  std::scoped_lock lock(Lock());
-  released.swap(m_productServices);
   m_isInitDone = false;
+  qon::TakeUnder(Lock(), m_productServices);
 }
 
 result_t OxrInstallerService::OnObjectInitDone() {
