@@ -28,16 +28,14 @@ void AVEngineScanLevel::OnStartupDelayed() {
 }
 
 result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wait) {
-  return Guard([&]() -> result_t {
-    std::scoped_lock switching(m_switchLock);
-    if (!lock && m_isLocked) return qon::sFalse;
-    m_isLocked = lock;
-    m_level = level;
-    const result_t result = Guard([&] { return SwitchScanLevel(wait); });
-    qon::QON_SUCCEEDED(result) ? m_lateSwitch.Cancel() : m_lateSwitch.TakeLater();
-    QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
-    return qon::sOk;
-  });
+  std::scoped_lock switching(m_switchLock);
+  if (!lock && m_isLocked) return qon::sFalse;
+  m_isLocked = lock;
+  m_level = level;
+  const result_t result = SwitchScanLevel(wait);
+  qon::QON_SUCCEEDED(result) ? m_lateSwitch.Cancel() : m_lateSwitch.TakeLater();
+  QON_TRACE(Tracer(), 600) << "Engine scan level has changed to " << level;
+  return qon::sOk;
 }
 
 // In a thread of its own: the engine may start while this one waits for its answer.
@@ -54,20 +52,20 @@ result_t AVEngineScanLevel::SwitchLateEngine() {
 }
 
 result_t AVEngineScanLevel::SwitchScanLevel(bool wait) {
-  const result_t result = TellEngine(m_level, wait);
+  const result_t result = Guard([&] { return TellEngine(wait); });
   if (!qon::QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "Failed to switch scan level, err = " << qon::Hex(result);
   }
   return result;
 }
 
-result_t AVEngineScanLevel::TellEngine(std::uint32_t level, bool wait) const {
+result_t AVEngineScanLevel::TellEngine(bool wait) const {
   using Control = product::IScanLevelControl;
   qon::objptr_t<Control> engine;
   const result_t found = qon::GetInterface(GetServiceLocator(), engine, Control::clsid);
   if (!qon::QON_SUCCEEDED(found)) return found;
   qon::objptr_t<product::IScanLevelOperation> operation;
-  const result_t result = engine->SetScanLevel(level, wait ? operation.Ref() : nullptr);
+  const result_t result = engine->SetScanLevel(m_level, wait ? operation.Ref() : nullptr);
   if (qon::QON_SUCCEEDED(result) && operation) operation->Wait();
   return result;
 }

@@ -28,7 +28,7 @@ class AVEngineScanLevel final
   void OnStartupDelayed();
   result_t SwitchLateEngine();
   result_t SwitchScanLevel(bool wait);
-  result_t TellEngine(std::uint32_t level, bool wait) const;
+  result_t TellEngine(bool wait) const;
 
   const qon::objptr_t<IUpdateHistory> m_updateHistory;
   std::mutex m_switchLock;  // held during a switch, so that the engine has the level set last

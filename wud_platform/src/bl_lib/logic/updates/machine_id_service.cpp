@@ -52,10 +52,7 @@ bool MachineIdService::IsCheckFinished() {
   if (!m_checkState.compare_exchange_strong(state, CheckState::kRunning)) {
     return state == CheckState::kFinished;
   }
-  if (!qon::QON_SUCCEEDED(StartMachineIdCheckAsync())) {
-    state = CheckState::kRunning;
-    m_checkState.compare_exchange_strong(state, CheckState::kNotStarted);
-  }
+  if (!qon::QON_SUCCEEDED(StartMachineIdCheckAsync())) m_checkState = CheckState::kNotStarted;
   return false;
 }
 
