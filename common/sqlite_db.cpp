@@ -44,9 +44,8 @@ std::string FindNativeFile(const std::u16string& path) {
 
 void FinalizeStatement::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
-SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-                   std::uint32_t traceLevel, OpenMode mode)
-    : m_tracer(std::move(tracer)), m_traceLevel(traceLevel), m_use{.path = path} {
+SqliteDb::SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer, OpenMode mode)
+    : m_tracer(std::move(tracer)), m_use{.path = path} {
   QON_TRACE(m_tracer, 700) << "SqliteDb created: " << path;
   const std::string file = FindNativeFile(path);
   // Locks of SQLite's own would only repeat the order that the owner keeps. A link in the place of
@@ -90,8 +89,8 @@ void SqliteDb::Close() {
 // somebody reads it: that costs more than the statement itself.
 void SqliteDb::Trace(sqlite3_stmt* statement, std::string_view text) const {
   if (text.starts_with("--")) return;
-  QON_TRACE(m_tracer, m_traceLevel)
-      << "sqlite query processed: '" << SqliteText(sqlite3_expanded_sql(statement)).get() << "'";
+  QON_TRACE(m_tracer, 700) << "sqlite query processed: '"
+                           << SqliteText(sqlite3_expanded_sql(statement)).get() << "'";
 }
 
 // SQLite takes a file for no database whose head names a later format. When this concerns only the

@@ -61,7 +61,7 @@ class SqliteDb {
  public:
   // A file that another connection has locked is an error like any other.
   SqliteDb(const std::u16string& path, qon::objptr_t<qon::ITracer> tracer,
-           std::uint32_t traceLevel = 700, OpenMode mode = OpenMode::kCreate);
+           OpenMode mode = OpenMode::kCreate);
   ~SqliteDb();
   SqliteDb(const SqliteDb&) = delete;
   SqliteDb& operator=(const SqliteDb&) = delete;
@@ -120,7 +120,6 @@ class SqliteDb {
 
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
-  const std::uint32_t m_traceLevel;
   FileUse m_use;
   std::int64_t m_trustedSchema = -1;  // its version
   // Wait for their next use. The last ones that were used stand first, so that comparing texts

@@ -98,7 +98,7 @@ void DatabaseAges::Keep(SqliteDb& db) {
 
 qon::result_t RemoveDatabase(const std::u16string& path) {
   try {
-    SqliteDb(path, nullptr, 0, OpenMode::kExisting).Empty();
+    SqliteDb(path, nullptr, OpenMode::kExisting).Empty();
     return qon::sOk;
   } catch (const SqliteError& error) {
     if (error.PrimaryCode() == SQLITE_BUSY) return qon::eLocked;

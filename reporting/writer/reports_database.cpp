@@ -118,7 +118,7 @@ void ReportsDatabase::KeepSharedReports() const {
 bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
   qon::filesystem::DeleteFile(copy);
   try {
-    SqliteDb shared(m_path, m_tracer, 700, OpenMode::kOnlyRead);
+    SqliteDb shared(m_path, m_tracer, OpenMode::kOnlyRead);
     shared.StopReadingWhen(m_mustEnd);
     shared.IgnoreTriggersViewsAndChecks();
     shared.WaitForLocks(m_lockTimeout);
@@ -172,11 +172,10 @@ bool ReportsDatabase::Upgrade() {
 // A log that was left behind is read while the connection is made, however large it is.
 std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t lockTimeout,
                                                    const MustEnd& mustEnd) const {
-  constexpr std::uint32_t kTraceLevel = 700;
   const windows::File folder = mode == OpenMode::kExisting
                                    ? HoldReportsFolder(m_path)
                                    : SecureReportsFolder(m_path, m_tracer.Get());
-  auto db = std::make_unique<SqliteDb>(m_path, m_tracer, kTraceLevel, mode);
+  auto db = std::make_unique<SqliteDb>(m_path, m_tracer, mode);
   db->StopReadingWhen(mustEnd);
   db->IgnoreTriggersViewsAndChecks();
   db->WaitForLocks(lockTimeout);
