@@ -117,8 +117,6 @@ bool SqliteDb::IsInTransaction() const {
   return !sqlite3_get_autocommit(m_handle);
 }
 
-void SqliteDb::Interrupt() { sqlite3_interrupt(m_handle); }
-
 bool SqliteDb::IsFileGone() const {
   int isGone = 0;
   sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_HAS_MOVED, &isGone);

@@ -77,8 +77,6 @@ class SqliteDb {
 
   bool IsInTransaction() const;
 
-  // Any thread may call it, to end what the connection runs now: that throws code 9 (interrupt).
-  void Interrupt();
   // Nothing is read from the file any more once `isOver` says so. That is no damage.
   void StopReadingWhen(std::function<bool()> isOver) { m_use.isOver = std::move(isOver); }
   // The code of a read that has failed since the last error or call; 0 for none. SQLite often takes

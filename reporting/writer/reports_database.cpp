@@ -17,7 +17,6 @@ using sqlite_wrappers::OpenMode;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
 using sqlite_wrappers::SqliteError;
-using sqlite_wrappers::Statement;
 
 namespace {
 
@@ -43,7 +42,7 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
 bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
   return !sqlite_wrappers::IsDamage(error) &&
          HasCode(error, SQLITE_BUSY, SQLITE_LOCKED, SQLITE_PROTOCOL, SQLITE_NOMEM, SQLITE_FULL,
-                 SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY, SQLITE_INTERRUPT);
+                 SQLITE_IOERR, SQLITE_CANTOPEN, SQLITE_READONLY);
 }
 
 bool ReportsDatabase::MakeReady() {
@@ -227,36 +226,21 @@ std::optional<bool> ReportsDatabase::IsDamaged() {
 
 std::optional<bool> ReportsDatabase::CheckContent() {
   try {
-    const std::shared_ptr<SqliteDb> db = Connect(OpenMode::kExisting, 0, m_mustEnd);
-    // As long as one statement is not at its end, an interruption holds for those that follow.
-    Statement open = db->Prepare("select 1 from sqlite_master;");
-    open.Step();
-    {
-      std::scoped_lock lock(m_checkLock);
-      if (m_areChecksOver) return std::nullopt;
-      m_check = db;
-    }
+    const auto isOver = [this] { return m_areChecksOver || (m_mustEnd && m_mustEnd()); };
+    const auto db = Connect(OpenMode::kExisting, 0, isOver);
     const std::u16string found = db->Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
     QON_TRACE(m_tracer, 500) << "Checked reports: " << found;
     if (const int failed = db->TakeFailedRead()) throw SqliteError("a page can't be read", failed);
-    std::scoped_lock lock(m_checkLock);
     m_damageForChecks.OnSuccess();
     // Other findings are rows that lack a value: an upgraded file has them.
     return found.starts_with(u"*** in database");
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, 300) << "Cannot check reports: " << error;
-    std::scoped_lock lock(m_checkLock);
     return m_damageForChecks.IsDamage(error) ? std::optional(true) : std::nullopt;
   } catch (...) {
     qon::ManageException(m_tracer.Get(), "Cannot check reports: ");
     return std::nullopt;
   }
-}
-
-void ReportsDatabase::EndChecks() {
-  std::scoped_lock lock(m_checkLock);
-  m_areChecksOver = true;
-  if (const auto db = m_check.lock()) db->Interrupt();
 }
 
 void ReportsDatabase::Clear() {

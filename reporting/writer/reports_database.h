@@ -53,10 +53,11 @@ class ReportsDatabase {
   // An interrupted run may have left damage that the writer does not come upon for long, while
   // readers fail. Only a check of the whole file finds it.
   bool WasInterrupted() const { return m_wasInterrupted; }
-  // Any thread may check, and keeps nobody from the file. Nothing when it can't be told now.
+  // One thread at a time may check, and keeps nobody from the file. Nothing when it can't be told
+  // now.
   std::optional<bool> IsDamaged();
-  // Ends the check soon, and each later one.
-  void EndChecks();
+  // Ends a check soon, and each later one.
+  void EndChecks() { m_areChecksOver = true; }
 
   // What the file and SQLite's files beside it take on the disk, in bytes. Any thread may ask.
   std::uint64_t GetSize() const;
@@ -98,10 +99,7 @@ class ReportsDatabase {
   bool m_wasInterrupted = false;
   std::atomic<bool> m_isDamaged{false};
   std::atomic<int> m_replacements{0};
-
-  std::mutex m_checkLock;                            // guards the members below
-  std::weak_ptr<sqlite_wrappers::SqliteDb> m_check;  // lives as long as the check runs
-  bool m_areChecksOver = false;
+  std::atomic<bool> m_areChecksOver{false};
   sqlite_wrappers::DamageJudge m_damageForChecks;
 };
 

@@ -115,7 +115,6 @@ void ReportsWriter::OnStartup(bool) {
   if (m_state != State::kWaits) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
   m_nextStatistics.Start(kStatisticsPeriod);
-  m_check.Start(kCheckDelay);
   try {
     std::scoped_lock lock(Lock());  // the product may stop at the same time
     if (IsStopped()) return;
@@ -210,7 +209,11 @@ void ReportsWriter::WriteAsEventsCome() {
   Guard([this] {
     m_isHeldUp = !m_database.MakeReady();
     if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
-    if (m_database.WasInterrupted()) CheckFile();
+    if (m_database.WasInterrupted()) {
+      CheckFile();
+    } else {
+      m_check.Start(kCheckDelay);
+    }
   });
   while (!IsStopped()) {
     if (!m_isHeldUp) qon::WaitForObject(m_queueEvent);
@@ -439,12 +442,10 @@ void ReportsWriter::CheckFile() {
   const std::optional<bool> isDamaged = m_database.IsDamaged();
   if (!isDamaged) {
     m_check.Start(kCheckDelay);
-    return;
+  } else if (*isDamaged) {
+    m_database.SetDamaged();
+    Wake();
   }
-  m_check.Cancel();
-  if (!*isDamaged) return;
-  m_database.SetDamaged();
-  Wake();
 }
 
 void ReportsWriter::OnSettingsApplied(qon::RecordRef settings) {
