@@ -112,18 +112,15 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
 ReportsWriter::~ReportsWriter() { EndWriting(); }
 
 void ReportsWriter::OnStartup(bool) {
-  if (m_state != State::kWaits) return;
   QON_TRACE(Tracer(), 500) << "Starting reports";
-  m_nextStatistics.Start(kStatisticsPeriod);
+  std::scoped_lock lock(Lock());  // the product may stop at the same time
+  if (m_state != State::kWaits) return;
   try {
-    std::scoped_lock lock(Lock());  // the product may stop at the same time
-    if (IsStopped()) return;
     m_thread = std::thread([this] { WriteAsEventsCome(); });
     m_state = State::kWrites;
   } catch (...) {
     qon::ManageException(Tracer(), "Cannot create db for reports, turning off reporting: ");
-    std::scoped_lock lock(Lock());
-    if (!IsStopped()) m_state = State::kOff;
+    m_state = State::kOff;
   }
 }
 
@@ -207,6 +204,7 @@ void ReportsWriter::Wake() {
 
 void ReportsWriter::WriteAsEventsCome() {
   Guard([this] {
+    m_nextStatistics.Start(kStatisticsPeriod);
     m_isHeldUp = !m_database.MakeReady();
     if (!m_isHeldUp) QON_TRACE(Tracer(), 500) << "Reports started";
     if (m_database.WasInterrupted()) {
@@ -463,12 +461,13 @@ void ReportsWriter::OnSettingsChanged(qon::RecordRef before, qon::RecordRef afte
   const ReportsLimits limits = LimitsOf(after);
   if (IsStopped()) {
     QON_TRACE(Tracer(), 500) << "logic stopped or not initialized, OnChangeDbLimit done";
-  } else if (LimitsOf(before) == limits) {
-    QON_TRACE(Tracer(), 700) << "Settings not changed";
-    SetLimits(limits);
   } else {
     SetLimits(limits);
-    AskForLimits();
+    if (LimitsOf(before) != limits) {
+      AskForLimits();
+    } else {
+      QON_TRACE(Tracer(), 700) << "Settings not changed";
+    }
   }
   const auto* old = before.As<tessel::cBLBaseSettings>();
   const auto* now = after.As<tessel::cBLBaseSettings>();
