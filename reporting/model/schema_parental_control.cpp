@@ -113,14 +113,9 @@ class OpenSessionSet final : public StatisticsWriter {
  public:
   explicit OpenSessionSet(std::string table) : m_table(std::move(table)) {}
 
-  // False for a session that is open already.
-  bool Open(const std::u16string& uuid) {
+  void Open(const std::u16string& uuid) {
     std::scoped_lock lock(m_lock);
-    return m_uuids.insert(uuid).second;
-  }
-  bool IsOpen(const std::u16string& uuid) const {
-    std::scoped_lock lock(m_lock);
-    return m_uuids.count(uuid) != 0;
+    m_uuids.insert(uuid);
   }
   void Close(const std::u16string& uuid) {
     std::scoped_lock lock(m_lock);
@@ -141,14 +136,13 @@ class OpenSessionSet final : public StatisticsWriter {
 
  private:
   const std::string m_table;
-  mutable std::mutex m_lock;
+  std::mutex m_lock;
   std::set<std::u16string> m_uuids;
 };
 
 // Not checked again: MakeEventInsert has refused an end action that doesn't exist.
-DbOperation UpdateSession(const TableModel& table, const SessionUsage& session,
-                          DbOperation insertWhole) {
-  return [&table, session, insertWhole = std::move(insertWhole)](SqliteDb& db) {
+DbOperation UpdateSession(const TableModel& table, const SessionUsage& session) {
+  return [&table, session](SqliteDb& db) {
     db.Prepare("update " + table.Name() +
                " set\tendAction=?,\tstartTime=?,\tlastWorkTime=?,\tstopTime=? where uuid=?;")
         .Bind(session.endAction)
@@ -157,8 +151,6 @@ DbOperation UpdateSession(const TableModel& table, const SessionUsage& session,
         .Bind(session.stopTime)
         .Bind(session.uuid)
         .StepDone();
-    // The start was never heard of.
-    if (db.GetChanges() == 0) insertWhole(db);
   };
 }
 
@@ -264,19 +256,18 @@ void SchemaDeclarer::AddSessions(Table<Usage>& table) {
 
   const auto sessions = AddStatisticsWriter(std::make_shared<OpenSessionSet>(table.Name()));
   AddEventHandler<Start>([&table, sessions](const ReportTaskInfo& task, const Start& event) {
-    // A session that was open before the product's restart has its row already.
+    // A session that is open has its row already, also from before the product's restart.
     DbOperation insert =
         table.MakeEventInsert(task, MakeUsage<Usage>(event), InsertConflict::Ignore);
-    const bool isNew =
-        IsRunning(event) ? sessions->Open(event.uuid) : !sessions->IsOpen(event.uuid);
-    return isNew ? insert : DbOperation();
+    if (IsRunning(event)) sessions->Open(event.uuid);
+    return insert;
   });
   // A session has ended, too, when the event is not written.
   AddStatisticsAccumulator<End>(
       [sessions](const ReportTaskInfo&, const End& event) { sessions->Close(event.uuid); });
   AddEventHandler<End>([&table](const ReportTaskInfo& task, const End& event) {
     const auto usage = MakeUsage<Usage>(event);
-    return UpdateSession(table, usage, table.MakeEventInsert(task, usage));
+    return UpdateElseInsert(UpdateSession(table, usage), table.MakeEventInsert(task, usage));
   });
 }
 
