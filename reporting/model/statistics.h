@@ -5,7 +5,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
 
 #include "qon/datetime.h"
 #include "qon/sync.h"
@@ -30,24 +29,20 @@ class CountsByKey final : public StatisticsWriter {
 
   void Write(sqlite_wrappers::SqliteDb& db) override {
     auto counted = qon::TakeUnder(m_lock, m_counted);
-    for (const auto& [key, counts] : counted) AddTo(m_written, key, counts);
-    m_withoutRow.clear();
-    for (const auto& [key, counts] : m_written) {
-      m_write(db, key, counts);
-      if (db.GetChanges() == 0) m_withoutRow.insert(key);
+    for (const auto& [key, entry] : counted) AddTo(m_written, key, entry.counts);
+    for (auto& [key, entry] : m_written) {
+      entry.lacksRow = false;
+      m_write(db, key, entry.counts);
+      entry.lacksRow = db.GetChanges() == 0;
     }
   }
   // The event that makes a row may still be queued, behind as many batches as a full queue holds.
   // Until then counts without one are written again. Some rows never come.
   void Forget() override {
-    constexpr int kMostBatches = 20;
-    std::map<Key, int> tries;
-    for (const Key& key : m_withoutRow) {
-      const int done = m_tries[key] + 1;
-      if (done <= kMostBatches) tries[key] = done;
-    }
-    std::erase_if(m_written, [&](const auto& written) { return !tries.contains(written.first); });
-    m_tries = std::move(tries);
+    for (auto& [key, entry] : m_written) ++entry.batches;
+    std::erase_if(m_written, [](const auto& written) {
+      return !written.second.lacksRow || written.second.batches > kMostBatches;
+    });
   }
   void Clear() override {
     {
@@ -55,27 +50,31 @@ class CountsByKey final : public StatisticsWriter {
       m_counted.clear();
     }
     m_written.clear();
-    m_tries.clear();
   }
 
  private:
-  static void AddTo(std::map<Key, Counts>& all, const Key& key, const Counts& counts) {
+  struct Entry {
+    Counts counts;
+    bool lacksRow = false;
+    int batches = 0;  // that have written it
+  };
+  using Entries = std::map<Key, Entry>;
+  static constexpr int kMostBatches = 20;
+
+  static void AddTo(Entries& all, const Key& key, const Counts& counts) {
     constexpr std::size_t kMostKeys = 10'000;
     const auto found = all.find(key);
     if (found != all.end()) {
-      found->second += counts;
+      found->second.counts += counts;
     } else if (all.size() < kMostKeys) {
-      all.emplace(key, counts);
+      all.emplace(key, Entry{counts});
     }
   }
 
   const WriteCounts m_write;
   std::mutex m_lock;
-  std::map<Key, Counts> m_counted;
-  // Used by one thread at a time, as the database is.
-  std::map<Key, Counts> m_written;
-  std::set<Key> m_withoutRow;
-  std::map<Key, int> m_tries;  // of those without a row
+  Entries m_counted;
+  Entries m_written;  // used by one thread at a time, as the database is
 };
 
 // The start of the quarter of an hour or of the day (UTC) that a time lies in.
