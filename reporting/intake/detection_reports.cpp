@@ -165,7 +165,7 @@ void OnBehaviourUntreated(const Detection& detection, std::uint32_t action) {
 }
 
 // Found by the host intrusion prevention. Each kind of threat has a table, and an enumeration of
-// results, of its own.
+// results, of its own. These have the same numbers for what the tables share.
 
 template <class Event, class Result>
 void AddHipsReport(const Detection& detection, const ApplicationControlDetectedObjectInfo& object,
@@ -177,8 +177,9 @@ void AddHipsReport(const Detection& detection, const ApplicationControlDetectedO
       {tessel::profile::kHipsTask, tessel::task_type::kHips, detection.task.taskId}, event);
 }
 
+template <class Result>
 void PublishHips(const Detection& detection, const ApplicationControlDetectedObjectInfo& object,
-                 ApplicationControlMalwareProcessedResultEnum result) {
+                 Result result) {
   switch (detection.MalwareType()) {
     case MalwareTypeEnum::Adware:
       return AddHipsReport<ApplicationControlAdwareProcessedEvent>(detection, object, result);
@@ -194,26 +195,17 @@ void PublishHips(const Detection& detection, const ApplicationControlDetectedObj
 void PublishHipsTreated(const Detection& detection,
                         const ApplicationControlDetectedObjectInfo& object, std::uint32_t action) {
   qon::ITracer* const tracer = detection.road.Tracer();
+  const auto publish = [&](const auto& result) {
+    if (result) PublishHips(detection, object, *result);
+  };
   switch (detection.MalwareType()) {
     case MalwareTypeEnum::Adware:
-      if (const auto result = MapHipsRiskwareAction(tracer, action)) {
-        AddHipsReport<ApplicationControlAdwareProcessedEvent>(detection, object, *result);
-      }
-      break;
     case MalwareTypeEnum::Riskware:
-      if (const auto result = MapHipsRiskwareAction(tracer, action)) {
-        AddHipsReport<ApplicationControlRiskwareProcessedEvent>(detection, object, *result);
-      }
-      break;
+      return publish(MapHipsRiskwareAction(tracer, action));
     case MalwareTypeEnum::Suspicion:
-      if (const auto result = MapHipsSuspicionAction(tracer, action)) {
-        AddHipsReport<ApplicationControlSuspicionProcessedEvent>(detection, object, *result);
-      }
-      break;
+      return publish(MapHipsSuspicionAction(tracer, action));
     default:
-      if (const auto result = MapHipsMalwareAction(tracer, action)) {
-        AddHipsReport<ApplicationControlMalwareProcessedEvent>(detection, object, *result);
-      }
+      return publish(MapHipsMalwareAction(tracer, action));
   }
 }
 

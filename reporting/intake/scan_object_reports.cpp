@@ -109,9 +109,12 @@ void ScanObjectReports::OnOasDetectObject(qon::RecordRef message) {
 
 void ScanObjectReports::DispatchDetectObject(const cDetectObjectInfo& object,
                                              const qon::anyptr_t& scanned) {
-  if (ReportClean(object, scanned) || ReportSkipped(object, scanned)) return;
   const ReportTaskInfo task = TaskOf(object);
   switch (object.m_nObjectStatus) {
+    case object_status::kClean:
+      return ReportClean(object, scanned);
+    case object_status::kNotProcessed:
+      return ReportSkipped(object, scanned);
     case object_status::kArchive: {
       ArchiveObjectFoundEvent event;
       event.object = scanned;
@@ -138,9 +141,8 @@ void ScanObjectReports::DispatchDetectObject(const cDetectObjectInfo& object,
   }
 }
 
-bool ScanObjectReports::ReportClean(const cDetectObjectInfo& object, const qon::anyptr_t& scanned) {
+void ScanObjectReports::ReportClean(const cDetectObjectInfo& object, const qon::anyptr_t& scanned) {
   using enum AntimalwareCleanDecisionReasonEnum;
-  if (object.m_nObjectStatus != object_status::kClean) return false;
   CleanObjectFoundEvent event;
   event.object = scanned;
   switch (object.m_nDetectNotCuredReason) {
@@ -159,13 +161,12 @@ bool ScanObjectReports::ReportClean(const cDetectObjectInfo& object, const qon::
     default:
       QON_TRACE(m_road.Tracer(), 300)
           << "Failed to map OKREASON = " << object.m_nDetectNotCuredReason << " to clean_reason";
-      return false;
+      return;
   }
   m_road.AddReport(TaskOf(object), event);
-  return true;
 }
 
-bool ScanObjectReports::ReportSkipped(const cDetectObjectInfo& object,
+void ScanObjectReports::ReportSkipped(const cDetectObjectInfo& object,
                                       const qon::anyptr_t& scanned) {
   using enum AntimalwareSkipReasonEnum;
   static constexpr std::pair<std::uint32_t, AntimalwareSkipReasonEnum> kReasons[] = {
@@ -174,22 +175,20 @@ bool ScanObjectReports::ReportSkipped(const cDetectObjectInfo& object,
       {3, ExcludedByMask},
       {7, SkipedByUser},
       {10, AlreadyScanned}};
-  if (object.m_nObjectStatus != object_status::kNotProcessed) return false;
   QON_TRACE(m_road.Tracer(), 700) << "OBJSTATUS_NOTPROCESSED received";
   for (const auto& [reason, reported] : kReasons) {
     if (reason != object.m_nDetectNotCuredReason) continue;
     ObjectSkippedEvent event;
     event.object = scanned;
     event.skipReason = reported;
-    m_road.AddReport(TaskOf(object), event);
-    return true;
+    return m_road.AddReport(TaskOf(object), event);
   }
   QON_TRACE(m_road.Tracer(), 300) << "Failed to map NPREASON = " << object.m_nDetectNotCuredReason
                                   << " to skip_reason";
-  return false;
+  ReportScanFailed(object, scanned);
 }
 
-bool ScanObjectReports::ReportScanFailed(const cDetectObjectInfo& object,
+void ScanObjectReports::ReportScanFailed(const cDetectObjectInfo& object,
                                          const qon::anyptr_t& scanned) {
   using enum AntimalwareScanFailureReasonEnum;
   ObjectScanFailedEvent event;
@@ -210,14 +209,13 @@ bool ScanObjectReports::ReportScanFailed(const cDetectObjectInfo& object,
       event.failureReason = NoMemory;
       break;
     case object_status::kNotProcessed:
-      if (object.m_nDetectNotCuredReason != kTimedOutReason) return false;
+      if (object.m_nDetectNotCuredReason != kTimedOutReason) return;
       event.failureReason = TimedOut;
       break;
     default:
-      return false;
+      return;
   }
   m_road.AddReport(TaskOf(object), event);
-  return true;
 }
 
 }  // namespace bl::reporting

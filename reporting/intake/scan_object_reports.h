@@ -28,9 +28,9 @@ class ScanObjectReports {
   // Whether the object's own report is left out.
   bool CountOkObject(const tessel::cDetectObjectInfo& object);
   void DispatchDetectObject(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
-  bool ReportClean(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
-  bool ReportSkipped(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
-  bool ReportScanFailed(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
+  void ReportClean(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
+  void ReportSkipped(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
+  void ReportScanFailed(const tessel::cDetectObjectInfo& object, const qon::anyptr_t& scanned);
 
   const ReportRoad& m_road;
   CleanObjects& m_cleanObjects;
