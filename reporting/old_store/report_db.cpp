@@ -120,27 +120,22 @@ result_t ReportDb::OnObjectInitDone() {
 }
 
 // Other components ask for the store from inside of the event: it comes when the lock is free.
-result_t ReportDb::Open() {
-  const result_t result = OpenDatabase();
-  if (result == qon::sOk && GetDatabase()) Signals().OnReportDbCreated();
-  return result;
+void ReportDb::Open() {
+  if (OpenDatabase()) Signals().OnReportDbCreated();
 }
 
-result_t ReportDb::OpenDatabase() {
-  constexpr result_t kAlreadyOpen = 3;
+bool ReportDb::OpenDatabase() {
   std::scoped_lock lock(m_openLock);
-  if (GetDatabase()) return kAlreadyOpen;
-  if (m_isGivenUp) return kNotInitialized;
+  if (GetDatabase() || m_isGivenUp) return false;
   if (GetPersistentValue<bool>(m_isDamaged)) DropDamagedFiles();
-  Database database;
-  const result_t created = CreateReportDbObject(database);
-  if (!database) return created;
+  Database database = CreateReportDbObject();
+  if (!database) return false;
   std::uint8_t isDamaged = 0;
   tessel::GetValue(*database, IReportDatabase::kIsCorrupted, isDamaged);
   if (isDamaged) {
     database.reset();
     GiveUpDamaged();
-    return kNotInitialized;
+    return false;
   }
   {
     std::scoped_lock databaseLock(Lock());
@@ -148,7 +143,7 @@ result_t ReportDb::OpenDatabase() {
   }
   QON_TRACE(Tracer(), 600) << "ReportDB created.";
   InitParts();
-  return qon::sOk;
+  return true;
 }
 
 void ReportDb::DropDamagedFiles() {
@@ -158,7 +153,7 @@ void ReportDb::DropDamagedFiles() {
   SetPersistentValue(m_isDamaged, false);
 }
 
-result_t ReportDb::CreateReportDbObject(Database& created) const {
+ReportDb::Database ReportDb::CreateReportDbObject() const {
   tessel::IRoot* const root = g_root;
   std::unique_ptr<tessel::Object> object =
       root ? root->CreateObject(IReportDatabase::kClassId) : nullptr;
@@ -171,13 +166,12 @@ result_t ReportDb::CreateReportDbObject(Database& created) const {
   if (result < 0) {
     QON_TRACE(Tracer(), 300) << "Failed to create ReportDB " << qon::Hex(result);
     if (object) object->Close();
-    return result;
+    return {};
   }
-  created = Database(static_cast<IReportDatabase*>(object.release()), [](IReportDatabase* closed) {
+  return Database(static_cast<IReportDatabase*>(object.release()), [](IReportDatabase* closed) {
     closed->Close();
     delete closed;
   });
-  return qon::sOk;
 }
 
 // The next run can mend the store only if it learns of the damage. A run that has just done so does

@@ -40,10 +40,12 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
   using Database = std::shared_ptr<tessel::IReportDatabase>;
 
   result_t OnObjectInitDone();
-  result_t Open();
-  result_t OpenDatabase();
+  void Open();
+  // Whether it was opened now.
+  bool OpenDatabase();
   void DropDamagedFiles();
-  result_t CreateReportDbObject(Database& created) const;
+  // Null when it can't be had.
+  Database CreateReportDbObject() const;
   // Does not return if the process may end.
   void GiveUpDamaged();
   bool IsCrcCheckEnabled() const;

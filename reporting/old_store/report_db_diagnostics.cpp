@@ -60,13 +60,12 @@ result_t DeleteDb(qon::ITracer* tracer, const std::u16string& folder) {
 result_t DeleteReportDbFiles(qon::IServiceLocator* locator) {
   const auto tracer = qon::TryGetInterface<qon::ITracer>(locator);
   std::u16string folder;
-  result_t result =
+  const result_t result =
       qon::TraceFailedResult(tracer.Get(), kSource, 49, "GetReportsFolder(reportsFolder)",
                              GetReportsFolder(locator, tracer.Get(), folder));
   if (!qon::QON_SUCCEEDED(result)) return result;
-  result = qon::TraceFailedResult(tracer.Get(), kSource, 50, "DeleteDb(reportsFolder)",
-                                  DeleteDb(tracer.Get(), folder));
-  return result < 0 ? result : qon::sOk;
+  return qon::TraceFailedResult(tracer.Get(), kSource, 50, "DeleteDb(reportsFolder)",
+                                DeleteDb(tracer.Get(), folder));
 }
 
 }  // namespace bl
