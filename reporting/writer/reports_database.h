@@ -61,6 +61,8 @@ class ReportsDatabase {
 
   // What the file and SQLite's files beside it take on the disk, in bytes. Any thread may ask.
   std::uint64_t GetSize() const;
+  // Of that, what is in use: the files stay as large as they are while somebody reads them.
+  std::uint64_t GetUsedSize() const { return m_db ? sqlite_wrappers::GetUsedSize(*m_db) : 0; }
   // The file itself and the one beside it that holds the newest reports.
   void Protect() const;
 

@@ -399,15 +399,15 @@ void ReportsWriter::ClearIfAsked() {
 
 void ReportsWriter::ApplyLimits() {
   if (IsStopped()) return;
+  const std::uint64_t before = m_database.GetUsedSize();
   m_areLimitsDue = false;
   const ReportsLimits limits = qon::CopyUnder(Lock(), m_limits);
-  const std::uint64_t before = m_database.GetSize();
   if (!m_database.ApplyLimits(limits, WriteMeanwhile())) {
     m_areLimitsDue = m_isHeldUp = true;
     return;
   }
   // Small rows free less room than was expected, or much was written meanwhile.
-  const std::uint64_t size = m_database.GetSize();
+  const std::uint64_t size = m_database.GetUsedSize();
   const bool isTooLarge = limits.megabytes && size >> 20 >= *limits.megabytes;
   if (m_areLimitsDue || (isTooLarge && size < before)) AskForLimits();
 }
