@@ -92,6 +92,7 @@ result_t InitModeResetter::OnSessionChange(qon::SessionChange) {
 }
 
 result_t InitModeResetter::FindActiveSessions() {
+  std::scoped_lock finding(m_findingSessions);
   qon::objptr_t<qon::ISystemInfo> systemInfo;
   std::vector<qon::SessionRecord> records;
   result_t result = qon::GetInterface(GetServiceLocator(), systemInfo);

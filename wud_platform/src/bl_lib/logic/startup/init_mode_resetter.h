@@ -40,6 +40,10 @@ class InitModeResetter final
   bool ClearProductInitMode();
   result_t StartProduct();
 
+  // Held while the host is asked for the sessions: an older answer would overtake a newer one.
+  // Outside the component's lock.
+  std::mutex m_findingSessions;
+
   // Guarded by the component's lock.
   std::condition_variable_any m_changed;
   std::map<std::uint32_t, std::optional<std::uint32_t>> m_userInterfaces;  // with their sessions

@@ -118,8 +118,9 @@ TEST_F(InitModeResetterThreads, LeavesTheFirstStepsToWhoeverIsAtTheMachine) {
     core.Signals().OnGuiReady(id + 6);
   }
   const auto switchUsers = [this](std::vector<std::uint32_t> sessions) {
-    machine->sessions.clear();
-    for (const std::uint32_t id : sessions) machine->sessions.push_back({.id = id});
+    std::vector<windows::Session> present;
+    for (const std::uint32_t id : sessions) present.push_back({.id = id});
+    machine->sessions = present;  // at once, as others are looking
   };
   const auto tellOfSwitch = [this] {
     core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
