@@ -61,6 +61,8 @@ class Listener final : public qon::Object<IReportsWriterEventsSink> {
     }
   }
 
+  int CountStatistics() { return qon::CopyUnder(m_lock, statistics); }
+
   int reports = 0;
   int statistics = 0;
 
@@ -89,10 +91,14 @@ class ReportsWriterThreadsTest : public testing::Test {
   result_t Publish(qon::RecordRef event) { return writer->Publish(task, event); }
   // Returns when all that is published so far is written, or lost.
   void Flush() {
-    core.WaitForTasks();  // they tell of what was written before
-    const int before = listener->statistics;
+    clock.Advance(1);  // the last event is known by its time
+    const std::string last = "select count(*) from TaskEvent where timestamp=" +
+                             std::to_string(qon::GetCurrentUtcTime());
+    int told = listener->CountStatistics();
     Publish(FirewallStartupActivityNotControlledEvent());
-    listener->AwaitStatistics(clock, before + 1);
+    do {  // what is told first may be about earlier ones
+      listener->AwaitStatistics(clock, ++told);
+    } while (Read(last) != "1");
   }
   void AwaitTrace(const char* text) { AwaitTrace(text, core); }
   static void AwaitTrace(const char* text, TestCore& core) {
@@ -741,7 +747,12 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   AwaitResult("select count(*) from TaskEvent where timestamp=0", "0");
 }
 
-std::string ReadAsUser(const std::string& sql) { return fake::QueryDatabaseAsUser(kPath, sql); }
+// A number. A log that a kill leaves with nothing but its head keeps SQLite's users out, until
+// somebody opens the file who may write.
+std::string ReadAsUser(const std::string& sql) {
+  const std::string found = fake::QueryDatabaseAsUser(kPath, sql);
+  return std::isdigit(found.c_str()[0]) ? found : Read(sql);
+}
 
 // Says the number of the last report each time that some were written.
 [[noreturn]] void WriteUntilKilled(int told) {
