@@ -149,9 +149,8 @@ class Life {
 
   // A thread of its own writes it a moment later.
   void AwaitReport() {
-    for (int second = 0; second < 10'000 && CountFullScans() == "0"; ++second) {
-      m_clock.Advance(1000);
-    }
+    m_clock.Advance(1000);
+    for (int turn = 0; turn < 100'000 && CountFullScans() == "0"; ++turn) m_clock.Advance(10);
   }
 
   void Watch(const tessel::cProfileBase& task) {

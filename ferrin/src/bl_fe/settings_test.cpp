@@ -233,8 +233,9 @@ TEST_F(UserSettings, AnAdministratorsPasswordCountsAgainOnceItsRemovalIsLongAgo)
 using UserSettingsThreads = UserSettings;
 
 TEST_F(UserSettingsThreads, APasswordIsNotOvertakenByWindowsThatAreSavedMeanwhile) {
+  // But not for ever: whoever tells of changes goes on as long as others add some.
   const auto saveAllTheTime = [this](const std::atomic<bool>& isOver) {
-    while (!isOver) {
+    for (int saves = 0; saves < 300 && !isOver; ++saves) {
       auto window = SettingsOf<tessel::cProductSettings>("Product");
       window.BackupDays = window.BackupDays % 30 + 1;
       product.tasks.SetProfileInfo("Product", window);

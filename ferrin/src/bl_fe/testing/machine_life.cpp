@@ -409,11 +409,12 @@ int MachineLife::CountReportedUpdates(int expected) {
       "select count(*) from UpdaterTaskStatisticsEvent where rowid in "
       "(select id from TaskEvent where timestamp>=" +
       std::to_string(m_morning) + ')';
+  m_clock.Advance(1000);
   int updates = 0;
-  for (int second = 0; second < 1000; ++second) {
+  for (int turn = 0; turn < 100'000; ++turn) {  // a busy machine takes its time
     updates = std::atoi(QueryReports(query).c_str());
     if (updates >= expected) break;
-    m_clock.Advance(1000);
+    m_clock.Advance(10);
   }
   return updates;
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <latch>
 
 #include "platform/tessel/crypto_helper.h"
@@ -256,16 +257,13 @@ TEST_F(MspWatcherThreads, TheNextServiceAsksForTheRestartThatAFormerPatchNeeds) 
   } cases[] = {{true, false, 1}, {false, false, 1}, {true, true, 0}};
   for (const auto& c : cases) {
     fake::StoppedClock clock;
-    std::latch isApplying(1), mayAnswer(1);
-    machine->Part<fake::Msi>().whileApplying = [&] {
-      isApplying.count_down();
-      mayAnswer.wait();
-    };
+    std::promise<void> answers;
+    machine->Part<fake::Msi>().whileApplying = [&] { core.Hang(answers.get_future().share()); };
     core.Signals().OnStartupDelayed();
-    isApplying.wait();
+    core.WaitForTasks();  // until only the installer holds anything up
     watcher = nullptr;
     const auto answer = [&] {
-      mayAnswer.count_down();
+      answers.set_value();
       core.WaitForTasks();
     };
     if (c.answersBeforeTheStart) answer();
