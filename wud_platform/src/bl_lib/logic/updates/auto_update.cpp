@@ -88,17 +88,16 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
 
 result_t AutoUpdate::FinalConstruct() {
   SubscribeEvents<IBasesInfoEventsSubscription>(this);
+  // Without these events the time of the next update still follows from that of the last one.
+  qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
+                         SubscribeEvents<product::IUpdateProcessEventsSource>(this),
+                         "Can't subscribe to updater::IUpdateProcessEventsSubscription");
   return qon::sOk;
 }
 
 // Comes again whenever the host asks for it.
 void AutoUpdate::OnStartupDelayed() {
-  // Without these events the time of the next update still follows from that of the last one.
-  if (!m_isStarted.exchange(true)) {
-    qon::TraceFailedResult(Tracer(), kSource, 214, "updater events",
-                           SubscribeEvents<product::IUpdateProcessEventsSource>(this),
-                           "Can't subscribe to updater::IUpdateProcessEventsSubscription");
-  }
+  m_isStarted = true;
   m_stateRefresh.Take();
   OnLastUpdateTimeChanged();
 }

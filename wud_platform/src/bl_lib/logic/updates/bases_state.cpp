@@ -80,16 +80,14 @@ result_t BasesState::FinalConstruct() {
   qon::TraceFailedResult(Tracer(), kSource, 94, "bases events",
                          SubscribeEvents<IBasesInfoEventsSubscription>(this),
                          "Can't subscribe to IBasesInfoEventsSubscription");
+  qon::TraceFailedResult(Tracer(), kSource, 130, "updater events",
+                         SubscribeEvents<product::IUpdateProcessEventsSource>(this),
+                         "Can't subscribe to updater::IUpdateProcessEventsSubscription");
   return qon::sOk;
 }
 
 // Comes again whenever the host asks for it.
 void BasesState::OnStartupDelayed() {
-  if (!m_isStarted.exchange(true)) {
-    qon::TraceFailedResult(Tracer(), kSource, 130, "updater events",
-                           SubscribeEvents<product::IUpdateProcessEventsSource>(this),
-                           "Can't subscribe to updater::IUpdateProcessEventsSubscription");
-  }
   const auto scheduler = Environment().GetScheduler();
   if (!qon::QON_SUCCEEDED(scheduler->GetSchedule(kPeriodicCheck))) {
     scheduler->SetSimpleSchedule(kPeriodicCheck,
@@ -246,12 +244,9 @@ void BasesState::TryRepair() {
 }
 
 void BasesState::HandleReducedBases(bool grace) {
-  {
-    std::scoped_lock lock(Lock());
-    if (m_reducedBasesGrace == grace) return;
-    m_reducedBasesGrace = grace;
+  if (m_reducedBasesGrace.exchange(grace) != grace && !grace) {
+    m_balloons->ShowBalloon(eNtfBasesReduced, qon::anyptr_t(BasesReducedBalloonInfo()));
   }
-  if (!grace) m_balloons->ShowBalloon(eNtfBasesReduced, qon::anyptr_t(BasesReducedBalloonInfo()));
 }
 
 bool BasesState::DecideGracePeriod(bool isOutOfDate, const BasesInfo& info) {

@@ -86,15 +86,15 @@ class BasesState final
   const qon::objptr_t<IBalloonQueue> m_balloons;
   const qon::objptr_t<IUpdaterControl> m_updaterControl;
   const qon::objptr_t<IPersistentValue> m_graceStart;  // a file time, 0 for none
-  std::atomic<bool> m_isStarted{false};
 
   std::atomic<std::uint32_t> m_judgements{0};
   std::atomic<bool> m_isRepairStarted{false};  // of databases that are corrupted now
+  // As the user was last told, or not, of reduced ones.
+  std::atomic<std::optional<bool>> m_reducedBasesGrace;
 
   // The component's lock guards these.
   std::uint32_t m_latestSpoken = 0;
-  std::optional<bool> m_inGracePeriod;      // empty until the databases have been judged
-  std::optional<bool> m_reducedBasesGrace;  // as the user was last told, or not, of reduced ones
+  std::optional<bool> m_inGracePeriod;  // empty until the databases have been judged
 };
 
 }  // namespace bl
