@@ -5,7 +5,6 @@
 #include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
-#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -51,13 +50,11 @@ UpdateState::UpdateState(LogicEnvironment& environment,
     : Logic(environment, "UpdateState"),
       m_lastUpdateFailed(OpenPersistentValue<bool>(storage, kSection, "LastUpdateFailed", false)),
       m_lastUpdate(OpenPersistentValue<std::uint64_t>(storage, kSection, "LastUpdate", kNever)),
-      m_storedUpToDateIds(
+      m_upToDateIds(
           OpenPersistentValue<std::u16string>(storage, kSection, "UpToDateCategories", u"")),
       m_componentsUpdater(std::move(componentsUpdater)),
       m_productStates(std::move(productStates)),
       m_updaterControl(std::move(updaterControl)),
-      m_upToDateIds(
-          Sorted(SplitList(GetPersistentValue<std::u16string>(m_storedUpToDateIds), u';'))),
       m_runUpdate(GetServiceLocator(), MakeTrackedHandler(&UpdateState::RunUpdate)),
       m_checkComponents(GetServiceLocator(),
                         MakeTrackedHandler(&UpdateState::CheckComponentsUpToDate)) {
@@ -119,7 +116,8 @@ void UpdateState::OnUpdaterTaskFinished(std::uint32_t state) {
     SetPersistentValue(m_lastUpdateFailed, true);
   } else if (state == tessel::kTaskCompleted) {
     SetPersistentValue(m_lastUpdateFailed, false);
-    KeepUpToDateComponents(data.GetData().updateComponentIds);
+    const Ids& ids = data.GetData().updateComponentIds;
+    if (!ids.empty()) SetPersistentValue(m_upToDateIds, JoinList(ids, u";"));
   }
   SetPersistentValue(m_lastUpdate, now);
   data.GetData().updateComponentIds.clear();
@@ -135,21 +133,12 @@ void UpdateState::OnUpdaterTaskFinished(std::uint32_t state) {
   }
 }
 
-void UpdateState::KeepUpToDateComponents(const Ids& ids) {
-  if (ids.empty()) return;
-  {
-    std::scoped_lock lock(Lock());
-    m_upToDateIds = Sorted(ids);
-  }
-  SetPersistentValue(m_storedUpToDateIds, JoinList(ids, u";"));
-}
-
 void UpdateState::CheckComponentsUpToDate() {
   Ids needed;
   m_componentsUpdater->GetComponentIds(kEnabledProfiles, needed);
   needed = Sorted(std::move(needed));
-  const auto upToDate = qon::CopyUnder(Lock(), m_upToDateIds);
-  if (IsCovered(needed, upToDate)) {
+  const auto upToDate = GetPersistentValue<std::u16string>(m_upToDateIds);
+  if (IsCovered(needed, Sorted(SplitList(upToDate, u';')))) {
     QON_TRACE(Tracer(), 700)
         << "All categories for enabled profiles are up-to-date - no update needed";
     return;

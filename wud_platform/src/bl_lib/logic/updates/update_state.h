@@ -38,7 +38,6 @@ class UpdateState final : public Logic<IUpdateState> {
 
   void OnUpdaterTaskStarted();
   void OnUpdaterTaskFinished(std::uint32_t state);
-  void KeepUpToDateComponents(const Ids& ids);
   void CheckComponentsUpToDate();
   // Whether there is one, and the sorted ids of what it brings.
   std::pair<bool, Ids> GetRunningUpdate() const;
@@ -48,11 +47,10 @@ class UpdateState final : public Logic<IUpdateState> {
 
   const qon::objptr_t<IPersistentValue> m_lastUpdateFailed;
   const qon::objptr_t<IPersistentValue> m_lastUpdate;
-  const qon::objptr_t<IPersistentValue> m_storedUpToDateIds;
+  const qon::objptr_t<IPersistentValue> m_upToDateIds;  // of components
   const qon::objptr_t<IComponentIdList> m_componentsUpdater;
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<IUpdaterControl> m_updaterControl;
-  Ids m_upToDateIds;  // sorted; guarded by the component's lock
   DelayedCall m_runUpdate;
   DelayedCall m_checkComponents;
 };
