@@ -139,21 +139,14 @@ void RebootManager::OnCollectStatistics(qon::RecordRef statistics) {
 }
 
 void RebootManager::OnUpdaterTaskFinished() {
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_serviceRestartRequested) return;
-  }
-  FireAsync([this] { TryRebootService(); });
+  if (m_isServiceRestartRequested) FireAsync([this] { TryRebootService(); });
 }
 
 // Once the time has come, the scheduler fires every minute until the restart gets through.
 result_t RebootManager::SetServiceRestartTime(std::uint64_t time) {
   return Guard([&] {
     QON_TRACE(Tracer(), 700) << "Set service restart time: " << qon::datetime_t{time};
-    {
-      std::scoped_lock lock(Lock());
-      m_serviceRestartRequested = true;
-    }
+    m_isServiceRestartRequested = true;
     if (IsServiceRestartScheduled()) return;
     Environment().GetScheduler()->SetSchedule(kServiceRestartSchedule,
                                               ScheduleAt(time, tessel::ScheduleType::kMinutes),
@@ -217,7 +210,7 @@ void RebootManager::TryRebootService() {
     return;
   }
   Environment().GetScheduler()->DeleteSchedule(kServiceRestartSchedule);
-  if (!TakeServiceRestartRequest()) {
+  if (!m_isServiceRestartRequested.exchange(false)) {
     QON_TRACE(Tracer(), 700) << "No restart required";
     return;
   }
@@ -233,11 +226,6 @@ bool RebootManager::MayDisturbUser() const {
   std::uint32_t answer = 0;
   m_userNotification->MayDisturb(answer, 0, question);
   return answer == 1 || answer == 2;
-}
-
-bool RebootManager::TakeServiceRestartRequest() {
-  std::scoped_lock lock(Lock());
-  return std::exchange(m_serviceRestartRequested, false);
 }
 
 void RebootManager::RestartService() {

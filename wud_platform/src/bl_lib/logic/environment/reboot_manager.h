@@ -4,6 +4,8 @@
 // restarts of the machine since the product came to it.
 #pragma once
 
+#include <atomic>
+
 #include "platform/product/user_notification.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/console_question.h"
@@ -56,7 +58,6 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   void NeedRebootAfterUpdate();
   void TryRebootService();
   bool MayDisturbUser() const;
-  bool TakeServiceRestartRequest();
   void RestartService();
   bool DoesUserAgree() const;
   void SetProductState(std::string_view item);
@@ -72,7 +73,7 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   const Value m_firstStartInUserMode;
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<product::IUserNotification> m_userNotification;
-  bool m_serviceRestartRequested = false;  // guarded by the component's lock
+  std::atomic<bool> m_isServiceRestartRequested{false};
   ConsoleQuestion m_question;
 };
 

@@ -23,10 +23,7 @@ UserActivities::UserActivities(LogicEnvironment& environment)
 
 result_t UserActivities::ReportUserActivity(std::uint32_t, std::uint32_t, std::uint32_t tickCount) {
   return Guard([&] {
-    {
-      std::scoped_lock lock(Lock());
-      m_isReported = true;
-    }
+    m_isReported = true;
     m_reports.Add(TimeOfTick(tickCount));
     m_reports.DeliverAll([this](qon::FileTime time) { OnActivity(time); });
   });
@@ -46,11 +43,6 @@ result_t UserActivities::GetLastActivityTime(qon::FileTime& time) {
   std::scoped_lock lock(Lock());
   time = m_lastActivity;
   return qon::sOk;
-}
-
-bool UserActivities::IsActivityUnreported() {
-  std::scoped_lock lock(Lock());
-  return !m_isReported;
 }
 
 Connection UserActivities::SubscribeActivity(std::function<void(qon::FileTime time)> handler) {

@@ -96,10 +96,7 @@ result_t BasesLoadHandler::OnBasesLoaded(const BasesInfo& info, std::uint32_t en
 }
 
 void BasesLoadHandler::ProcessBasesLoaded(BasesInfoEventReason reason) {
-  {
-    std::scoped_lock lock(Lock());
-    m_loadReason = reason;
-  }
+  m_loadReason = reason;
   m_tellOfLoadedBases.Take();
 }
 
@@ -112,8 +109,9 @@ result_t BasesLoadHandler::TellOfLoadedBases() {
   if (!qon::QON_SUCCEEDED(result)) return result;
   std::scoped_lock lock(Lock());
   m_type = type;
-  PostTask(
-      [=, this, info = *m_info, reason = m_loadReason] { NotifyBasesInfo(info, type, reason); });
+  PostTask([=, this, info = *m_info, reason = m_loadReason.load()] {
+    NotifyBasesInfo(info, type, reason);
+  });
   return qon::sOk;
 }
 

@@ -2,6 +2,7 @@
 // every load and every rejection.
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "wud_platform/bl/interfaces/bases_info.h"
@@ -36,10 +37,10 @@ class BasesLoadHandler final
   void NotifyBasesInfo(const product::BasesInfo& info, product::BasesType type,
                        BasesInfoEventReason reason);
 
-  // The component's lock guards these; the first two are empty until the engine has told them.
+  // The component's lock guards these, which are empty until the engine has told them.
   std::optional<product::BasesInfo> m_info;
   std::optional<product::BasesType> m_type;
-  BasesInfoEventReason m_loadReason = BasesInfoEventReason::kLoaded;
+  std::atomic<BasesInfoEventReason> m_loadReason{BasesInfoEventReason::kLoaded};
 
   RetriedStep m_tellOfLoadedBases = MakeRetriedStep([this] { return TellOfLoadedBases(); });
 };

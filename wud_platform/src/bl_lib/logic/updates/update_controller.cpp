@@ -71,7 +71,6 @@ result_t UpdateController::FinalConstruct() {
 }
 
 result_t UpdateController::EnableAp(bool enable) {
-  std::scoped_lock lock(Lock());
   QON_TRACE(Tracer(), 700) << "Enable ap: " << enable;
   m_arePatchesEnabled = enable;
   return qon::sOk;
@@ -189,9 +188,7 @@ void UpdateController::AllowLiteConsistencyCheck(bool allow) {
 void UpdateController::OnSettingsApplied(qon::RecordRef settings) {
   QON_TRACE(Tracer(), 700) << "SetSelfProtectionSettings";
   const auto* product = settings.As<cBLBaseSettings>();
-  if (!product) return;
-  std::scoped_lock lock(Lock());
-  m_isSelfProtectionEnabled = product->EnableSelfProtection;
+  if (product) m_isSelfProtectionEnabled = product->EnableSelfProtection != 0;
 }
 
 void UpdateController::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
@@ -199,7 +196,6 @@ void UpdateController::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now)
   const auto* after = now.As<cBLBaseSettings>();
   if (!before || !after || !before->EnableSelfProtection || after->EnableSelfProtection) return;
   QON_TRACE(Tracer(), 700) << "Self Protection disabled";
-  std::scoped_lock lock(Lock());
   m_isSelfProtectionEnabled = false;
 }
 

@@ -3,6 +3,7 @@
 // on what it reports.
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <set>
 
@@ -75,9 +76,10 @@ class UpdateController final
   const qon::objptr_t<IPersistentValue> m_lastSuccessfulUpdate;
   const qon::objptr_t<IPersistentValue> m_lastCrash;  // another component of the product sets it
 
+  std::atomic<bool> m_isSelfProtectionEnabled{false};
+  std::atomic<bool> m_arePatchesEnabled{true};
+
   // The component's lock guards all that follows.
-  bool m_isSelfProtectionEnabled = false;
-  bool m_arePatchesEnabled = true;
   UpdateTaskType m_admittedTask = UpdateTaskType::kNone;
   std::optional<UpdateStartLevel> m_startLevel;  // of the present run
   std::set<std::u16string> m_pendingComponents;  // changed by the present update

@@ -62,10 +62,7 @@ void UpdateController::OnCustomizeSettings(const std::string& task, qon::RecordR
 
 void UpdateController::FillSettings(const std::string& task, tessel::cUpdaterSettings& settings) {
   settings.verifyLocalFiles = IsVerifyLocalFilesNeeded();
-  {
-    std::scoped_lock lock(Lock());
-    settings.updatePatches = m_arePatchesEnabled;
-  }
+  settings.updatePatches = m_arePatchesEnabled;
   const bool isOnlyPatches = settings.updatePatches && Signals().UpdateOnlyPatches();
   if (isOnlyPatches) QON_TRACE(Tracer(), 700) << "update only patches";
   settings.updateBases = !isOnlyPatches;
@@ -85,13 +82,8 @@ bool UpdateController::IsVerifyLocalFilesNeeded() {
           tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
     return false;
   }
-  bool isProtected = false;
-  {
-    std::scoped_lock lock(Lock());
-    isProtected = m_isSelfProtectionEnabled;
-  }
   const bool isNeeded =
-      !isProtected ||
+      !m_isSelfProtectionEnabled ||
       HasFailedTaskSince(product, GetPersistentValue<std::uint64_t>(m_lastSuccessfulUpdate)) ||
       IsCrashAfterLastSuccessfulUpdate();
   QON_TRACE(Tracer(), 700) << "Verify local files - " << isNeeded;
