@@ -192,10 +192,11 @@ void ProxyCredentialsPrompt::CountPromptedCredentials(
     const ProxyDispatcherQueue::Entries& requests) {
   std::scoped_lock lock(m_answersLock);
   WrongAnswers& wrong = WrongAnswersTo(server);
-  for (const auto& entry : requests) wrong.refused.insert(Checksum(entry.request.credentials));
+  for (const auto& entry : requests) wrong.answers.try_emplace(Checksum(entry.request.credentials));
   const std::uint32_t given = Checksum(answer);
-  if (given == 0 || !wrong.refused.contains(given)) return;
-  if (++wrong.repetitions[given] == kAnnoyingRepetitions) wrong.areAnnoying = true;
+  const auto known = wrong.answers.find(given);
+  if (given == 0 || known == wrong.answers.end()) return;
+  if (++known->second == kAnnoyingRepetitions) wrong.areAnnoying = true;
 }
 
 void ProxyCredentialsPrompt::ForgetAnswers() {

@@ -8,7 +8,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 
 #include "platform/qon/proxy.h"
 #include "platform/qon/tracer.h"
@@ -75,11 +74,10 @@ class ProxyCredentialsPrompt {
     std::uint32_t m_length = 0;
   };
 
-  // What one server was given in vain. Credentials are known by their checksums.
+  // What one server has refused, by checksums, and how often it was given all the same.
   struct WrongAnswers {
     ProxyServer server;
-    std::set<std::uint32_t> refused;
-    std::map<std::uint32_t, int> repetitions;
+    std::map<std::uint32_t, int> answers;
     bool areAnnoying = false;
   };
 
