@@ -83,16 +83,12 @@ void CostAwareNetworking::OnStartupDelayed() {
   m_pipeline = CreatePipeline();
   m_isWatching = true;
   PushUpdate(/*forceNotify=*/false);
-  std::scoped_lock lock(Lock());
   m_statusEvents.emplace(MakeTrackedHandler(&CostAwareNetworking::OnNetworkStatusChanged));
 }
 
 void CostAwareNetworking::OnStop() {
   m_isWatching = false;
-  {
-    std::scoped_lock lock(Lock());
-    m_statusEvents.reset();
-  }
+  m_statusEvents.reset();
   if (!m_pipeline) return;
   const auto ended = std::make_shared<qon::Event>();
   ended->Create(false);

@@ -55,10 +55,10 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   std::atomic<windows::NetworkCostType> m_costType{windows::NetworkCostType::kUnknown};
   Signal<void(bool isPaid)> m_onPaidConnection;
   ConsoleQuestion m_question;
-  // Guarded by the component's lock.
+  // Both are there once the connection is watched; the product stops only after its start.
   std::optional<windows::NetworkStatusEvents> m_statusEvents;
-  qon::objptr_t<ILogicPipeline> m_pipeline;  // there once the connection is watched
-  RetriedStep m_nextReading;                 // awaited after one that has failed
+  qon::objptr_t<ILogicPipeline> m_pipeline;
+  RetriedStep m_nextReading;  // awaited after one that has failed
 };
 
 }  // namespace bl
