@@ -1,6 +1,7 @@
 #include "protection_state.h"
 
 #include "platform/tessel/task_manager.h"
+#include "qon/sync.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/notification_ids.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
@@ -213,9 +214,7 @@ result_t ProtectionState::UpdateProtectionState() {
 }
 
 bool ProtectionState::UpdateItems(const cProfileTree& protection, std::uint64_t turn) {
-  std::vector<std::string> notImportantTasks;
-  GetNotImportantTasks(notImportantTasks);
-  Examination examination(m_taskFilter.Get(), std::move(notImportantTasks));
+  Examination examination(m_taskFilter.Get(), qon::CopyUnder(Lock(), m_notImportantTasks));
   examination.ExamineProtection(protection, IsVarnAvailable());
 
   ProductStateWriterGuard writer(m_productStates.Get());
