@@ -9,6 +9,7 @@
 #include "scan_finished_balloon.h"
 #include "scan_task_types.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
 namespace {
@@ -21,9 +22,7 @@ bool IsCompleted(std::uint32_t state) {
   return state == tessel::kTaskCompleted || state == tessel::kTaskDisabled;
 }
 
-bool HasEnded(std::uint32_t state) {
-  return IsCompleted(state) || state == tessel::kTaskStopped || state == tessel::kTaskFailed;
-}
+bool HasEnded(std::uint32_t state) { return IsTaskOver(state) || state == tessel::kTaskDisabled; }
 
 const tessel::cODSStatistics& GetStatistics(const tessel::cProfileBase& info) {
   const auto* statistics = info.m_statistics.As<tessel::cODSStatistics>();

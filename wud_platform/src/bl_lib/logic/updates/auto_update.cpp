@@ -322,8 +322,7 @@ bool AutoUpdate::ShouldUpdateReducedBases() const {
   bool should = false;
   if (!m_handlesReducedBases) {
     outcome = "product ignores reduced bases case";
-  } else if (const auto provider = GetStateProvider();
-             !provider || provider->GetStartKind() != StartKind::kFirstSinceInstall) {
+  } else if (GetStartKind() != StartKind::kFirstSinceInstall) {
     outcome = "not firstStartAfterInstall";
   } else if (!AreBasesReduced()) {
     outcome = "bases are not reduced";

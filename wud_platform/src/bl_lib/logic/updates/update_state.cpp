@@ -5,6 +5,7 @@
 #include "common/split_list.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
+#include "update_task.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -86,18 +87,9 @@ void UpdateState::OnStop() {
 }
 
 void UpdateState::OnTaskStateChanged(const tessel::cProfileBase& task) {
-  if (IsStopping() || !IsOrdinaryProfile(task)) return;
-  if (task.type != tessel::task_type::kUpdater && task.type != tessel::task_type::kRollbackUpdate) {
-    return;
-  }
-  switch (task.state) {
-    case tessel::kTaskStarting:
-      return OnUpdaterTaskStarted();
-    case tessel::kTaskStopped:
-    case tessel::kTaskCompleted:
-    case tessel::kTaskFailed:
-      return OnUpdaterTaskFinished(task.state);
-  }
+  if (IsStopping() || GetUpdateTaskType(task.type) == UpdateTaskType::kNone) return;
+  if (task.state == tessel::kTaskStarting) OnUpdaterTaskStarted();
+  if (IsTaskOver(task.state)) OnUpdaterTaskFinished(task.state);
 }
 
 void UpdateState::OnUpdaterTaskStarted() {
