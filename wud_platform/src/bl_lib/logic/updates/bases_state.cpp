@@ -5,7 +5,6 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/datetime.h"
-#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/interfaces/scheduler.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -144,14 +143,13 @@ void BasesState::UpdateBasesStateAsync(bool isUpdateFinished) {
 }
 
 result_t BasesState::IsInGracePeriod(bool& grace) {
-  const auto known = [this] { return qon::CopyUnder(Lock(), m_inGracePeriod); };
-  if (!known()) {
+  if (!m_inGracePeriod.load()) {
     const result_t result =
         qon::TraceFailedResult(Tracer(), kSource, 102, "UpdateAvBasesState()", UpdateBasesState(),
                                "Can't update av bases state");
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
-  grace = known().value_or(false);
+  grace = m_inGracePeriod.load().value_or(false);
   return qon::sOk;
 }
 
@@ -167,7 +165,6 @@ result_t BasesState::UpdateBasesState(bool isUpdateFinished) {
     const bool isReduced = type == product::BasesType::kReduced;
     const Age age = JudgeAge(info);
     const bool grace = DecideGracePeriod(age.isOld || age.isVeryOld || isReduced, info);
-    NotifyGracePeriodChanged(judgement, grace);
     std::optional<ItemNotificationMode> corrupted;
     if (info.state & BasesInfo::kCorrupted) {
       corrupted = HandleCorruptedBases(isUpdateFinished);
@@ -190,19 +187,14 @@ BasesState::Age BasesState::JudgeAge(const BasesInfo& info) const {
           days >= std::min(settings.BasesVeryOldDays, kLatestVeryOld)};
 }
 
-bool BasesState::IsOutdated(std::uint32_t judgement) {
-  std::scoped_lock lock(Lock());
-  if (judgement < m_latestSpoken) return true;
-  m_latestSpoken = judgement;
-  return false;
-}
-
 // In one scope, so that nobody sees an item go that only comes back.
 bool BasesState::PublishBasesState(std::uint32_t judgement, Age age, bool isReduced, bool grace,
                                    std::optional<ItemNotificationMode> corrupted) {
   using namespace state_item;
   ProductStateWriterGuard writer(m_productStates.Get());
-  if (IsOutdated(judgement)) return false;
+  if (judgement < m_latestSpoken) return false;
+  m_latestSpoken = judgement;
+  NotifyGracePeriodChanged(grace);
   for (const std::string_view item :
        {kBasesVeryOldGrace, kBasesVeryOld, kBasesOldGrace, kBasesOld, kBasesCorrupted}) {
     writer->RemoveItem(item);
@@ -327,7 +319,7 @@ void BasesState::ScheduleEndOfGracePeriod(std::uint32_t seconds) {
 }
 
 void BasesState::RestoreGracePeriodTimer() {
-  if (!qon::CopyUnder(Lock(), m_inGracePeriod).value_or(false)) return;
+  if (!m_inGracePeriod.load().value_or(false)) return;
   const auto start = GetPersistentValue<std::uint64_t>(m_graceStart);
   const std::uint64_t end = start + GetGracePeriodLength() * kSecond;
   const qon::FileTime now = qon::GetCurrentUtcTime();
@@ -336,12 +328,8 @@ void BasesState::RestoreGracePeriodTimer() {
   ScheduleEndOfGracePeriod(static_cast<std::uint32_t>((end - now + kSecond - 1) / kSecond));
 }
 
-void BasesState::NotifyGracePeriodChanged(std::uint32_t judgement, bool grace) {
-  {
-    std::scoped_lock lock(Lock());
-    if (IsOutdated(judgement) || m_inGracePeriod == grace) return;
-    m_inGracePeriod = grace;
-  }
+void BasesState::NotifyGracePeriodChanged(bool grace) {
+  if (m_inGracePeriod.exchange(grace) == grace) return;
   PostTask([this, grace] { NotifySinks(&IBasesStateEvents::OnGracePeriodChanged, grace); });
 }
 

@@ -57,9 +57,7 @@ class BasesState final
   void UpdateBasesStateAsync(bool isUpdateFinished = false);
   result_t UpdateBasesState(bool isUpdateFinished = false);
   Age JudgeAge(const product::BasesInfo& info) const;
-  // Judgements may overlap: their numbers tell which began last. Whether a later one has spoken.
-  bool IsOutdated(std::uint32_t judgement);
-  // False when the judgement is outdated.
+  // Judgements may overlap: their numbers tell which began last. False when a later one has spoken.
   bool PublishBasesState(std::uint32_t judgement, Age age, bool isReduced, bool grace,
                          std::optional<ItemNotificationMode> corrupted);
   // How the user is to be told of corrupted databases. Starts the updater if it may.
@@ -74,7 +72,7 @@ class BasesState final
   void ClearGracePeriod();
   void RestoreGracePeriodTimer();
   void ScheduleEndOfGracePeriod(std::uint32_t seconds);
-  void NotifyGracePeriodChanged(std::uint32_t judgement, bool grace);
+  void NotifyGracePeriodChanged(bool grace);
   std::uint32_t GetGracePeriodLength() const;  // seconds
   std::optional<tessel::cTaskSchedule> GetUpdaterSchedule(std::uint32_t line) const;
 
@@ -88,13 +86,11 @@ class BasesState final
   const qon::objptr_t<IPersistentValue> m_graceStart;  // a file time, 0 for none
 
   std::atomic<std::uint32_t> m_judgements{0};
+  std::uint32_t m_latestSpoken = 0;            // guarded by the lock of the product's state
   std::atomic<bool> m_isRepairStarted{false};  // of databases that are corrupted now
   // As the user was last told, or not, of reduced ones.
   std::atomic<std::optional<bool>> m_reducedBasesGrace;
-
-  // The component's lock guards these.
-  std::uint32_t m_latestSpoken = 0;
-  std::optional<bool> m_inGracePeriod;  // empty until the databases have been judged
+  std::atomic<std::optional<bool>> m_inGracePeriod;  // empty until the databases have been judged
 };
 
 }  // namespace bl
