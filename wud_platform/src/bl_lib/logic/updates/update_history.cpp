@@ -59,26 +59,24 @@ result_t UpdateHistory::IsUpdatePerformed(bool& performed) {
 }
 
 void UpdateHistory::OnNewVersion() {
-  ChangeValue([](UpdateHistoryValue value) {
-    return value == UpdateHistoryValue::kUpdated ? UpdateHistoryValue::kBeforeInstallation : value;
-  });
+  bool isUpdated = false;
+  IsUpdatePerformed(isUpdated);
+  if (isUpdated) ChangeValue(UpdateHistoryValue::kBeforeInstallation);
 }
 
 void UpdateHistory::OnTaskFinished(const tessel::cProfileBase& task) {
   if (task.type != tessel::task_type::kUpdater || task.state != tessel::kTaskCompleted) return;
-  ChangeValue([](UpdateHistoryValue) { return UpdateHistoryValue::kUpdated; });
+  ChangeValue(UpdateHistoryValue::kUpdated);
 }
 
-void UpdateHistory::ChangeValue(UpdateHistoryValue (*next)(UpdateHistoryValue)) {
+void UpdateHistory::ChangeValue(UpdateHistoryValue now) {
   qon::Check(bool(m_secureStorage), "logic\\update_history", 60);
-  UpdateHistoryValue old, now;
+  UpdateHistoryValue old;
   {
     std::scoped_lock lock(Lock());
-    old = m_value;
-    now = next(old);
-    if (now == old) return;
-    m_value = now;
+    old = std::exchange(m_value, now);
   }
+  if (now == old) return;
   RetryUntilDone(&UpdateHistory::Store);
   m_changed(old, now);
 }

@@ -25,8 +25,7 @@ class UpdateHistory final : public Logic<IUpdateHistory, IUpdatePerformed> {
   void OnNewVersion();
   void OnTaskFinished(const tessel::cProfileBase& task);
 
-  // `next` gives the new value for the present one.
-  void ChangeValue(UpdateHistoryValue (*next)(UpdateHistoryValue));
+  void ChangeValue(UpdateHistoryValue now);
   result_t Store();
 
   const qon::objptr_t<qon::ISecureStorage> m_secureStorage;
