@@ -205,9 +205,7 @@ result_t Scheduler::SetSchedule(std::uint32_t id, qon::RecordRef schedule, const
 }
 
 result_t Scheduler::DeleteSchedule(std::uint32_t id) {
-  const auto refused = GetRefusedWish(id);
-  const bool wasRefused = refused && refused->schedule;
-  return Fulfil(id, {}) == qon::eNotFound && !wasRefused ? qon::eNotFound : qon::sOk;
+  return Fulfil(id, {}) == qon::eNotFound ? qon::eNotFound : qon::sOk;
 }
 
 // Answers what the scheduler does. A wish that it refuses is kept in place of an earlier one.
