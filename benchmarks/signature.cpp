@@ -133,7 +133,7 @@ void CheckObjectsAgainstCatalogue(benchmark::State& state) {
 }
 BENCHMARK(CheckObjectsAgainstCatalogue)->Arg(1)->Arg(1000)->Unit(benchmark::kMillisecond);
 
-// What the catalogue's table stands in for: each digest is looked for from the first on.
+// What the sorted digests of a catalogue stand in for: each one is looked for from the first on.
 void FindDigestsOneByOne(benchmark::State& state) {
   std::vector<std::string> digests;
   for (std::uint32_t i = 0; i < 60000; ++i) digests.push_back(Digest(i));
@@ -145,21 +145,11 @@ void FindDigestsOneByOne(benchmark::State& state) {
 }
 BENCHMARK(FindDigestsOneByOne)->Unit(benchmark::kMillisecond);
 
-std::uint32_t AnyChild(std::uint32_t last) { return last == 0 ? 0x2A400000 : last + 1; }
-// Children that share a few slots of a table whose factor is known.
-std::uint32_t ChosenChild(std::uint32_t last) {
-  do {
-    ++last;
-  } while ((last * 0x9E3779B97F4A7C15 >> 32 & 0x1FFFF) >= 64);
-  return last;
-}
-
-void ReadRegistryWithChildren(benchmark::State& state, std::uint32_t (*next)(std::uint32_t)) {
+void ReadRegistryWithChildren(benchmark::State& state) {
   signing::Record root{navt::kRegistryNode};
-  for (std::uint32_t i = 0, id = 0; i < state.range(0); ++i) {
-    id = next(id);
-    root.children.push_back({id});
-    if (navt::TypeOf(id) == navt::kByteArray) root.children.back().value = {Digest(i), {}};
+  for (std::uint32_t i = 0; i < state.range(0); ++i) {
+    root.children.push_back({0x2A400000 + i});
+    root.children.back().value = {Digest(i), {}};
   }
   const std::string registry = signing::WriteRegistry(1, root, {{navt::LayerType::kChecked}});
   navt::RegisterMemory({std::malloc, std::free});
@@ -173,14 +163,11 @@ void ReadRegistryWithChildren(benchmark::State& state, std::uint32_t (*next)(std
   state.SetBytesProcessed(state.iterations() * registry.size());
   state.SetComplexityN(state.range(0));
 }
-BENCHMARK_CAPTURE(ReadRegistryWithChildren, any, &AnyChild)
+BENCHMARK(ReadRegistryWithChildren)
     ->RangeMultiplier(2)
     ->Range(7500, 60000)
     ->Unit(benchmark::kMillisecond)
     ->Complexity(benchmark::oN);
-BENCHMARK_CAPTURE(ReadRegistryWithChildren, chosen, &ChosenChild)
-    ->Arg(60000)
-    ->Unit(benchmark::kMillisecond);
 
 void CheckSmallFile(benchmark::State& state) {
   constexpr std::u16string_view kRoot = u"C:\\zt.pbv", kIntermediate = u"C:\\oper.pbv",

@@ -21,17 +21,14 @@ Catalogue::Catalogue(const Node& registry) : m_registry(&registry) {
 }
 
 bool Catalogue::Contains(std::string_view digest) {
-  if (++m_lookups <= kLookupsWithoutTable) {
+  if (++m_lookups <= kUnsortedLookups) {
     return std::find(m_digests.begin(), m_digests.end(), digest) != m_digests.end();
   }
-  if (m_table.IsEmpty()) {
-    decltype(m_table) table;
-    for (const std::string_view listed : m_digests) {
-      if (!listed.empty()) table.Insert(listed);
-    }
-    m_table = std::move(table);
+  if (m_sorted.empty()) {
+    m_sorted = m_digests;
+    std::sort(m_sorted.begin(), m_sorted.end());
   }
-  return !m_table.Find(digest).empty();
+  return std::binary_search(m_sorted.begin(), m_sorted.end(), digest);
 }
 
 navt_result Catalogue::Check(std::string_view digest, std::optional<std::uint32_t> position) {

@@ -6,7 +6,6 @@
 #include <optional>
 #include <string_view>
 
-#include "signature/hash_table.h"
 #include "signature/navt.h"
 #include "signature/property_tree.h"
 
@@ -21,16 +20,15 @@ class Catalogue {
   navt_result Check(std::string_view digest, std::optional<std::uint32_t> position);
 
  private:
-  static std::string_view Self(const std::string_view& digest) { return digest; }
   bool Contains(std::string_view digest);
 
-  // Most contexts check one object; a table pays when there are more.
-  static constexpr int kLookupsWithoutTable = 4;
+  // Most contexts check one object; to sort the digests pays when there are more.
+  static constexpr int kUnsortedLookups = 4;
 
   const Node* m_registry;
   std::uint32_t m_firstPosition;
   Vector<std::string_view> m_digests;
-  HashTable<std::string_view, &Self> m_table;
+  Vector<std::string_view> m_sorted;  // the same, once there were that many look-ups
   int m_lookups = 0;
 };
 

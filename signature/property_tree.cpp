@@ -89,20 +89,9 @@ Node* Node::Find(std::initializer_list<Identifier> path) {
   return node;
 }
 
-void Node::IndexChildren() {
-  decltype(m_index) index;
-  for (Node* child = m_first; child; child = child->m_next) index.Insert(child);
-  m_index = std::move(index);
-}
-
 Node* Node::FindChild(Identifier id) {
-  if (m_count > kSmallFamily) {
-    if (m_index.IsEmpty()) IndexChildren();
-    return m_index.Find(Plain(id));
-  }
-  Node* child = m_first;
-  while (child && child->Id() != Plain(id)) child = child->m_next;
-  return child;
+  const auto child = m_childById.find(Plain(id));
+  return child == m_childById.end() ? nullptr : child->second;
 }
 
 Node* Node::CreateChild(Identifier id, std::string_view value) {
@@ -111,19 +100,13 @@ Node* Node::CreateChild(Identifier id, std::string_view value) {
 }
 
 bool Node::InsertBefore(NodePtr& child, Node* sibling) {
-  if (m_count <= kSmallFamily) {
-    if (FindChild(child->Id())) return false;
-  } else {
-    if (m_index.IsEmpty()) IndexChildren();
-    if (!m_index.Insert(child.get())) return false;
-  }
+  if (!m_childById.try_emplace(child->Id(), child.get()).second) return false;
   Node* const node = child.release();
   node->m_parent = this;
   node->m_next = sibling;
   node->m_previous = sibling ? sibling->m_previous : m_last;
   (node->m_previous ? node->m_previous->m_next : m_first) = node;
   (sibling ? sibling->m_previous : m_last) = node;
-  ++m_count;
   return true;
 }
 
@@ -131,8 +114,7 @@ NodePtr Node::Unlink() {
   if (!m_parent) return nullptr;
   (m_previous ? m_previous->m_next : m_parent->m_first) = m_next;
   (m_next ? m_next->m_previous : m_parent->m_last) = m_previous;
-  --m_parent->m_count;
-  m_parent->m_index.Clear();
+  m_parent->m_childById.erase(Id());
   m_parent = m_previous = m_next = nullptr;
   return NodePtr(this);
 }
@@ -194,8 +176,8 @@ std::uint32_t Node::DwordProperty(Identifier id) const {
 
 bool Node::SetId(Identifier id) {
   if (m_parent) {
-    if (m_parent->FindChild(id)) return false;
-    m_parent->m_index.Clear();
+    if (!m_parent->m_childById.try_emplace(id, this).second) return false;
+    m_parent->m_childById.erase(Id());
   }
   m_own.m_id = id;
   return true;

@@ -12,11 +12,11 @@
 #include <cstring>
 #include <initializer_list>
 #include <list>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <variant>
 
-#include "signature/hash_table.h"
 #include "signature/memory.h"
 
 namespace navt {
@@ -135,7 +135,7 @@ class Node : public Allocated {
   Node* PreviousSibling() const { return m_previous; }
   Node* FirstSibling() const { return m_parent ? m_parent->m_first : nullptr; }
   Node* LastSibling() const { return m_parent ? m_parent->m_last : nullptr; }
-  std::size_t ChildCount() const { return m_count; }
+  std::size_t ChildCount() const { return m_childById.size(); }
 
   // One child for each identifier; an empty path names the node itself.
   Node* Find(std::initializer_list<Identifier> path);
@@ -184,13 +184,8 @@ class Node : public Allocated {
   Identifier DrawPropertyId(std::uint16_t kind) const;
 
  private:
-  static Identifier NodeId(Node* const& node) { return node->Id(); }
-  // Families larger than this are searched through a table, which is built when it is needed.
-  static constexpr std::size_t kSmallFamily = 16;
-
   explicit Node(Identifier id, std::string_view value) : m_own(id, value) {}
   bool SetId(Identifier id);
-  void IndexChildren();
 
   Cell m_own;
   std::list<Cell, Allocator<Cell>> m_properties;
@@ -199,8 +194,8 @@ class Node : public Allocated {
   Node* m_next = nullptr;
   Node* m_first = nullptr;
   Node* m_last = nullptr;
-  std::size_t m_count = 0;
-  HashTable<Node*, &NodeId> m_index;
+  std::map<Identifier, Node*, std::less<>, Allocator<std::pair<const Identifier, Node*>>>
+      m_childById;
 };
 
 }  // namespace navt

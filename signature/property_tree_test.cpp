@@ -139,7 +139,7 @@ TEST_F(PropertyTree, ClonesWhatTheOptionsAskFor) {
   EXPECT_EQ(root->FirstChild()->Own().Element(0), "one");
 }
 
-// Large families are searched through a table that every change has to keep right.
+// Children are found through an index that every change has to keep right.
 TEST_F(PropertyTree, DrawsEveryNumberOfAKindOnce) {
   while (const Identifier id = root->DrawChildId(0x2A14)) {
     ASSERT_NE(root->CreateChild(id), nullptr);
