@@ -1,9 +1,6 @@
 #include "signature/signature_check.h"
 
-#include <algorithm>
-#include <condition_variable>
 #include <limits>
-#include <mutex>
 
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -51,54 +48,14 @@ result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size) {
   return qon::sOk;
 }
 
-struct FilesBeingRead {
-  std::vector<std::u16string_view>::iterator Find(std::u16string_view path) {
-    return std::find_if(paths.begin(), paths.end(), [path](std::u16string_view other) {
-      return qon::filesystem::PathsEqual(other, path);
-    });
-  }
-
-  std::mutex lock;
-  std::condition_variable oneIsDone;
-  std::vector<std::u16string_view> paths;
-};
-
-// A file to be checked is opened without sharing. Checks on several threads may read the same one
-// and must not shut each other out: each waits for its turn, but never for those who read other
-// files.
-class Turn {
- public:
-  explicit Turn(std::u16string_view path) : m_path(path) {
-    std::unique_lock lock(m_files.lock);
-    m_files.oneIsDone.wait(lock, [this] { return m_files.Find(m_path) == m_files.paths.end(); });
-    m_files.paths.push_back(m_path);
-  }
-  ~Turn() {
-    std::scoped_lock lock(m_files.lock);
-    m_files.paths.erase(m_files.Find(m_path));
-    m_files.oneIsDone.notify_all();
-  }
-  Turn(const Turn&) = delete;
-
- private:
-  // Never destroyed: a check may still run when the process ends.
-  static FilesBeingRead& Files() {
-    static auto* const files = new FilesBeingRead;
-    return *files;
-  }
-
-  FilesBeingRead& m_files = Files();
-  const std::u16string_view m_path;
-};
-
-result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, std::uint32_t share,
-                  Buffer& data) {
+result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
   qon::File file;
+  // A backup, an indexer or another check may read the file, too.
   result_t result = Checked(
       tracer, 64,
       "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
       "qon::file_flags::Normal)",
-      file.Open(path, qon::File::kRead | share, qon::File::kOpenExisting,
+      file.Open(path, qon::File::kRead | qon::File::kShareRead, qon::File::kOpenExisting,
                 windows::FILE_ATTRIBUTE_NORMAL),
       "signcheck\tCan not open file ", path);
   if (!QON_SUCCEEDED(result)) return result;
@@ -185,23 +142,10 @@ struct SignedData {
   void* refillContext = nullptr;
 };
 
-}  // namespace
-
-std::u16string MakeObjectName(std::u16string_view path) {
-  std::u16string name(path.substr(qon::filesystem::FindFolderPartEnd(path)));
-  qon::filesystem::ToLowerInPlace(name);
-  return name + u'\0';
-}
-
-result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
-  const Turn turn(path);
-  return ReadFile(tracer, path, /*share=*/0, data);
-}
-
+// The list refers to the buffer.
 result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
                              Buffer& data) {
-  // A backup or an indexer may read the keys, too.
-  const result_t result = ReadFile(tracer, path, qon::File::kShareRead, data);
+  const result_t result = ReadFile(tracer, path, data);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 500) << "signcheck\tCannot add file: \"" << path << "\", result=" << result;
     return result;
@@ -214,8 +158,6 @@ result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16strin
                                 nullptr, nullptr);
   return result;
 }
-
-namespace {
 
 Verdict CheckData(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                   std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,
@@ -267,6 +209,12 @@ Verdict CheckData(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
 }
 
 }  // namespace
+
+std::u16string MakeObjectName(std::u16string_view path) {
+  std::u16string name(path.substr(qon::filesystem::FindFolderPartEnd(path)));
+  qon::filesystem::ToLowerInPlace(name);
+  return name + u'\0';
+}
 
 Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                      std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,

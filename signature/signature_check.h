@@ -11,7 +11,6 @@
 #include "platform/qon/stream.h"
 #include "platform/qon/tracer.h"
 #include "qon/result.h"
-#include "signature/navt.h"
 
 namespace signature {
 
@@ -24,11 +23,6 @@ enum class Verdict { kValid, kForged, kUndecided };
 // The name that is signed along with a file: the last part of its path in lower case, with the
 // terminating zero.
 std::u16string MakeObjectName(std::u16string_view path);
-
-qon::result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data);
-// The list refers to the buffer.
-qon::result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
-                                  Buffer& data);
 
 // Reads the storage in portions, and asks between them whether it is to go on.
 Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
