@@ -40,91 +40,77 @@ std::basic_string<Unit> Clean(std::basic_string<Unit> text) {
   return copied == 0 ? text : clean.append(text, copied);
 }
 
+enum class Task { kFind, kRemove };
+
 template <class Unit>
-std::basic_string_view<Unit> TextOf(const ValueType& type, const void* value) {
+bool FindOrRemoveInText(const ValueType& type, void* value, Task task) {
   const auto bytes = type.bytes(value);
-  return {reinterpret_cast<const Unit*>(bytes.data()), bytes.size() / sizeof(Unit)};
+  const std::basic_string_view<Unit> text(reinterpret_cast<const Unit*>(bytes.data()),
+                                          bytes.size() / sizeof(Unit));
+  if (!FindCredentials(text)) return false;
+  if (task == Task::kRemove) {
+    const auto clean = Clean(std::basic_string<Unit>(text));
+    type.assign(value,
+                {reinterpret_cast<const std::uint8_t*>(clean.data()), clean.size() * sizeof(Unit)});
+  }
+  return true;
 }
 
 template <class Unit>
-void CleanText(const ValueType& type, void* value) {
-  const auto text = Clean(std::basic_string<Unit>(TextOf<Unit>(type, value)));
-  type.assign(value,
-              {reinterpret_cast<const std::uint8_t*>(text.data()), text.size() * sizeof(Unit)});
+bool FindOrRemoveInVariant(qon::variant_t& variant, Task task) {
+  const auto* const text = variant.GetIf<std::basic_string<Unit>>();
+  if (!text || !FindCredentials<Unit>(*text)) return false;
+  if (task == Task::kRemove) variant = Clean(*text);
+  return true;
 }
 
-// The values that a record, a list or an optional value consists of, but for lists of numbers.
-template <class Visit>
-void ForEachPart(const ValueType& type, const void* value, const Visit& visit) {
-  if (type.kind == ValueKind::kRecord) {
-    for (const qon::Field& field : type.record().fields) visit(*field.type, field.locate(value));
-  } else if ((type.kind == ValueKind::kList || type.kind == ValueKind::kOptional) &&
-             type.element->kind >= ValueKind::kText) {
-    for (std::size_t i = 0; i < type.count(value); ++i) visit(*type.element, type.at(value, i));
-  }
-}
+bool FindOrRemove(qon::RecordRef record, Task task);
 
-bool HasCredentials(qon::RecordRef record);
-
-bool HasCredentials(const ValueType& type, const void* value) {
+// Whether there are any in the value.
+bool FindOrRemove(const ValueType& type, void* value, Task task) {
   switch (type.kind) {
     case ValueKind::kText:
-      return bool{FindCredentials(TextOf<char>(type, value))};
+      return FindOrRemoveInText<char>(type, value, task);
     case ValueKind::kWideText:
-      return bool{FindCredentials(TextOf<char16_t>(type, value))};
-    case ValueKind::kVariant: {
-      const auto& variant = *static_cast<const qon::variant_t*>(value);
-      const auto* narrow = variant.GetIf<std::string>();
-      const auto* wide = variant.GetIf<std::u16string>();
-      return (narrow && FindCredentials(std::string_view(*narrow))) ||
-             (wide && FindCredentials(std::u16string_view(*wide)));
-    }
-    case ValueKind::kAny:
-      return HasCredentials(*static_cast<const qon::anyptr_t*>(value));
-    default: {
-      bool isFound = false;
-      ForEachPart(type, value, [&isFound](const ValueType& part, const void* place) {
-        isFound = isFound || HasCredentials(part, place);
-      });
-      return isFound;
-    }
-  }
-}
-
-bool HasCredentials(qon::RecordRef record) {
-  if (!record) return false;
-  for (const qon::Field& field : record.Type()->fields) {
-    const bool isNumber = field.type->kind < ValueKind::kText;  // most are, of thousands of records
-    if (!isNumber && HasCredentials(*field.type, field.locate(record.Value()))) return true;
-  }
-  return false;
-}
-
-void CleanValue(const ValueType& type, void* value) {
-  switch (type.kind) {
-    case ValueKind::kText:
-      return CleanText<char>(type, value);
-    case ValueKind::kWideText:
-      return CleanText<char16_t>(type, value);
+      return FindOrRemoveInText<char16_t>(type, value, task);
     case ValueKind::kVariant: {
       auto& variant = *static_cast<qon::variant_t*>(value);
-      if (const auto* narrow = variant.GetIf<std::string>()) {
-        variant = Clean(*narrow);
-      } else if (const auto* wide = variant.GetIf<std::u16string>()) {
-        variant = Clean(*wide);
-      }
-      return;
+      return FindOrRemoveInVariant<char>(variant, task) ||
+             FindOrRemoveInVariant<char16_t>(variant, task);
     }
     case ValueKind::kAny: {
-      // Copies of a record share those that it refers to.
       auto& any = *static_cast<qon::anyptr_t*>(value);
-      if (!HasCredentials(any)) return;
-      any = qon::RecordRef(any).Copy();
-      return RemoveCredentials(any);
+      const bool isFound = FindOrRemove(any, Task::kFind);
+      if (isFound && task == Task::kRemove) {
+        any = qon::RecordRef(any).Copy();  // copies of a record share those that it refers to
+        FindOrRemove(any, Task::kRemove);
+      }
+      return isFound;
+    }
+    case ValueKind::kRecord:
+      return FindOrRemove({type.record(), value}, task);
+    case ValueKind::kList:
+    case ValueKind::kOptional: {
+      bool isFound = false;
+      const std::size_t count = type.element->kind < ValueKind::kText ? 0 : type.count(value);
+      for (std::size_t i = 0; i < count; ++i) {
+        isFound |= FindOrRemove(*type.element, type.at(value, i), task);
+      }
+      return isFound;
     }
     default:
-      ForEachPart(type, value, &CleanValue);
+      return false;
   }
+}
+
+bool FindOrRemove(qon::RecordRef record, Task task) {
+  if (!record) return false;
+  bool isFound = false;
+  for (const qon::Field& field : record.Type()->fields) {
+    const bool isNumber = field.type->kind < ValueKind::kText;  // most are, of thousands of records
+    if (!isNumber) isFound |= FindOrRemove(*field.type, field.locate(record.Value()), task);
+  }
+  return isFound;
 }
 
 }  // namespace
@@ -140,15 +126,10 @@ std::u16string AddressWithoutCredentials(std::u16string address) {
   return Clean(std::move(address));
 }
 
-void RemoveCredentials(qon::RecordRef record) {
-  if (!record) return;
-  for (const qon::Field& field : record.Type()->fields) {
-    CleanValue(*field.type, field.locate(record.Value()));
-  }
-}
+void RemoveCredentials(qon::RecordRef record) { FindOrRemove(record, Task::kRemove); }
 
 RecordWithoutCredentials::RecordWithoutCredentials(qon::RecordRef record) : m_record(record) {
-  if (!HasCredentials(record)) return;
+  if (!FindOrRemove(record, Task::kFind)) return;
   m_copy = record.Copy();
   RemoveCredentials(m_copy);
 }
