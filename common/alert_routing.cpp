@@ -67,7 +67,7 @@ bool IsSessionZeroForServicesOnly() {
 
 }  // namespace
 
-result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t& routing) {
+result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t& routing) const {
   routing = kDefault;
   if (processId == kNoProcess) {
     QON_TRACE(m_tracer, 700) << "Process was not specified: go to the default routing";
@@ -96,7 +96,7 @@ result_t AlertRouting::GetRoutingParams(std::uint32_t& processId, std::uint64_t&
 }
 
 std::uint64_t AlertRouting::FindSession(product::IProcessMonitor& monitor, const Process& process,
-                                        std::uint32_t processId) {
+                                        std::uint32_t processId) const {
   std::uint32_t session = 0;
   if (!windows::ProcessIdToSessionId(processId, session)) {
     QON_TRACE(m_tracer, 300) << "Failed to get session of the process: go to the default routing";
@@ -134,7 +134,8 @@ result_t AlertRouting::ReplaceByAncestor(Process& process, std::uint32_t& proces
   return qon::sOk;
 }
 
-bool AlertRouting::IsServiceProcess(product::IProcessMonitor& monitor, const Process& process) {
+bool AlertRouting::IsServiceProcess(product::IProcessMonitor& monitor,
+                                    const Process& process) const {
   std::uint32_t processId = 0;
   if (!qon::QON_SUCCEEDED(process->GetPid(processId))) {
     QON_TRACE(m_tracer, 700) << "Failed to get process id";
@@ -146,6 +147,7 @@ bool AlertRouting::IsServiceProcess(product::IProcessMonitor& monitor, const Pro
                              << " is from sandbox (NOT a service)";
     return false;
   }
+  const std::uint32_t serviceManager = FindServiceManager(monitor);
   Process current = process;
   for (int step = 0; qon::QON_SUCCEEDED(sandboxed) && step <= kMaxAncestors; ++step) {
     std::vector<std::uint8_t> user;
@@ -156,7 +158,7 @@ bool AlertRouting::IsServiceProcess(product::IProcessMonitor& monitor, const Pro
         !qon::QON_SUCCEEDED(parent->GetPid(parentId))) {
       break;
     }
-    if (IsServiceParent(monitor, parentId, user)) {
+    if ((parentId != 0 && parentId == serviceManager) || IsServiceAccount(user)) {
       QON_TRACE(m_tracer, 700) << "Process " << PidText{processId}
                                << " is a service: m_ParentNativePid (" << PidText{parentId}
                                << "), m_sUserName(" << AccountName(user) << ")";
@@ -169,23 +171,16 @@ bool AlertRouting::IsServiceProcess(product::IProcessMonitor& monitor, const Pro
   return false;
 }
 
-bool AlertRouting::IsServiceParent(product::IProcessMonitor& monitor, std::uint32_t parentId,
-                                   const std::vector<std::uint8_t>& user) {
-  if (m_serviceManagerId == 0) FindServiceManager(monitor);
-  const std::uint32_t serviceManagerId = m_serviceManagerId;
-  return (serviceManagerId != 0 && parentId == serviceManagerId) || IsServiceAccount(user);
-}
-
 // It has started the service in which this module runs.
-void AlertRouting::FindServiceManager(product::IProcessMonitor& monitor) {
+std::uint32_t AlertRouting::FindServiceManager(product::IProcessMonitor& monitor) const {
   Process self, parent;
   std::uint32_t id = 0;
   if (qon::QON_SUCCEEDED(monitor.GetProcessByPid(windows::GetCurrentProcessId(), self.Ref())) &&
       self && qon::QON_SUCCEEDED(self->GetParent(parent.Ref())) && parent) {
     parent->GetPid(id);
   }
-  if (id != 0) m_serviceManagerId = id;
   QON_TRACE(m_tracer, 700) << "PID of services.exe is " << PidText{id};
+  return id;
 }
 
 }  // namespace bl

@@ -2,7 +2,6 @@
 // it. What belongs to no user's session goes where the host decides.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 #include "platform/product/process_monitor.h"
@@ -22,7 +21,7 @@ class AlertRouting {
       : m_locator(locator), m_tracer(tracer) {}
 
   // The id of a process that has ended is replaced by that of its nearest living ancestor.
-  result_t GetRoutingParams(std::uint32_t& processId, std::uint64_t& routing);
+  result_t GetRoutingParams(std::uint32_t& processId, std::uint64_t& routing) const;
 
  private:
   using Process = qon::objptr_t<product::IProcess>;
@@ -30,15 +29,13 @@ class AlertRouting {
   result_t ReplaceByAncestor(Process& process, std::uint32_t& processId) const;
   // The default for services, and when nobody can tell.
   std::uint64_t FindSession(product::IProcessMonitor& monitor, const Process& process,
-                            std::uint32_t processId);
-  bool IsServiceProcess(product::IProcessMonitor& monitor, const Process& process);
-  bool IsServiceParent(product::IProcessMonitor& monitor, std::uint32_t parentId,
-                       const std::vector<std::uint8_t>& user);
-  void FindServiceManager(product::IProcessMonitor& monitor);
+                            std::uint32_t processId) const;
+  bool IsServiceProcess(product::IProcessMonitor& monitor, const Process& process) const;
+  // 0 when nobody can tell.
+  std::uint32_t FindServiceManager(product::IProcessMonitor& monitor) const;
 
   qon::IServiceLocator* const m_locator;
   qon::ITracer* const m_tracer;
-  std::atomic<std::uint32_t> m_serviceManagerId{0};  // 0 until it is known
 };
 
 }  // namespace bl
