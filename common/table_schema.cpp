@@ -2,17 +2,6 @@
 
 namespace bl::sqlite_wrappers {
 
-void CreateIndex(SqliteDb& db, const IndexDescriptor& index) {
-  if (index.name.empty() || index.table.empty() || index.columns.empty()) return;
-  std::string columns;
-  for (const std::string& column : index.columns) {
-    columns += (columns.empty() ? "" : ",") + QuoteIdentifier(column);
-  }
-  db.Exec((index.unique ? "create unique index if not exists " : "create index if not exists ") +
-          QuoteIdentifier(index.name) + " on " + QuoteIdentifier(index.table) + "(" + columns +
-          ");");
-}
-
 std::uint64_t CountRows(SqliteDb& db, const std::string& table) {
   Statement count = db.Prepare("SELECT count(*) FROM " + table);
   return count.Step().HasRow() ? count.GetInt64(0) : 0;

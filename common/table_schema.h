@@ -6,7 +6,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -17,16 +16,7 @@
 
 namespace bl::sqlite_wrappers {
 
-struct IndexDescriptor {
-  std::string name;
-  std::string table;
-  std::vector<std::string> columns;
-  bool unique = false;
-};
-
-// What does not depend on the record type. An index that lacks a name, a table or columns is left
-// out.
-void CreateIndex(SqliteDb& db, const IndexDescriptor& index);
+// What does not depend on the record type.
 std::uint64_t CountRows(SqliteDb& db, const std::string& table);
 // Removes the rows whose time lies before the threshold, then the oldest until `count` are gone in
 // all, and gives the space back.
@@ -41,7 +31,7 @@ class TableSchema {
   // The member is a byte vector, a borrowed byte range (never read back) or an unsigned 64-bit
   // number.
   template <class Member>
-  TableSchema& AddColumn(const char* name, Member Record::*member, bool primaryKey = false) {
+  TableSchema& AddColumn(const char* name, Member Record::*member) {
     Column column;
     column.name = name;
     column.define = [=](CreateTableBuilder& builder) {
@@ -50,7 +40,6 @@ class TableSchema {
       } else {
         builder.AddBlobNotNullColumn(name);
       }
-      if (primaryKey) builder.AddPrimaryKey();
     };
     column.bind = [=](Statement& statement, const Record& record) {
       statement.Bind(record.*member);
@@ -65,12 +54,9 @@ class TableSchema {
     return *this;
   }
 
-  // The column that records are looked up by.
+  // The column that records are looked up by: it has an index, and no value twice.
   TableSchema& SetKeyColumn(std::string name) {
     m_keyColumn = std::move(name);
-    if (!m_keyColumn.empty()) {
-      m_indexes["key_index"] = {"key_index", m_name, {m_keyColumn}, true};
-    }
     MakeTexts();
     return *this;
   }
@@ -84,7 +70,8 @@ class TableSchema {
     CreateTableBuilder builder(m_name);
     for (const Column& column : m_columns) column.define(builder);
     db.Exec("create table if not exists " + builder.Text() + ";");
-    for (const auto& [name, index] : m_indexes) CreateIndex(db, index);
+    db.Exec("create unique index if not exists \"key_index\" on " + QuoteIdentifier(m_name) + "(" +
+            QuoteIdentifier(m_keyColumn) + ");");
   }
 
   void InsertRecord(SqliteDb& db, const Record& record, InsertConflict conflict) const {
@@ -141,7 +128,6 @@ class TableSchema {
   std::string m_selectByKey;
   std::string m_deleteByKey;
   std::vector<Column> m_columns;
-  std::map<std::string, IndexDescriptor> m_indexes;
   std::string m_keyColumn;
   std::string m_timeColumn;
 };
