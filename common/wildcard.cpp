@@ -1,7 +1,5 @@
 #include "common/wildcard.h"
 
-#include <algorithm>
-
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
 
@@ -9,30 +7,19 @@ namespace bl {
 namespace {
 
 using qon::filesystem::FindFolderPartEnd;
-using qon::filesystem::IsSeparator;
-
-bool PathCharsEqual(char16_t a, char16_t b) {
-  return a == b || (IsSeparator(a) && IsSeparator(b)) || windows::ToUpper(a) == windows::ToUpper(b);
-}
-
-bool PathsEqual(std::u16string_view a, std::u16string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), PathCharsEqual);
-}
-
-bool IsFullyQualified(std::u16string_view path) {
-  return path.starts_with(u"\\\\") || (path.size() >= 3 && path[1] == u':' && IsSeparator(path[2]));
-}
+using qon::filesystem::PathsEqual;
 
 bool IsInFolder(std::u16string_view folder, std::u16string_view mask, std::u16string_view masked) {
   if (masked.empty()) return true;
   if (folder.size() < masked.size()) return false;
-  if (IsFullyQualified(mask)) {
+  if (qon::filesystem::IsAbsolutePath(mask)) {
     const std::size_t wildcard = masked.find_first_of(u"*?");
     if (wildcard == masked.npos) return PathsEqual(folder, masked);
     return PathsEqual(folder.substr(0, wildcard - 1), masked.substr(0, wildcard - 1));
   }
   const std::size_t begin = folder.size() - masked.size();
-  return PathsEqual(folder.substr(begin), masked) && (begin == 0 || IsSeparator(folder[begin - 1]));
+  return PathsEqual(folder.substr(begin), masked) &&
+         (begin == 0 || qon::filesystem::IsSeparator(folder[begin - 1]));
 }
 
 }  // namespace
@@ -44,7 +31,9 @@ bool WildcardMatch(std::u16string_view path, std::u16string_view mask) {
   const std::u16string_view name = path.substr(folder.size());
   const std::u16string_view maskedName = mask.substr(masked.size());
   if (maskedName.empty() || maskedName == u"*" || maskedName == u"*.*") return !name.empty();
-  return MatchMask(name, maskedName, PathCharsEqual);
+  return MatchMask(name, maskedName, [](char16_t a, char16_t b) {
+    return windows::ToUpper(a) == windows::ToUpper(b);
+  });
 }
 
 }  // namespace bl
