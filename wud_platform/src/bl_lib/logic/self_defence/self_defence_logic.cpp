@@ -108,14 +108,7 @@ result_t SelfDefenceLogic::OnParticipationChanged(bool isParticipant) {
   });
 }
 
-void SelfDefenceLogic::Enable() {
-  {
-    std::scoped_lock lock(Lock());
-    m_isWanted = true;
-  }
-  m_enabling.Take();
-}
-
+// What is stopped while it is created is not wanted any more.
 result_t SelfDefenceLogic::CreateEventProcessor() {
   QON_TRACE(Tracer(), 700) << "Enabling...";
   using Processor = product::ISelfDefenceEventProcessor;
@@ -128,19 +121,13 @@ result_t SelfDefenceLogic::CreateEventProcessor() {
   }
   QON_TRACE(Tracer(), 600) << "Started";
   std::scoped_lock lock(Lock());
-  if (m_isWanted) std::swap(m_eventProcessor, processor);
+  if (m_enabling.IsAwaited()) std::swap(m_eventProcessor, processor);
   return qon::sOk;
 }
 
 void SelfDefenceLogic::Stop() {
   m_enabling.Cancel();
-  qon::objptr_t<product::ISelfDefenceEventProcessor> processor;
-  {
-    std::scoped_lock lock(Lock());
-    m_isWanted = false;
-    std::swap(m_eventProcessor, processor);
-  }
-  processor = nullptr;
+  qon::TakeUnder(Lock(), m_eventProcessor);
   QON_TRACE(Tracer(), 600) << "Stopped";
 }
 
@@ -152,9 +139,7 @@ void SelfDefenceLogic::OnStop() {
       service->Stop();
     }
   }
-  qon::objptr_t<product::ISelfDefenceControl> control;
-  std::scoped_lock lock(Lock());
-  std::swap(m_selfDefenceControl, control);
+  qon::TakeUnder(Lock(), m_selfDefenceControl);
 }
 
 void SelfDefenceLogic::OnProtectionNotify(const tessel::cProtectionNotify& notification) {

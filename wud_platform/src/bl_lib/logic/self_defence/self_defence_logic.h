@@ -31,14 +31,13 @@ class SelfDefenceLogic final : public Logic<INyqParticipationEvents> {
   result_t TryToStartEventProcessor();
   bool IsSelfProtectionEnabled() const;
   bool IsNyqDisabled() const;
-  void Enable();
+  void Enable() { m_enabling.Take(); }
   result_t CreateEventProcessor();
   void Stop();
 
   const qon::objptr_t<ILegacyEventSink> m_eventSink;
   const qon::objptr_t<INyqParticipation> m_nyqInfo;
   // Guarded by the component's lock.
-  bool m_isWanted = false;
   qon::objptr_t<product::ISelfDefenceEventProcessor> m_eventProcessor;
   qon::objptr_t<product::ISelfDefenceControl> m_selfDefenceControl;
 
