@@ -67,18 +67,10 @@ void HypervisorController::Stop() {
     std::scoped_lock lock(m_modeLock);
     if (!m_hypervisor) return;
     QON_TRACE(Tracer(), 700) << "OnGoingToStop. Turn Hvm off";
+    m_browsers = nullptr;
     std::exchange(m_hypervisor, nullptr)->SetHvmMode(product::IHypervisor::kHvmOff);
   }
-  LeaveHypervisor();
-}
-
-// The source of the events may wait for one that is being told, which needs the lock.
-void HypervisorController::LeaveHypervisor() {
-  {
-    std::scoped_lock lock(m_modeLock);
-    m_browsers = nullptr;
-    m_hypervisor = nullptr;
-  }
+  // The source of the events may wait for one that is being told, which needs the lock.
   UnsubscribeEvents(m_browsersEvents);
 }
 

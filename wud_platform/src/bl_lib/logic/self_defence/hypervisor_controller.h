@@ -34,7 +34,6 @@ class HypervisorController final
   void SetHypervisorAllowed(bool allowed);
   void Update();
   std::uint32_t GetHvmMode() const;
-  void LeaveHypervisor();
 
   std::atomic<bool> m_isOsUpgraded{false};
   std::atomic<bool> m_isAllowed{false};
