@@ -26,19 +26,17 @@ NyqNeedUpdate::NyqNeedUpdate(LogicEnvironment& environment) : Logic(environment,
 }
 
 void NyqNeedUpdate::CheckKeys() {
-  Guard([&] {
-    qon::objptr_t<product::INyqKeysState> keys;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), keys), kSource, 35);
-    const result_t state = keys->AreKeysOverdue();
-    qon::CheckResult(state, kSource, 37);
-    if (state == qon::sFalse) {
-      QON_TRACE(Tracer(), 700) << "nyq not need update";
-      return;
-    }
-    tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kDelay);
-    Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
-                                              "update after NYQ keys overdue");
-  });
+  qon::objptr_t<product::INyqKeysState> keys;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), keys), kSource, 35);
+  const result_t state = keys->AreKeysOverdue();
+  qon::CheckResult(state, kSource, 37);
+  if (state == qon::sFalse) {
+    QON_TRACE(Tracer(), 700) << "nyq not need update";
+    return;
+  }
+  tessel::cTaskSchedule schedule = ScheduleAt(qon::GetCurrentUtcTime() + kDelay);
+  Environment().GetScheduler()->SetSchedule(kUpdateSchedule, schedule,
+                                            "update after NYQ keys overdue");
 }
 
 void NyqNeedUpdate::OnScheduledEvent(std::uint32_t id) {

@@ -30,16 +30,14 @@ void WebConsoleEventPublishingLogic::OnTaskFinished(const tessel::cProfileBase& 
 }
 
 void WebConsoleEventPublishingLogic::OnUpdaterFinished() {
-  Guard([&] {
-    qon::objptr_t<product::IWebConsoleEvents> console;
-    qon::CheckResult(qon::GetInterface(GetServiceLocator(), console), kSource, 31);
-    if (m_updateState->IsLastUpdateFailed()) {
-      QON_TRACE(Tracer(), 700) << "Last update failed. Do not publish WebConsole event";
-      return;
-    }
-    QON_TRACE(Tracer(), 700) << "Publish update succeeded event";
-    qon::CheckResult(console->PublishUpdateSucceeded(), kSource, 35);
-  });
+  qon::objptr_t<product::IWebConsoleEvents> console;
+  qon::CheckResult(qon::GetInterface(GetServiceLocator(), console), kSource, 31);
+  if (m_updateState->IsLastUpdateFailed()) {
+    QON_TRACE(Tracer(), 700) << "Last update failed. Do not publish WebConsole event";
+    return;
+  }
+  QON_TRACE(Tracer(), 700) << "Publish update succeeded event";
+  qon::CheckResult(console->PublishUpdateSucceeded(), kSource, 35);
 }
 
 }  // namespace bl

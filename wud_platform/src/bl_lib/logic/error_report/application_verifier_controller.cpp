@@ -23,15 +23,11 @@ ApplicationVerifierController::ApplicationVerifierController(
     LogicEnvironment& environment, qon::objptr_t<IRebootCounters> rebootCounters)
     : Logic(environment, "ApplicationVerifierController"),
       m_rebootCounters(std::move(rebootCounters)) {
-  Connect(Signals().OnStartup, &ApplicationVerifierController::OnStartup);
+  Connect(Signals().OnStartup, &ApplicationVerifierController::UpdateApplicationVerifier);
 }
 
 // What fails leaves the system's checks as they are.
-void ApplicationVerifierController::OnStartup(bool) {
-  Guard([this] { UpdateApplicationVerifier(); });
-}
-
-void ApplicationVerifierController::UpdateApplicationVerifier() {
+void ApplicationVerifierController::UpdateApplicationVerifier(bool) {
   qon::objptr_t<qon::IDiagnosticsControl> control;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), control), kSource, 32);
   AppVerifierParams params;

@@ -16,8 +16,7 @@ class ApplicationVerifierController final : public Logic<> {
                                 qon::objptr_t<IRebootCounters> rebootCounters);
 
  private:
-  void OnStartup(bool);
-  void UpdateApplicationVerifier();
+  void UpdateApplicationVerifier(bool);
   bool IsWanted(const AppVerifierParams& params) const;
   // The same at every start.
   std::uint32_t GetMachineSpecificPercent() const;

@@ -62,7 +62,7 @@ void IntegrityControlWarmer::OnDelayedStartup() {
     QON_TRACE(Tracer(), 700) << "Skipping warm up 'cause it has been completed already";
     return;
   }
-  Guard([this] { StartWarmUp(); });
+  StartWarmUp();
 }
 
 // Without the list of files nothing is begun: the drives would be walked anew at each start.
