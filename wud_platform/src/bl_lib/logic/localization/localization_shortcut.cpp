@@ -188,20 +188,20 @@ result_t LocalizationShortcut::Follow() {
 // The order decides what has changed when one of the steps fails: each name goes to the registry as
 // soon as its entry has it.
 void LocalizationShortcut::Rename() const {
-  UpdateWebLinkFile(m_localization);
+  UpdateWebLinkFile();
   const auto names = OpenNames();
   const MenuTexts texts(GetServiceLocator(), windows::ToUpper(ExpandOrThrow(u"%ProductType%")),
                         m_previous, m_localization);
   const std::u16string folder = RenameFolder(*names, texts);
-  RenameShortcuts(*names, texts, folder, m_localization);
+  RenameShortcuts(*names, texts, folder);
 }
 
-void LocalizationShortcut::UpdateWebLinkFile(const std::string& localization) const {
-  const auto texts = OpenLocalizedTexts(GetServiceLocator(), u"Weblink", localization);
+void LocalizationShortcut::UpdateWebLinkFile() const {
+  const auto texts = OpenLocalizedTexts(GetServiceLocator(), u"Weblink", m_localization);
   const std::u16string address = GetText(*texts, u"WebLinkAddress");
   QON_TRACE(Tracer(), 700) << "new web link address in zt*.url: " << address;
   qon::CheckResult(IsValidUtf16(address) ? qon::sOk : qon::eInvalidArgument, kSource, 0);
-  const std::u16string path = GetWebLinkPath(localization);
+  const std::u16string path = GetWebLinkPath();
   CheckWindows(
       windows::WriteFileAtomically(path, "[InternetShortcut]\r\nURL=" + qon::ToUtf8(address)));
   QON_TRACE(Tracer(), 700) << "Created file " << path;
@@ -225,8 +225,7 @@ std::u16string LocalizationShortcut::RenameFolder(qon::IStorage& names,
 }
 
 void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts& texts,
-                                           const std::u16string& folder,
-                                           const std::string& localization) const {
+                                           const std::u16string& folder) const {
   QON_TRACE(Tracer(), 700) << "Change the names of all the labels...";
   struct NewName {
     std::u16string name;
@@ -250,22 +249,21 @@ void LocalizationShortcut::RenameShortcuts(qon::IStorage& names, const MenuTexts
     QON_TRACE(Tracer(), 700) << "Renaming '" << oldPath << "' to '" << newPath << "'";
     CheckWindows(windows::MoveFile(oldPath, newPath, /*replace=*/true));
     qon::CheckResult(names.SetValue(valueName, name), kSource, 0);
-    UpdateShortcutTarget(newPath, localization);
+    UpdateShortcutTarget(newPath);
   }
 }
 
-void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut,
-                                                const std::string& localization) const {
+void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut) const {
   QON_TRACE(Tracer(), 700) << "shortcutPath = " << shortcut;
   windows::ShellLink link;
   CheckWindows(windows::LoadShellLink(shortcut, link));
   QON_TRACE(Tracer(), 700) << "Target field in shortcut = " << link.path;
   const std::size_t extension = link.path.rfind(u'.');
   if (extension != link.path.npos && link.path.find(u".url", extension) != link.path.npos) {
-    link.path = GetWebLinkPath(localization);
+    link.path = GetWebLinkPath();
   } else {
     // A shortcut to an old text is better than one to nothing.
-    const std::optional<std::u16string> target = FindTarget(link.path, localization);
+    const std::optional<std::u16string> target = FindTarget(link.path, m_localization);
     if (!target) return;
     QON_TRACE(Tracer(), 700) << "New target field in shortcut = " << *target;
     link.path = *target;
@@ -288,9 +286,9 @@ std::u16string LocalizationShortcut::ExpandOrThrow(const std::u16string& variabl
   return value;
 }
 
-std::u16string LocalizationShortcut::GetWebLinkPath(const std::string& localization) const {
+std::u16string LocalizationShortcut::GetWebLinkPath() const {
   return ExpandOrThrow(u"%ProductRoot%") + u"\\zt_" +
-         qon::string_cast<std::u16string>(localization) + u".url";
+         qon::string_cast<std::u16string>(m_localization) + u".url";
 }
 
 }  // namespace bl

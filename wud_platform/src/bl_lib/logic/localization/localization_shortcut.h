@@ -21,15 +21,15 @@ class LocalizationShortcut final : public Logic<> {
   void OnLocalizationChanged(const std::string& previous, const std::string& localization);
   result_t Follow();
   void Rename() const;
-  void UpdateWebLinkFile(const std::string& localization) const;
+  void UpdateWebLinkFile() const;
   std::u16string RenameFolder(qon::IStorage& names, const MenuTexts& texts) const;
-  void RenameShortcuts(qon::IStorage& names, const MenuTexts& texts, const std::u16string& folder,
-                       const std::string& localization) const;
-  void UpdateShortcutTarget(const std::u16string& shortcut, const std::string& localization) const;
+  void RenameShortcuts(qon::IStorage& names, const MenuTexts& texts,
+                       const std::u16string& folder) const;
+  void UpdateShortcutTarget(const std::u16string& shortcut) const;
 
   qon::objptr_t<qon::IStorage> OpenNames() const;
   std::u16string ExpandOrThrow(const std::u16string& variable) const;
-  std::u16string GetWebLinkPath(const std::string& localization) const;
+  std::u16string GetWebLinkPath() const;
 
   std::mutex m_renaming;  // held meanwhile: an older language would overtake a newer one
   std::string m_previous;
