@@ -104,8 +104,7 @@ result_t NyqInfoProvider::SetParticipant(bool isParticipant) {
 }
 
 bool NyqInfoProvider::IsEulaAccepted() {
-  const auto eula = qon::CopyUnder(Lock(), m_eula);
-  return IsAgreementAccepted(eula);
+  return IsAgreementAccepted(qon::CopyUnder(Lock(), m_eula));
 }
 
 void NyqInfoProvider::TurnOnIfEulaAccepted() {
@@ -134,11 +133,7 @@ result_t NyqInfoProvider::StoreMissingPermissions() {
   return isMissing ? StorePermissions() : result;
 }
 
-void NyqInfoProvider::ReleaseEula() {
-  qon::objptr_t<IEula> released;  // outside the lock
-  std::scoped_lock lock(Lock());
-  std::swap(released, m_eula);
-}
+void NyqInfoProvider::ReleaseEula() { qon::TakeUnder(Lock(), m_eula); }
 
 void NyqInfoProvider::SuspendBackgroundActivity() {
   const std::int32_t count = ++m_suspendCount;

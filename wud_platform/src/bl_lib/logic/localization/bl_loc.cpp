@@ -8,6 +8,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/windows/registry.h"
 #include "qon/scoped_revert_impersonation.h"
+#include "qon/sync.h"
 #include "qon/text.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -39,11 +40,7 @@ result_t BlLoc::OnObjectInitDone() {
 }
 
 result_t BlLoc::GetLocalization(std::string& name) {
-  return Guard([&] { name = GetLocalization(); });
-}
-std::string BlLoc::GetLocalization() {
-  std::scoped_lock lock(Lock());
-  return m_localization;
+  return Guard([&] { name = qon::CopyUnder(Lock(), m_localization); });
 }
 
 result_t BlLoc::GetString(const std::string& id, std::u16string& text) {
@@ -105,7 +102,7 @@ result_t BlLoc::OnLocalizationMessage(const tessel::Message& message) {
 // What comes from outside never goes into paths and the registry: the product's own name does.
 result_t BlLoc::ChangeLocalization(const std::string& requested) {
   std::unique_lock changes(m_changes);
-  const std::string previous = GetLocalization();
+  const std::string previous = qon::CopyUnder(Lock(), m_localization);
   const std::optional<std::string> name = FindLocalization(requested);
   if (!name) return qon::eUnexpected;
   if (*name == previous) return qon::sOk;

@@ -26,7 +26,6 @@ class BlLoc final : public Logic<IBlLoc> {
   std::optional<std::string> FindLocalization(const std::string& requested);
   result_t StoreLocalization(const std::string& name);
 
-  std::string GetLocalization();
   qon::objptr_t<qon::ILocalizer> GetSection(const std::u16string& name);
   std::u16string GetProductName();
   std::u16string GetScriptString(const std::u16string& id);
