@@ -1,6 +1,6 @@
 // The cache that a component offers to others, with times to live in seconds. It is opened when it
 // is first used, and again while that fails: neither a full disk nor a missing store keeps the
-// product from starting.
+// product from starting. Nothing is thrown here, as the caches throw nothing.
 #pragma once
 
 #include <mutex>

@@ -23,38 +23,22 @@ ObjectsCacheSettings MakeSettings() {
 NyqCache::NyqCache(LogicEnvironment& environment, qon::objptr_t<IObjectsCacheFactory> factory)
     : Logic(environment, "NyqCache"), m_cache(std::move(factory), MakeSettings()) {}
 
-result_t NyqCache::Put(CacheBytes key, CacheBytes value, std::uint32_t seconds) {
-  return Guard([&] { return m_cache.Set(key, value, seconds); });
-}
-
-result_t NyqCache::Set(CacheBytes key, CacheBytes value, std::uint32_t seconds) {
-  return Put(key, value, seconds);
-}
-
 result_t NyqCache::Get(CacheBytes key, qon::Blob& value) {
-  return Guard([&] {
-    std::uint32_t remaining = 0;
-    const result_t got = qon::TraceFailedResult(Tracer(), kSource, 84,
-                                                "m_cache->Get(key, value, remainingTimeToLive)",
-                                                m_cache.Get(key, value, remaining));
-    if (!qon::QON_SUCCEEDED(got)) return got;
-    return remaining > 0 ? qon::sOk : kExpired;
-  });
+  std::uint32_t remaining = 0;
+  const result_t got =
+      qon::TraceFailedResult(Tracer(), kSource, 84, "m_cache->Get(key, value, remainingTimeToLive)",
+                             m_cache.Get(key, value, remaining));
+  if (!qon::QON_SUCCEEDED(got)) return got;
+  return remaining > 0 ? qon::sOk : kExpired;
 }
 
 result_t NyqCache::Get(CacheBytes key, qon::Blob& value, std::uint32_t& remainingSeconds) {
-  return Guard([&] {
-    std::uint32_t remaining = 0;
-    const result_t got = m_cache.Get(key, value, remaining);
-    if (got == qon::eNotFound) return got;
-    if (!qon::QON_SUCCEEDED(got)) return qon::TraceFailedResult(Tracer(), kSource, 108, "rc", got);
-    remainingSeconds = remaining / 1000;
-    return remainingSeconds > 0 ? qon::sOk : kExpired;
-  });
-}
-
-result_t NyqCache::Delete(CacheBytes key) {
-  return Guard([&] { return m_cache.Delete(key); });
+  std::uint32_t remaining = 0;
+  const result_t got = m_cache.Get(key, value, remaining);
+  if (got == qon::eNotFound) return got;
+  if (!qon::QON_SUCCEEDED(got)) return qon::TraceFailedResult(Tracer(), kSource, 108, "rc", got);
+  remainingSeconds = remaining / 1000;
+  return remainingSeconds > 0 ? qon::sOk : kExpired;
 }
 
 }  // namespace bl

@@ -22,24 +22,14 @@ ObjectsCacheSettings RollbackInfoCache::MakeSettings() const {
           .recordsLimit = 1'000'000};
 }
 
-result_t RollbackInfoCache::Set(CacheBytes key, CacheBytes value, std::uint32_t seconds) {
-  return Guard([&] { return m_cache.Set(key, value, seconds); });
-}
-
 result_t RollbackInfoCache::Get(CacheBytes key, qon::Blob& value) {
-  return Guard([&] {
-    std::uint32_t remaining = 0;
-    const result_t got = m_cache.Get(key, value, remaining);
-    if (got == qon::eNotFound) return got;
-    if (!qon::QON_SUCCEEDED(got)) {
-      return qon::TraceFailedResult(Tracer(), "logic\\rollback_info_objects_cache", 0, "rc", got);
-    }
-    return remaining > 0 ? qon::sOk : kExpired;
-  });
-}
-
-result_t RollbackInfoCache::Delete(CacheBytes key) {
-  return Guard([&] { return m_cache.Delete(key); });
+  std::uint32_t remaining = 0;
+  const result_t got = m_cache.Get(key, value, remaining);
+  if (got == qon::eNotFound) return got;
+  if (!qon::QON_SUCCEEDED(got)) {
+    return qon::TraceFailedResult(Tracer(), "logic\\rollback_info_objects_cache", 0, "rc", got);
+  }
+  return remaining > 0 ? qon::sOk : kExpired;
 }
 
 }  // namespace bl

@@ -10,9 +10,11 @@ class RollbackInfoCache final : public Logic<IObjectsCacheService> {
  public:
   RollbackInfoCache(LogicEnvironment& environment, qon::objptr_t<IObjectsCacheFactory> factory);
 
-  result_t Set(CacheBytes key, CacheBytes value, std::uint32_t seconds) override;
+  result_t Set(CacheBytes key, CacheBytes value, std::uint32_t seconds) override {
+    return m_cache.Set(key, value, seconds);
+  }
   result_t Get(CacheBytes key, qon::Blob& value) override;
-  result_t Delete(CacheBytes key) override;
+  result_t Delete(CacheBytes key) override { return m_cache.Delete(key); }
 
  private:
   ObjectsCacheSettings MakeSettings() const;
