@@ -100,41 +100,28 @@ void StatisticsLogic::OnStartup(bool) {
 }
 
 void StatisticsLogic::OnGoingToStop() {
-  std::shared_ptr<const MessageStatistics> released;  // outside the lock
-  {
-    std::scoped_lock lock(Lock());
-    std::swap(released, m_uiContext);
-  }
+  qon::TakeUnder(Lock(), m_uiContext);
   Guard([this] {
     const auto scheduler = Environment().GetScheduler();
     scheduler->DeleteSchedule(kStateTraceSchedule);
     scheduler->DeleteSchedule(kFlushSchedule);
   });
-  if (m_updateEventsCookie != -1) UnsubscribeEvents(m_updateEventsCookie);
-  if (m_dumpEventsCookie != -1) UnsubscribeEvents(m_dumpEventsCookie);
+  UnsubscribeEvents(m_updateEventsCookie);
+  UnsubscribeEvents(m_dumpEventsCookie);
   FlushUiStatistics();
 }
 
+// What waits for its batch when the user leaves would be sent when he takes part again.
 void StatisticsLogic::RefreshNyqMembership() {
-  const std::uint32_t question = ++m_questionCount;
   qon::objptr_t<INyqMembershipCheck> membership;
   const result_t result = qon::GetInterface(GetServiceLocator(), membership);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(Tracer(), 300) << "NYQ settings are unavailable, error " << qon::Hex(result);
     return;
   }
+  std::scoped_lock asking(m_consentLock);
   const bool isAllowed = membership->CheckMembership() == qon::sOk &&
                          IsAgreementAccepted(qon::TryGetInterface<IEula>(GetServiceLocator()));
-  AllowGathering(question, isAllowed);
-  QON_TRACE(Tracer(), 500) << "Using NYQ is " << (isAllowed ? "on" : "off");
-}
-
-// What waits for its batch when the user leaves would be sent when he takes part again. Whoever has
-// asked later knows better.
-void StatisticsLogic::AllowGathering(std::uint32_t question, bool isAllowed) {
-  std::scoped_lock lock(Lock());
-  if (question < m_answeredQuestion) return;
-  m_answeredQuestion = question;
   if (!isAllowed) {
     m_nyqAllowed = false;
     ++m_refusalCount;
@@ -144,6 +131,7 @@ void StatisticsLogic::AllowGathering(std::uint32_t question, bool isAllowed) {
     m_uiPacketQueue.Discard();
   }
   m_nyqAllowed = isAllowed;
+  QON_TRACE(Tracer(), 500) << "Using NYQ is " << (isAllowed ? "on" : "off");
 }
 
 // The settings of the product need not change with it.
@@ -172,13 +160,8 @@ bool StatisticsLogic::TakeSettings(qon::RecordRef settings) {
   return std::exchange(m_settings, taken) != taken;
 }
 
-StatisticsLogic::Settings StatisticsLogic::GetSettings() {
-  std::scoped_lock lock(Lock());
-  return m_settings;
-}
-
 void StatisticsLogic::ApplySettings() {
-  const Settings settings = GetSettings();
+  const Settings settings = qon::CopyUnder(Lock(), m_settings);
   QON_TRACE(Tracer(), 700) << "Apply settings: UIStatFlushing with timeout = "
                            << settings.uiStatFlushingTimeout
                            << " seconds, CacheAmount = " << settings.uiStatCacheAmount;
@@ -300,7 +283,7 @@ result_t StatisticsLogic::OnReportEvent(const reporting::ReportTaskInfo&, qon::R
   Guard([&] {
     const RecordWithoutCredentials update(event);
     m_errors.OnUpdaterEvent(*update.Get().As<reporting::UpdaterReportEvent>(),
-                            GetSettings().sendUpdaterErrorCodes);
+                            qon::CopyUnder(Lock(), m_settings).sendUpdaterErrorCodes);
   });
   return qon::sOk;
 }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "detection_statistics.h"
 #include "error_statistics.h"
@@ -73,11 +74,9 @@ class StatisticsLogic final
   void OnProductStateChanged(const ProductStateChange&);
 
   void RefreshNyqMembership();
-  void AllowGathering(std::uint32_t question, bool isAllowed);
   bool IsGatheringAllowed() const { return m_initialized && m_nyqAllowed; }
   // Whether the settings differ from those that were there.
   bool TakeSettings(qon::RecordRef settings);
-  Settings GetSettings();
   void ApplySettings();
   void SetSchedule(const char* name, std::uint32_t delay, std::uint32_t period, std::uint32_t id);
   void StartTraceProductState();
@@ -102,14 +101,15 @@ class StatisticsLogic final
 
   std::atomic<bool> m_nyqAllowed{false};
   std::atomic<std::uint32_t> m_refusalCount{0};
-  std::atomic<std::uint32_t> m_questionCount{0};  // about the user's consent
   std::atomic<bool> m_initialized{false};
   std::atomic<bool> m_productStateTraceStarted{false};
   int m_updateEventsCookie = -1;
   int m_dumpEventsCookie = -1;
 
-  // Guarded by the component's lock. The queues' locks may be taken while it is held.
-  std::uint32_t m_answeredQuestion = 0;  // the last one
+  // Held while it is asked whether the user agrees, so that the last answer holds. Those who answer
+  // and the queues may take their own locks.
+  std::mutex m_consentLock;
+  // Guarded by the component's lock.
   Settings m_settings;
   std::shared_ptr<const MessageStatistics> m_uiContext;  // from the first settings to the stop
 };
