@@ -5,6 +5,7 @@
 #include "platform/tessel/task_manager.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/tessel_result.h"
 #include "qon/trace.h"
@@ -80,7 +81,7 @@ void ErrorStatistics::ProcessProductStates() {
   for (const std::string& name : newStates) {
     QON_TRACE(m_tracer, 500) << "ProcessProductStates: new state: " << name;
     if (FilterProductState(name)) {
-      SendErrorInfo({.error_type = kProductState, .error_info = qon::FromUtf8(name)});
+      CompleteAndSendErrorInfo({.error_type = kProductState, .error_info = qon::FromUtf8(name)});
     } else {
       QON_TRACE(m_tracer, 700) << "ProcessProductStates: state " << name << " is filtered out";
     }
@@ -123,7 +124,8 @@ void ErrorStatistics::OnProfileStateChanged(const tessel::cProfileBase& task) {
     hasFailed = task.state == tessel::kTaskFailed && m_runningTasks.contains(name);
   }
   if (!hasFailed) return;
-  SendErrorInfo({.error_type = kTaskFailure, .error_detail = task.lastError, .error_info = name});
+  CompleteAndSendErrorInfo(
+      {.error_type = kTaskFailure, .error_detail = task.lastError, .error_info = name});
 }
 
 void ErrorStatistics::OnUpdaterEvent(const reporting::UpdaterReportEvent& event,
@@ -164,16 +166,16 @@ void ErrorStatistics::HandleUpdaterErrorCode(const reporting::UpdaterReportEvent
     return;
   }
   const result_t result =
-      SendErrorInfo({.error_type = kUpdaterError,
-                     .error_system = *found,
-                     .error_info = event.code == kErrorWithText ? event.text : u""});
+      CompleteAndSendErrorInfo({.error_type = kUpdaterError,
+                                .error_system = *found,
+                                .error_info = event.code == kErrorWithText ? event.text : u""});
   QON_TRACE(m_tracer, QON_SUCCEEDED(result) ? 700u : 300u)
       << "Updater error code (" << qon::Hex(*found)
       << ") for ErrorInfo was sent. Status: " << qon::Hex(result);
 }
 
 result_t ErrorStatistics::SendOrvikError(std::uint32_t code, std::uint32_t detail) {
-  const result_t result = SendErrorInfo(
+  const result_t result = CompleteAndSendErrorInfo(
       {.error_type = kSecureBankingError, .error_system = code, .error_detail = detail});
   QON_TRACE(m_tracer, QON_SUCCEEDED(result) ? 700u : 300u)
       << "Orvik error code (" << code << ") and detail (" << detail
@@ -198,7 +200,7 @@ result_t ErrorStatistics::OnNewDump(const std::u16string& process, const std::u1
       .fault_module_name = module,
       .last_update_time = lastUpdate,
       .dump_create_time = time};
-  const result_t result = TraceEventSendResult([&] { return m_sender->SendProductDumpInfo(dump); });
+  const result_t result = TraceEventSendResult(m_sender->SendProductDumpInfo(dump));
   if (QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 700) << "Info about dump was sent";
   } else {
@@ -207,16 +209,9 @@ result_t ErrorStatistics::OnNewDump(const std::u16string& process, const std::u1
   return qon::sOk;
 }
 
-result_t ErrorStatistics::SendErrorInfo(nyq::ErrorInfo error) const {
-  return TraceEventSendResult([&] { return CompleteAndSendErrorInfo(error); });
-}
-
-result_t ErrorStatistics::CompleteAndSendErrorInfo(nyq::ErrorInfo& error) const {
+result_t ErrorStatistics::CompleteAndSendErrorInfo(nyq::ErrorInfo error) const {
   error.update_date_local = GetPersistentValue<std::u16string>(m_installedUpdateDate);
-  {
-    std::scoped_lock lock(m_lock);
-    error.update_date_server = m_serverUpdateDate;
-  }
+  error.update_date_server = qon::CopyUnder(m_lock, m_serverUpdateDate);
   error.root_index_file_name = m_accessories.ExpandEnvironmentString(u"%UpdateRoot%");
   error.last_update_time = GetLastUpdateTime();
   QON_TRACE(m_tracer, 800) << "[error_type=" << error.error_type
@@ -227,12 +222,10 @@ result_t ErrorStatistics::CompleteAndSendErrorInfo(nyq::ErrorInfo& error) const 
                            << "];[update_date_local=" << error.update_date_local
                            << "];[update_date_server=" << error.update_date_server
                            << "];[last_update_time=" << error.last_update_time << "];";
-  return m_sender->SendProductErrorInfo(error);
+  return TraceEventSendResult(m_sender->SendProductErrorInfo(error));
 }
 
-template <class Send>
-result_t ErrorStatistics::TraceEventSendResult(Send send) const {
-  const result_t result = send();
+result_t ErrorStatistics::TraceEventSendResult(result_t result) const {
   if (QON_SUCCEEDED(result)) {
     QON_TRACE(m_tracer, 700) << "Event has been sent via NYQ transport";
     return 1;

@@ -41,10 +41,8 @@ class ErrorStatistics {
   void StoreInstalledUpdateDate();
 
   // 1 when it was sent.
-  qon::result_t SendErrorInfo(nyq::ErrorInfo error) const;
-  qon::result_t CompleteAndSendErrorInfo(nyq::ErrorInfo& error) const;
-  template <class Send>
-  qon::result_t TraceEventSendResult(Send send) const;
+  qon::result_t CompleteAndSendErrorInfo(nyq::ErrorInfo error) const;
+  qon::result_t TraceEventSendResult(qon::result_t result) const;
   qon::datetime_t GetLastUpdateTime() const;
 
   const LogicAccessories m_accessories;
