@@ -112,14 +112,4 @@ bool ProductInfoProvider::ReadSetting(std::uint32_t& isInteractive) const {
   return true;
 }
 
-OsInfo ProductInfoProvider::GetOsInfo() const {
-  std::scoped_lock lock(m_lock);
-  return m_osInfo;
-}
-
-ProductInfo ProductInfoProvider::GetProductInfo() const {
-  std::scoped_lock lock(m_lock);
-  return m_productInfo;
-}
-
 }  // namespace bl

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "os_info.h"
+#include "qon/sync.h"
 #include "qon/variant.h"
 #include "wud_platform/bl/logic_environment.h"
 
@@ -29,8 +30,8 @@ class ProductInfoProvider {
   void Refresh();
   void UpdateDynamicInfo();
 
-  OsInfo GetOsInfo() const;
-  ProductInfo GetProductInfo() const;
+  OsInfo GetOsInfo() const { return qon::CopyUnder(m_lock, m_osInfo); }
+  ProductInfo GetProductInfo() const { return qon::CopyUnder(m_lock, m_productInfo); }
 
  private:
   void FindMachineId();

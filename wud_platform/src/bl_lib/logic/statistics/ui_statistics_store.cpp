@@ -1,5 +1,6 @@
 #include "ui_statistics_store.h"
 
+#include "qon/sync.h"
 #include "qon/trace.h"
 
 namespace bl {
@@ -32,10 +33,7 @@ void UiStatisticsStore::Flush() {
 }
 
 void UiStatisticsStore::Discard() {
-  const auto clear = [](auto& queue) {
-    std::scoped_lock lock(queue.lock);
-    queue.items.clear();
-  };
+  const auto clear = [](auto& queue) { qon::TakeUnder(queue.lock, queue.items); };
   clear(m_pageNavigations);
   clear(m_clicks);
   clear(m_alerts);
@@ -59,11 +57,7 @@ void UiStatisticsStore::Add(Queue<Batch>& queue, typename Batch::Item item) {
 
 template <class Batch>
 void UiStatisticsStore::Flush(Queue<Batch>& queue) {
-  std::vector<typename Batch::Item> batch;
-  {
-    std::scoped_lock lock(queue.lock);
-    std::swap(batch, queue.items);
-  }
+  auto batch = qon::TakeUnder(queue.lock, queue.items);
   if (!batch.empty()) Send<Batch>(std::move(batch));
 }
 
