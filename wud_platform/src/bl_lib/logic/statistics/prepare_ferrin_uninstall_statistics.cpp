@@ -44,6 +44,7 @@ PrepareFerrinUninstallStatistics::PrepareFerrinUninstallStatistics(
 
 result_t PrepareFerrinUninstallStatistics::OnAllRecords() {
   m_preparer.SetEnabled(true);
+  m_removal.Take();  // for banks that nobody knew before
   return Guard([this] { PrepareForAll(); });
 }
 
@@ -55,8 +56,7 @@ result_t PrepareFerrinUninstallStatistics::OnRecordChanged(const Bank::Id& id, s
 
 void PrepareFerrinUninstallStatistics::OnStartup(bool) {
   SubscribeEvents<INyqParticipationEventsSubscription>(this);
-  // He may have left while the service was ending.
-  if (CheckMembership() == qon::sFalse) m_removal.Take();
+  m_removal.Take();  // he may have left while the service was ending
 }
 
 result_t PrepareFerrinUninstallStatistics::OnParticipationChanged(bool isParticipant) {
@@ -109,18 +109,14 @@ result_t PrepareFerrinUninstallStatistics::PrepareForConfiguration(
                                                  .providerRecord = record};
     subject.bringAFriendId =
         ProductSyncDataAccessor(Environment().Core(), false).GetData().bringAFriendId;
-    PrepareForNetwork(bank, subject);
+    if (CheckMembership() == qon::sOk) PrepareForNetwork(bank, subject);
     if (bank.hasFraudPrevention) PrepareFraudPrevention(bank, subject);
     return qon::sOk;
   });
 }
 
 void PrepareFerrinUninstallStatistics::PrepareForNetwork(
-    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) {
-  if (CheckMembership() != qon::sOk) {
-    if (!qon::QON_SUCCEEDED(RemoveNetworkPacketsOf(bank))) m_removal.TakeLater();
-    return;
-  }
+    const Bank& bank, const UninstallStatisticsPreparer::Subject& subject) const {
   NyqUninstallPacketGenerator generator(GetServiceLocator());
   m_preparer.PreparePackets(subject, generator, [&](const std::string& packet, const char* name) {
     std::scoped_lock lock(m_networkPacketsLock);
@@ -139,24 +135,18 @@ result_t PrepareFerrinUninstallStatistics::RemoveNetworkPackets() const {
   if (!qon::TryGetInterface<product::IConfigurationInfoProvider>(GetServiceLocator())) {
     return qon::sOk;
   }
+  const std::vector<Bank> banks = GetBanks();
+  std::scoped_lock lock(m_networkPacketsLock);
+  if (CheckMembership() != qon::sFalse) return qon::sOk;
   result_t result = qon::sOk;
-  for (const Bank& bank : GetBanks()) {
-    const result_t removed = RemoveNetworkPacketsOf(bank);
-    if (!qon::QON_SUCCEEDED(removed)) result = removed;
-  }
-  return result;
-}
-
-result_t PrepareFerrinUninstallStatistics::RemoveNetworkPacketsOf(const Bank& bank) const {
-  result_t result = qon::sOk;
-  for (const char* name : UninstallStatisticsPreparer::kPacketNames) {
-    const std::u16string path = PathBeside(bank, name, u".nyq");
-    std::scoped_lock lock(m_networkPacketsLock);
-    if (CheckMembership() != qon::sFalse) return qon::sOk;  // he has returned
-    const result_t deleted = qon::filesystem::DeleteFile(path);
-    const bool isGone =
-        qon::QON_SUCCEEDED(deleted) || qon::filesystem::CheckExists(path) == qon::sFalse;
-    if (!isGone) result = deleted;
+  for (const Bank& bank : banks) {
+    for (const char* name : UninstallStatisticsPreparer::kPacketNames) {
+      const std::u16string path = PathBeside(bank, name, u".nyq");
+      const result_t deleted = qon::filesystem::DeleteFile(path);
+      const bool isGone =
+          qon::QON_SUCCEEDED(deleted) || qon::filesystem::CheckExists(path) == qon::sFalse;
+      if (!isGone) result = deleted;
+    }
   }
   return result;
 }

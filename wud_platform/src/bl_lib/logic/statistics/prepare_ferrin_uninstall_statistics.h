@@ -33,16 +33,17 @@ class PrepareFerrinUninstallStatistics final
   result_t PrepareForConfiguration(const Bank::Id& id, const product::ProviderRecord& record);
   void PrepareFraudPrevention(const Bank& bank,
                               const UninstallStatisticsPreparer::Subject& subject) const;
-  void PrepareForNetwork(const Bank& bank, const UninstallStatisticsPreparer::Subject& subject);
+  void PrepareForNetwork(const Bank& bank,
+                         const UninstallStatisticsPreparer::Subject& subject) const;
   // What the network answers: whether the user takes part, as far as anybody knows.
   result_t CheckMembership() const;
+  // Unless the user takes part.
   result_t RemoveNetworkPackets() const;
-  result_t RemoveNetworkPacketsOf(const Bank& bank) const;
 
   void SavePacket(const std::u16string& path, const std::string& packet, const char* name) const;
 
   UninstallStatisticsPreparer m_preparer;
-  // Held while a packet for the network is written or deleted, so that the user's last word holds.
+  // Held while packets for the network are written or deleted, so that the user's last word holds.
   mutable std::mutex m_networkPacketsLock;
   RetriedStep m_removal = MakeRetriedStep([this] { return RemoveNetworkPackets(); });
 };
