@@ -9,18 +9,6 @@
 #include "qon/filesystem.h"
 
 namespace bl::sqlite_wrappers {
-namespace {
-
-// Only when the database itself is gone: without its log it may lack what was committed.
-qon::result_t DeleteDatabase(const std::u16string& path) {
-  const qon::result_t removed = qon::filesystem::DeleteFile(path);
-  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) return removed;
-  qon::filesystem::DeleteFile(path + u"-shm");
-  qon::filesystem::DeleteFile(path + u"-wal");
-  return qon::sOk;
-}
-
-}  // namespace
 
 bool IsDamage(const SqliteError& error) {
   switch (error.Code()) {
@@ -96,6 +84,11 @@ void DatabaseAges::Keep(SqliteDb& db) {
   if (reached != kept) db.Exec("PRAGMA user_version = " + std::to_string(reached) + ";");
 }
 
+void DeleteLog(const std::u16string& path) {
+  qon::filesystem::DeleteFile(path + u"-shm");
+  qon::filesystem::DeleteFile(path + u"-wal");
+}
+
 qon::result_t RemoveDatabase(const std::u16string& path) {
   try {
     SqliteDb(path, nullptr, OpenMode::kExisting).Empty();
@@ -103,7 +96,10 @@ qon::result_t RemoveDatabase(const std::u16string& path) {
   } catch (const SqliteError& error) {
     if (error.PrimaryCode() == SQLITE_BUSY) return qon::eLocked;
   }
-  return DeleteDatabase(path);
+  const qon::result_t removed = qon::filesystem::DeleteFile(path);
+  if (!qon::QON_SUCCEEDED(removed) && removed != qon::eFileNotFound) return removed;
+  DeleteLog(path);
+  return qon::sOk;
 }
 
 }  // namespace bl::sqlite_wrappers

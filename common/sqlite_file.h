@@ -49,6 +49,9 @@ class DatabaseAges {
   std::optional<AgeClock> m_clock;
 };
 
+// With its index. Only for a database that is gone: without its log it may lack what was committed.
+void DeleteLog(const std::u16string& path);
+
 // Removes all that a damaged database holds. The file stays, as an empty one: whoever reads along
 // would delete the log of a new file together with that of a deleted one. "Locked" while others
 // keep it. A missing database is no failure.

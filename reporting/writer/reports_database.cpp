@@ -87,12 +87,7 @@ void ReportsDatabase::LeaveFileThatIsGone() {
   const bool isFileGone = m_db->IsFileGone();
   EmptyLog(*m_db);
   Close();
-  if (isFileGone) DeleteLog();
-}
-
-void ReportsDatabase::DeleteLog() const {
-  qon::filesystem::DeleteFile(m_walPath);
-  qon::filesystem::DeleteFile(m_path + u"-shm");
+  if (isFileGone) sqlite_wrappers::DeleteLog(m_path);
 }
 
 // Some programs that make backups give the files second names. The service writes to no file that
@@ -110,7 +105,7 @@ void ReportsDatabase::KeepSharedReports() const {
     if (!CopyReports(copy)) return;
   }
   qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
-  DeleteLog();
+  sqlite_wrappers::DeleteLog(m_path);
   QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
 }
 

@@ -72,7 +72,6 @@ class ReportsDatabase {
                                                      const MustEnd& mustEnd) const;
   void OpenOrCreate();
   void LeaveFileThatIsGone();
-  void DeleteLog() const;
   void KeepSharedReports() const;
   bool CopyReports(const std::u16string& copy) const;
   void Open();
