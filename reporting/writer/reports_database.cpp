@@ -98,12 +98,7 @@ void ReportsDatabase::KeepSharedReports() const {
   const bool isShared = HasSecondName(m_path) || HasSecondName(m_walPath);
   if (!isShared || qon::filesystem::CheckExists(m_path) != qon::sOk) return;
   const std::u16string copy = m_path + u"-copy";
-  if (!CopyReports(copy)) {
-    // The newest reports may be none. Without them the others can be read.
-    if (!HasSecondName(m_walPath)) return;
-    qon::filesystem::DeleteFile(m_walPath);
-    if (!CopyReports(copy)) return;
-  }
+  if (!CopyReports(copy)) return;
   qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
   sqlite_wrappers::DeleteLog(m_path);
   QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
