@@ -10,7 +10,6 @@
 #include "qon/utf.h"
 #include "reporting/intake/detection_reports.h"
 #include "reporting/intake/readable_text.h"
-#include "reporting/intake/report_statistics.h"
 #include "reporting/intake/traffic_reports.h"
 #include "reporting/intake/updater_reports.h"
 #include "reporting/model/records/pupware.h"
@@ -81,12 +80,10 @@ const LogicConstructor kConstructor = Constructs<LegacyEventSink, IReportsWriter
 LegacyEventSink::LegacyEventSink(LogicEnvironment& environment,
                                  qon::objptr_t<IReportsWriter> writer)
     : Logic(environment, "les"),
-      m_road(
-          environment, Tracer(), std::move(writer),
-          [this](const ReportTaskInfo& task, qon::RecordRef event) {
-            NotifySinks(&IReportEventsSink::OnReportEvent, task, event);
-          },
-          [this](const ReportTaskInfo& task, qon::RecordRef event) { FollowUp(task, event); }),
+      m_road(environment, Tracer(), std::move(writer),
+             [this](const ReportTaskInfo& task, qon::RecordRef event) {
+               NotifySinks(&IReportEventsSink::OnReportEvent, task, event);
+             }),
       m_cleanObjects(m_road),
       m_scanObjects(m_road, m_cleanObjects),
       m_taskStates(m_road, m_cleanObjects) {}
@@ -162,14 +159,6 @@ void LegacyEventSink::ProcessTaskMessage(std::uint32_t, std::uint32_t, std::uint
     SendAttackAsInfectedObject(message);
   } catch (const std::exception& e) {
     QON_TRACE(Tracer(), 300) << "ProcessTaskMessage failed: " << e;
-  }
-}
-
-void LegacyEventSink::FollowUp(const ReportTaskInfo& task, qon::RecordRef event) {
-  if (const auto* changed = event.As<TaskStateChangedEvent>()) {
-    m_taskStates.OnTaskStateStep(task, changed->taskState);
-  } else {
-    AddToStatistics(m_road, task, event);
   }
 }
 

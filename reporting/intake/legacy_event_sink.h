@@ -71,7 +71,6 @@ class LegacyEventSink final
   void OnAnnounceStop() { m_cleanObjects.FlushOkObjectCounters(); }
   void UnsubscribeAll();
 
-  void FollowUp(const ReportTaskInfo& task, qon::RecordRef event);
   void NoteThreatAwaitingReboot(qon::RecordRef message);
   void SendAttackAsInfectedObject(qon::RecordRef message);
   void OnTaskCannotExecute(const tessel::cProfileBase& task);

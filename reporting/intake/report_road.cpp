@@ -4,6 +4,7 @@
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/task_manager.h"
 #include "qon/system.h"
+#include "reporting/intake/report_statistics.h"
 #include "reporting/model/records/antimalware.h"
 #include "wud_platform/bl/retried_step.h"
 
@@ -28,7 +29,7 @@ void ReportRoad::AddReport(const ReportTaskInfo& task, qon::RecordRef event) con
                            << "; task type = " << task.taskType << "; event serid = " << id;
   if (!IsForWriterOnly(id)) m_tellSubscribers(task, event);
   m_writer->Publish(task, event);
-  m_followUp(task, event);
+  AddToStatistics(*this, task, event);
 }
 
 void ReportRoad::PublishStatistics(const ReportTaskInfo& task, qon::RecordRef statistics) const {

@@ -20,15 +20,14 @@ ReportTaskInfo TaskOf(const tessel::TesselStruct161600& header);
 
 class ReportRoad {
  public:
-  using Step = std::function<void(const ReportTaskInfo& task, qon::RecordRef event)>;
+  using TellSubscribers = std::function<void(const ReportTaskInfo& task, qon::RecordRef event)>;
 
   ReportRoad(LogicEnvironment& environment, qon::ITracer* tracer,
-             qon::objptr_t<IReportsWriter> writer, Step tellSubscribers, Step followUp)
+             qon::objptr_t<IReportsWriter> writer, TellSubscribers tellSubscribers)
       : m_environment(environment),
         m_tracer(tracer),
         m_writer(std::move(writer)),
         m_tellSubscribers(std::move(tellSubscribers)),
-        m_followUp(std::move(followUp)),
         m_threatTasks(std::make_unique<ThreatTasks>(environment)) {}
 
   void AddReport(const ReportTaskInfo& task, qon::RecordRef event) const;
@@ -52,8 +51,7 @@ class ReportRoad {
   LogicEnvironment& m_environment;
   qon::ITracer* const m_tracer;
   const qon::objptr_t<IReportsWriter> m_writer;
-  const Step m_tellSubscribers;
-  const Step m_followUp;
+  const TellSubscribers m_tellSubscribers;
   const std::unique_ptr<ThreatTasks> m_threatTasks;
 };
 

@@ -96,6 +96,7 @@ void CountUpdate(const ReportRoad& road, const ReportTaskInfo& task) {
 
 void AddToStatistics(const ReportRoad& road, const ReportTaskInfo& task, qon::RecordRef event) {
   switch (event.Type()->serid) {
+    case TaskStateChangedEvent::serid:
     case TaskExecutionFailedEvent::serid:
       return;
     case InfectedObjectFoundEvent::serid:

@@ -59,6 +59,7 @@ void TaskStateReports::OnTaskStateChanged(const tessel::cProfileBase& profile) {
   try {
     const ReportTaskInfo task{profile.name, profile.type, profile.m_nRuntimeId};
     m_road.AddReport(task, TaskStateChangedEvent{*state});
+    OnTaskStateStep(task, *state);
     if (*state == TaskStateEnum::TaskFailed) {
       m_road.AddReport(task, TaskExecutionFailedEvent{profile.lastError});
     }

@@ -20,8 +20,6 @@ class TaskStateReports {
       : m_road(road), m_cleanObjects(cleanObjects) {}
 
   void OnTaskStateChanged(const tessel::cProfileBase& profile);
-  // Follows every report of a task's state.
-  void OnTaskStateStep(const ReportTaskInfo& task, TaskStateEnum state);
   // Keeps the result of a task until its state says that it has ended.
   void AddTaskResult(const ReportTaskInfo& task, const TaskFinishedEvent& result);
 
@@ -31,6 +29,7 @@ class TaskStateReports {
     TaskFinishedEvent event;
   };
 
+  void OnTaskStateStep(const ReportTaskInfo& task, TaskStateEnum state);
   void ReportScanStarted(const ReportTaskInfo& task);
   void DescribeScan(std::uint32_t taskId, ScanStartedEvent& event) const;
   void ReportScanHalted(const ReportTaskInfo& task, TaskStateEnum state);

@@ -74,10 +74,7 @@ std::optional<T> ThreatReader::GetThreatProperty(std::uint32_t id) const {
                                   << " from property bag";
   return std::nullopt;
 }
-template std::optional<std::int32_t> ThreatReader::GetThreatProperty(std::uint32_t) const;
 template std::optional<std::uint32_t> ThreatReader::GetThreatProperty(std::uint32_t) const;
-template std::optional<std::uint64_t> ThreatReader::GetThreatProperty(std::uint32_t) const;
-template std::optional<std::u16string> ThreatReader::GetThreatProperty(std::uint32_t) const;
 
 void ThreatReader::GetVerdictRecordIds(DetectInfo& event) const {
   const auto read = [&]<class T>(std::uint32_t id, const char* name, T& out) {
