@@ -51,6 +51,7 @@ bool ReportsDatabase::MakeReady() {
   if (m_db && !m_isDamaged && !isLogGone && !m_db->IsFileGone()) return true;
   try {
     m_isDamaged ? Replace() : OpenOrCreate();
+    m_protectFile(m_walPath);
     m_hasBeenReady = true;
     m_failureLevel = 300;
     return true;
@@ -126,7 +127,6 @@ bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
 void ReportsDatabase::Create() {
   Open();
   m_model.CreateSchema(*m_db);
-  m_protectFile(m_walPath);
 }
 
 void ReportsDatabase::OpenExisting() {
@@ -134,13 +134,12 @@ void ReportsDatabase::OpenExisting() {
   // Whoever ends in order leaves no new rows. Somebody who has read since leaves an empty file.
   std::uint64_t newRows = 0;
   qon::filesystem::GetFileSize(m_walPath, newRows);
-  if (!m_hasBeenReady) m_wasInterrupted = newRows > 0;
+  m_wasInterrupted = newRows > 0;
   Open();
   if (!m_model.IsSchemaCurrent(*m_db) && !Upgrade()) {
     QON_TRACE(m_tracer, 700) << "Version is incompatible, recovering: " << m_path;
     Replace();
   }
-  m_protectFile(m_walPath);
   // When it is opened again later on, tasks may run.
   if (!m_hasBeenReady) FixInterruptedTaskStates(*m_db);
 }
