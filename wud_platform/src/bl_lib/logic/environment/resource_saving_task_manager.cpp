@@ -410,8 +410,9 @@ std::vector<ResourceSavingTaskManager::Task> ResourceSavingTaskManager::RunsToJu
 }
 
 void ResourceSavingTaskManager::ApplyModes(TaskLaunch launch) {
-  // No other task may change its state for hours.
-  if (!JudgeRuns(launch)) m_judgeAgain.TakeLater();
+  // No other task may change its state for hours. A try that is due keeps its time: what fails for
+  // good must not be started every second.
+  if (!JudgeRuns(launch) && !m_judgeAgain.IsAwaited()) m_judgeAgain.TakeLater();
   for (const Task& task : TasksOf(m_pendingStarts)) TryPendingStart(task);
 }
 
