@@ -201,21 +201,14 @@ result_t RemoveDirectory(std::u16string_view path) {
   return ToResult(windows::RemoveDirectory(path));
 }
 
-static result_t RemoveLink(std::u16string_view path) {
-  std::uint32_t attributes;
-  const result_t result = GetFileAttributes(path, attributes);
-  if (!QON_SUCCEEDED(result)) return result;
-  // Something else has taken the link's place.
-  if (!(attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT)) return eInvalidType;
-  const bool leadsToFolder = attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
-  return leadsToFolder ? RemoveDirectory(path) : DeleteFile(path);
-}
-
 result_t RemoveAll(std::u16string_view path) {
   std::uint32_t attributes;
   const result_t result = GetFileAttributes(path, attributes);
   if (!QON_SUCCEEDED(result)) return result;
-  if (attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT) return RemoveLink(path);
+  if (attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT) {
+    const bool leadsToFolder = attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
+    return leadsToFolder ? RemoveDirectory(path) : DeleteFile(path);
+  }
   if (!windows::RemoveFolderContent(path)) return ToResult(false);
   return RemoveDirectory(path);
 }
