@@ -1,6 +1,7 @@
 // Verification of signed files: hashing beside OpenSSL's SHA-256 and the GOST engine, signatures
-// beside the engine's, many objects against a large catalogue, large registries, a small file, a
-// large storage, and the most that a forged companion file can cost.
+// beside the engine's, many objects against a large catalogue, large registries, whose reading
+// grows linearly, a small file, alone and while another thread reads a large one, a large storage,
+// and the most that a forged companion file can cost.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <benchmark/benchmark.h>
 #include <openssl/engine.h>
@@ -10,6 +11,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "platform/qon/file_factory.h"
 #include "platform/testing/drive_root.h"
@@ -169,18 +171,35 @@ BENCHMARK(ReadRegistryWithChildren)
 
 void CheckSmallFile(benchmark::State& state) {
   constexpr std::u16string_view kRoot = u"C:\\zt.pbv", kIntermediate = u"C:\\oper.pbv",
-                                kSmall = u"C:\\small";
+                                kSmall = u"C:\\small", kLarge = u"C:\\large";
   fake::DriveRoot drives;
   drives.Write(kRoot, signing::TestRootRegistry());
   drives.Write(kIntermediate, signing::TestIntermediateRegistry());
   drives.Write(kSmall, signing::SignForTests("content", kSmall));
+  drives.Write(kLarge, "");
+  std::filesystem::resize_file(drives.Native() + "/C/large", 256 << 20);
+
+  std::atomic<bool> isStopped{state.range(0) == 0};
+  std::thread reader([&] {
+    while (!isStopped) {
+      signature::Buffer data;
+      signature::ReadFile(nullptr, kLarge, data);
+    }
+  });
   for (auto _ : state) {
     if (!signature::CheckFileSignature(nullptr, kRoot, kIntermediate, kSmall)) {
       state.SkipWithError("not verified");
     }
   }
+  isStopped = true;
+  reader.join();
 }
-BENCHMARK(CheckSmallFile)->Unit(benchmark::kMillisecond);
+BENCHMARK(CheckSmallFile)
+    ->ArgName("beside_large")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 // As large as the setup program of a new version may be. The memory is that of the whole process.
 void CheckLargeStorage(benchmark::State& state) {

@@ -1,6 +1,8 @@
 #include "signature/signature_check.h"
 
+#include <array>
 #include <limits>
+#include <mutex>
 
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -48,14 +50,22 @@ result_t Resize(qon::ITracer* tracer, Buffer& data, std::uint64_t size) {
   return qon::sOk;
 }
 
-result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
+// A file to be checked is opened without sharing. Checks on several threads may read the same one
+// and must not shut each other out: each holds the file's lock meanwhile. Those who read other
+// files hardly ever wait for it.
+std::mutex& LockOfFile(std::u16string_view path) {
+  static std::array<std::mutex, 64> locks;
+  return locks[std::hash<std::u16string>()(MakeObjectName(path)) % locks.size()];
+}
+
+result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, std::uint32_t share,
+                  Buffer& data) {
   qon::File file;
-  // A backup, an indexer or another check may read the file, too.
   result_t result = Checked(
       tracer, 64,
       "file.Create(filePath.c_str(), qon::file_flags::ReadAccess, qon::file_flags::OpenExisting, "
       "qon::file_flags::Normal)",
-      file.Open(path, qon::File::kRead | qon::File::kShareRead, qon::File::kOpenExisting,
+      file.Open(path, qon::File::kRead | share, qon::File::kOpenExisting,
                 windows::FILE_ATTRIBUTE_NORMAL),
       "signcheck\tCan not open file ", path);
   if (!QON_SUCCEEDED(result)) return result;
@@ -145,7 +155,8 @@ struct SignedData {
 // The list refers to the buffer.
 result_t AddBufferedRegistry(qon::ITracer* tracer, navt_list list, std::u16string_view path,
                              Buffer& data) {
-  const result_t result = ReadFile(tracer, path, data);
+  // A backup or an indexer may read the keys, too.
+  const result_t result = ReadFile(tracer, path, qon::File::kShareRead, data);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 500) << "signcheck\tCannot add file: \"" << path << "\", result=" << result;
     return result;
@@ -214,6 +225,11 @@ std::u16string MakeObjectName(std::u16string_view path) {
   std::u16string name(path.substr(qon::filesystem::FindFolderPartEnd(path)));
   qon::filesystem::ToLowerInPlace(name);
   return name + u'\0';
+}
+
+result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data) {
+  std::scoped_lock lock(LockOfFile(path));
+  return ReadFile(tracer, path, /*share=*/0, data);
 }
 
 Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,

@@ -24,6 +24,8 @@ enum class Verdict { kValid, kForged, kUndecided };
 // terminating zero.
 std::u16string MakeObjectName(std::u16string_view path);
 
+qon::result_t ReadFile(qon::ITracer* tracer, std::u16string_view path, Buffer& data);
+
 // Reads the storage in portions, and asks between them whether it is to go on.
 Verdict CheckStorage(qon::ITracer* tracer, std::u16string_view rootKeyFilePath,
                      std::u16string_view intermediateKeysFilePath, std::u16string_view storageName,

@@ -127,8 +127,8 @@ TEST_F(SignatureCheck, TracesWhyItRefuses) {
   EXPECT_THAT(tracer->Text(), HasSubstr("(!storageName.empty()),(bool) failed: result = 0, "
                                         "signcheck\tInvalid storage name"));
   {
-    windows::File writer;
-    ASSERT_TRUE(writer.Open(kFile, windows::GENERIC_WRITE, windows::FILE_SHARE_READ,
+    windows::File reader;
+    ASSERT_TRUE(reader.Open(kFile, windows::GENERIC_READ, windows::FILE_SHARE_READ,
                             windows::OPEN_EXISTING));
     EXPECT_FALSE(CheckFile());
     EXPECT_THAT(tracer->Text(), HasSubstr("signcheck\tCan not open file "));
@@ -140,6 +140,16 @@ TEST_F(SignatureCheck, TracesWhyItRefuses) {
   EXPECT_FALSE(CheckFile());
   EXPECT_THAT(tracer->Text(), HasSubstr("500 signcheck\tCannot add file: \"C:\\Keys\\oper.pbv\", "
                                         "result=-2147483556"));
+}
+
+// The record is traced while the file has its turn.
+TEST_F(SignatureCheck, WaitsForNobodyWhoReadsAnotherFile) {
+  bool isVerified = false;
+  const auto duringRead =
+      qon::MakeObject<fake::Interruption>([&](std::string_view) { isVerified = CheckFile(); });
+  Buffer data;
+  EXPECT_EQ(ReadFile(duringRead.Get(), u"C:\\Data\\missing", data), qon::eFileNotFound);
+  EXPECT_TRUE(isVerified);
 }
 
 TEST_F(SignatureCheck, ThreadsCheckAtTheSameTime) {
