@@ -70,6 +70,7 @@ class TableSchema {
     CreateTableBuilder builder(m_name);
     for (const Column& column : m_columns) column.define(builder);
     db.Exec("create table if not exists " + builder.Text() + ";");
+    if (m_keyColumn.empty()) return;
     db.Exec("create unique index if not exists \"key_index\" on " + QuoteIdentifier(m_name) + "(" +
             QuoteIdentifier(m_keyColumn) + ");");
   }
