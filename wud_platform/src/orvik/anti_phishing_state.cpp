@@ -32,18 +32,7 @@ AntiPhishingStateLogic::AntiPhishingStateLogic(LogicEnvironment& environment)
   Connect(Signals().OnTaskChanged, &AntiPhishingStateLogic::OnTaskSettingsChanged);
 }
 
-void AntiPhishingStateLogic::OnStartup(bool) {
-  const std::uint32_t reading = ++m_readings;
-  Store(ComputeState(), reading, /*isToBeTold=*/false);
-}
-
-// Tasks may change at once: what was read earlier is older.
-void AntiPhishingStateLogic::Store(bool isOn, std::uint32_t reading, bool isToBeTold) {
-  std::scoped_lock lock(Lock());
-  if (reading < m_storedReading) return;
-  m_storedReading = reading;
-  if (std::exchange(m_isOn, isOn) != isOn && isToBeTold) m_changes.Add(isOn);
-}
+void AntiPhishingStateLogic::OnStartup(bool) { Read(/*isToBeTold=*/false); }
 
 void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& profile) {
   if (!windows::EqualNoCase(profile.name, kHttpScan) &&
@@ -51,12 +40,15 @@ void AntiPhishingStateLogic::OnTaskSettingsChanged(const tessel::cProfileBase& p
     return;
   }
   QON_TRACE(Tracer(), 700) << "Task settings changed: " << profile.name;
-  Guard([this] {
-    const std::uint32_t reading = ++m_readings;
-    Store(ComputeState(), reading, /*isToBeTold=*/true);
-    m_changes.DeliverAll([this](bool isOn) {
-      NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
-    });
+  Read(/*isToBeTold=*/true);
+}
+
+void AntiPhishingStateLogic::Read(bool isToBeTold) {
+  m_readings.Add(isToBeTold);
+  m_readings.DeliverAll([this](bool tells) {
+    const bool isOn = ComputeState();
+    if (std::exchange(m_isOn, isOn) == isOn || !tells) return;
+    NotifySinks(&IAntiPhishingStateEvents::OnAntiPhishingStateChanged, isOn);
   });
 }
 

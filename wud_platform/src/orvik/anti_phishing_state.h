@@ -16,14 +16,13 @@ class AntiPhishingStateLogic final
  private:
   void OnStartup(bool);
   void OnTaskSettingsChanged(const tessel::cProfileBase& profile);
+  void Read(bool isToBeTold);
   bool ComputeState() const;
-  void Store(bool isOn, std::uint32_t reading, bool isToBeTold);
 
-  std::atomic<std::uint32_t> m_readings{0};  // begun so far
-  // Guarded by the component's lock.
-  std::uint32_t m_storedReading = 0;
-  bool m_isOn = true;
-  DeliveryQueue<bool> m_changes;  // filled under the lock: the last one told is the present state
+  // Tasks may change at once. Each change is read after the one before was told: the last one told
+  // is the present state.
+  DeliveryQueue<bool> m_readings;
+  bool m_isOn = true;  // for the readings
 };
 
 }  // namespace bl
