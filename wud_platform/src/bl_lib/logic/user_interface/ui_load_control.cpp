@@ -5,7 +5,6 @@
 #include "qon/datetime.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
-#include "wud_platform/bl/thread_pool.h"
 
 namespace bl {
 namespace {
@@ -19,7 +18,7 @@ const LogicConstructor kConstructor = Constructs<UiLoadControl>(0xAE3DD5CF, Insi
 
 UiLoadControl::UiLoadControl(LogicEnvironment& environment)
     : Logic(environment, "UiLoadControl"),
-      m_timerCallback(MakeTask(MakeTrackedHandler(&UiLoadControl::FireOnReadyBootCompleted))) {}
+      m_wait(GetServiceLocator(), MakeTrackedHandler(&UiLoadControl::FireOnReadyBootCompleted)) {}
 
 result_t UiLoadControl::FinalConstruct() {
   const auto initialize = [this](auto...) { Initialize(); };
@@ -27,7 +26,7 @@ result_t UiLoadControl::FinalConstruct() {
   AddConnection(Signals().OnPostOsUpgrade.Connect(GetTrackingPtr(), initialize));
   AddConnection(Signals().OnPostMigrate.Connect(GetTrackingPtr(), initialize));
   AddConnection(Signals().OnStartup.Connect(GetTrackingPtr(), initialize));
-  Connect(Signals().OnStop, &UiLoadControl::StopTimer);
+  Connect(Signals().OnStop, &UiLoadControl::OnStop);
   SubscribeMessage(tessel::kMachineEventsClass, tessel::kUserSessionEvent,
                    &UiLoadControl::OnUserSession);
   SubscribeMessage(tessel::kLifeCycleClass, tessel::kUserInterfaceConnected,
@@ -45,7 +44,7 @@ void UiLoadControl::Initialize() {
   bool fireNow = true;
   Guard([&] {
     const std::uint32_t remaining = GetRemainingSeconds();
-    if (remaining) StartTimer(remaining);
+    if (remaining) StartWait(remaining);
     fireNow = !remaining;
   });
   if (fireNow) FireOnReadyBootCompleted();
@@ -108,7 +107,7 @@ void UiLoadControl::OnLogon(std::uint32_t session) {
     if (session == m_currentSession) return;
     const std::uint32_t previous = std::exchange(m_currentSession, session);
     if (previous == kNoSession && !isInitMode) m_isBootCompleted = false;
-    StartTimer(kSettlingSeconds);
+    StartWait(kSettlingSeconds);
   });
   if (!qon::QON_SUCCEEDED(result)) FireOnReadyBootCompleted();
 }
@@ -161,23 +160,21 @@ void UiLoadControl::Announce() {
   });
 }
 
-// The timer is started and cancelled under the lock, so that neither undoes the other.
-void UiLoadControl::StartTimer(std::uint32_t seconds) {
+// Instead of a wait that has begun. Started and cancelled under the lock, so that neither undoes
+// the other.
+void UiLoadControl::StartWait(std::uint32_t seconds) {
   std::scoped_lock lock(Lock());
   if (m_isStopped) return;
-  if (!m_timer) qon::CheckResult(qon::GetInterface(GetServiceLocator(), m_timer), kSource, 301);
-  qon::CheckResult(m_timer->RunOnce(m_timerCallback.Get(), seconds * 1000), kSource, 303);
+  m_wait.Cancel();
+  qon::Check(m_wait.Start(seconds * 1000), kSource, 303);
 }
 
-// This waits for a call that is running, which needs the lock.
-void UiLoadControl::StopTimer() {
-  qon::objptr_t<qon::ITimer> timer;
+void UiLoadControl::OnStop() {
   {
     std::scoped_lock lock(Lock());
     m_isStopped = true;
-    std::swap(timer, m_timer);
   }
-  if (timer) timer->Stop(m_timerCallback.Get());
+  m_wait.Stop();
 }
 
 result_t UiLoadControl::Run() {
@@ -190,7 +187,7 @@ void UiLoadControl::FireOnReadyBootCompleted() {
     std::scoped_lock lock(Lock());
     m_currentSession = kNoSession;
     wasCompleted = std::exchange(m_isBootCompleted, true);
-    if (!wasCompleted && m_timer) std::exchange(m_timer, nullptr)->Cancel(m_timerCallback.Get());
+    if (!wasCompleted) m_wait.Cancel();
   }
   if (!wasCompleted) {
     QON_TRACE(Tracer(), 100) << "FireOnReadyBootCompleted";

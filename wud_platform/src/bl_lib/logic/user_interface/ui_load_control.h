@@ -6,8 +6,8 @@
 
 #include <vector>
 
-#include "platform/qon/thread_pool.h"
 #include "platform/tessel/records/requests.h"
+#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/ui_load_control.h"
 #include "wud_platform/bl/logic_base.h"
@@ -39,20 +39,16 @@ class UiLoadControl final
   void OnGuiDisconnected(const tessel::Message& message);
   void Announce();
 
-  void StartTimer(std::uint32_t seconds);
-  void StopTimer();
+  void OnStop();
+  void StartWait(std::uint32_t seconds);
   void FireOnReadyBootCompleted();
 
-  // Not the component itself: a timer that was never stopped would keep it beyond the product's
-  // end.
-  const qon::objptr_t<qon::ITask> m_timerCallback;
   std::atomic<bool> m_isInitialised{false};
   UserInterfaceProcesses m_userInterfaces;
 
   // The component's lock guards these.
   bool m_isBootCompleted = false;
   std::uint32_t m_currentSession = kNoSession;
-  qon::objptr_t<qon::ITimer> m_timer;
   std::vector<std::uint32_t> m_heldProcesses;
   bool m_isStopped = false;
 
@@ -62,6 +58,8 @@ class UiLoadControl final
     bool isReady;
   };
   DeliveryQueue<Announcement> m_announcements;
+
+  DelayedCall m_wait;  // ends first
 };
 
 }  // namespace bl

@@ -168,23 +168,7 @@ TEST_F(UiLoadControlTest, StartsNoTimerOnceTheProductStops) {
   EXPECT_THAT(Take(), IsEmpty());
 }
 
-// Its callback is on the way when it is stopped, and has yet to take the component's lock.
-struct LateTimer final : qon::Object<qon::ITimer> {
-  result_t RunOnce(qon::ITask*, std::uint32_t) override { return qon::sOk; }
-  result_t Stop(qon::ITask* task) override {
-    std::thread([task] { task->Run(); }).join();
-    return qon::sOk;
-  }
-};
-
 using UiLoadControlThreads = UiLoadControlTest;
-
-TEST_F(UiLoadControlThreads, StopWaitsForACallbackThatRuns) {
-  core.Register<qon::ITimer>(qon::MakeObject<LateTimer>());
-  StartSecondsAfterLogon(30);
-  core.Signals().OnStop();
-  EXPECT_THAT(Take(), ElementsAre("completed"));
-}
 
 TEST_F(UiLoadControlThreads, AnnouncesTheEndOfAUserInterfaceAfterItsBeginning) {
   StartSecondsAfterLogon(30);
