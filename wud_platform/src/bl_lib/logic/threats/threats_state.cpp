@@ -101,56 +101,46 @@ result_t ThreatsState::ReadStatistics(product::ThreatStatistics& statistics) con
 }
 
 void ThreatsState::Update() {
-  if (!qon::QON_SUCCEEDED(Guard([this] { return UpdateItems(); }))) m_retry.TakeLater();
+  if (!qon::QON_SUCCEEDED(UpdateInTurn())) m_retry.TakeLater();
+}
+
+result_t ThreatsState::UpdateInTurn() {
+  result_t result = qon::sOk;
+  m_updates.Add({});
+  m_updates.DeliverAll([&](auto) { result = Guard([this] { return UpdateItems(); }); });
+  return result;
 }
 
 result_t ThreatsState::UpdateItems() {
   std::unique_lock lock(Lock());
-  if (!m_runningScans.empty()) {
-    lock.unlock();
-    return UpdateItems(NotifyNone, {});
-  }
-  const bool tellsScanResult = std::exchange(m_isScanResultDue, false);
-  const auto before = m_beforeScans;
+  const bool isScanning = !m_runningScans.empty();
+  const bool tellsScanResult = !isScanning && m_isScanResultDue;
   lock.unlock();
-  if (!tellsScanResult) return UpdateItems(NotifyIfNew, {});
-  const result_t result = Guard([&] { return UpdateItems(NotifyAlways, before); });
-  lock.lock();
-  if (!qon::QON_SUCCEEDED(result)) m_isScanResultDue = true;
-  return result;
-}
+  product::ThreatStatistics statistics;
+  const result_t result = ReadStatistics(statistics);
+  if (!qon::QON_SUCCEEDED(result)) return result;
 
-result_t ThreatsState::UpdateItems(ItemNotificationMode mode,
-                                   const std::optional<product::ThreatStatistics>& before) {
-  for (bool isShown = false; !isShown;) {
-    const std::uint64_t turn = ++m_lastTurn;
-    product::ThreatStatistics statistics;
-    const result_t result = ReadStatistics(statistics);
-    if (!qon::QON_SUCCEEDED(result)) return result;
-    if (mode == NotifyNone) NoteDuringScans(statistics);
-    const bool isAsBefore = before && statistics == *before;
-    isShown = SetItems(statistics, isAsBefore ? NotifyIfNew : mode, turn);
+  lock.lock();
+  const bool isAsBefore = statistics == m_beforeScans;
+  if (isScanning && m_beforeScans && statistics.untreated < m_beforeScans->untreated) {
+    m_beforeScans.reset();
   }
+  if (tellsScanResult) m_isScanResultDue = false;
+  lock.unlock();
+  const auto afterScans = tellsScanResult && !isAsBefore ? NotifyAlways : NotifyIfNew;
+  SetItems(statistics, isScanning ? NotifyNone : afterScans);
   return qon::sOk;
 }
 
-void ThreatsState::NoteDuringScans(const product::ThreatStatistics& statistics) {
-  std::scoped_lock lock(Lock());
-  if (m_beforeScans && statistics.untreated < m_beforeScans->untreated) m_beforeScans.reset();
-}
-
-bool ThreatsState::SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,
-                            std::uint64_t turn) {
+void ThreatsState::SetItems(const product::ThreatStatistics& statistics,
+                            ItemNotificationMode mode) {
   const std::string_view item = WorstUntreated(statistics);
   ProductStateWriterGuard writer(m_productStates.Get());
-  if (turn < m_shownTurn) return false;
-  m_shownTurn = turn;
   for (std::string_view other :
        {kThreatsMalwareUntreated, kThreatsRiskwareUntreated, kThreatsSuspiciousUntreated}) {
     if (other != item) writer->RemoveItem(other);
   }
   if (!item.empty()) writer->AddItem(item, mode);
-  return true;
 }
 
 }  // namespace bl

@@ -2,12 +2,13 @@
 // run the state changes silently; when the last one ends or pauses, the user is told what is left.
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <set>
+#include <variant>
 
 #include "platform/product/threats.h"
 #include "platform/tessel/records/profile.h"
+#include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/interfaces/product_states.h"
 #include "wud_platform/bl/logic_base.h"
 
@@ -30,14 +31,10 @@ class ThreatsState final : public Logic<product::IThreatsEvents> {
   result_t ReadStatistics(product::ThreatStatistics& statistics) const;
   // Now, and again when the engine is busy.
   void Update();
+  result_t UpdateInTurn();
+  // The user hears of old threats again only if there are others than before the scans.
   result_t UpdateItems();
-  // The user hears of old threats again only if there are others than before.
-  result_t UpdateItems(ItemNotificationMode mode,
-                       const std::optional<product::ThreatStatistics>& before);
-  void NoteDuringScans(const product::ThreatStatistics& statistics);
-  // False when later statistics are shown already.
-  bool SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode,
-                std::uint64_t turn);
+  void SetItems(const product::ThreatStatistics& statistics, ItemNotificationMode mode);
 
   const qon::objptr_t<IProductStates> m_productStates;
   qon::objptr_t<product::IThreatsOperations> m_threatsOperations;  // keeps the component loaded
@@ -48,11 +45,10 @@ class ThreatsState final : public Logic<product::IThreatsEvents> {
   std::optional<product::ThreatStatistics> m_beforeScans;
   bool m_isScanResultDue = false;  // the user is still to be told what scans have left
 
-  // Several threads report threats: what one has read may be out of date when it comes to show it.
-  std::atomic<std::uint64_t> m_lastTurn{0};
-  std::uint64_t m_shownTurn = 0;  // guarded by the lock of the product's state
-
-  RetriedStep m_retry = MakeRetriedStep([this] { return UpdateItems(); });
+  // Several threads report threats: each time they are read only once what was read before is
+  // shown.
+  DeliveryQueue<std::monostate> m_updates;
+  RetriedStep m_retry = MakeRetriedStep([this] { return UpdateInTurn(); });
 };
 
 }  // namespace bl
