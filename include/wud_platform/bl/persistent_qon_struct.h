@@ -8,6 +8,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "platform/qon/service_locator.h"
@@ -30,6 +31,14 @@ class PersistentXml {
   bool TryRead(qon::RecordRef record) const;
   // False when the host does not make a text of the record.
   bool Write(qon::RecordRef record) const;
+  // Nothing when there is no text, or none that can be read.
+  template <class Record>
+  std::optional<Record> Find() const {
+    Record record;
+    if (GetPersistentValue<std::u16string>(m_text).empty() || !TryRead(record)) return std::nullopt;
+    return record;
+  }
+  void Forget() const { SetPersistentValue(m_text, std::u16string()); }
 
  private:
   const qon::objptr_t<qon::IServiceLocator> m_locator;

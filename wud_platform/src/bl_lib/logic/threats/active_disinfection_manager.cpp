@@ -42,8 +42,8 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
       m_isDone(OpenFlag(storage, "IsADDone")),
       m_isFullScanNeeded(OpenFlag(storage, "NeedAfterADFullScan")),
       m_isCleanupNeeded(OpenFlag(storage, "NeedAfterADOHVCleanup")),
-      m_userSettings(GetServiceLocator(), storage, "FullScanSettingsBeforeAD"),
-      m_leftSettings(GetServiceLocator(), storage, "FullScanSettingsLeftByAD") {
+      m_userSettings(GetServiceLocator(), storage, "", "FullScanSettingsBeforeAD"),
+      m_leftSettings(GetServiceLocator(), storage, "", "FullScanSettingsLeftByAD") {
   Connect(Signals().OnTaskStateChanged, &ActiveDisinfectionManager::OnTaskStateChanged);
   AddConnection(fullScans->SubscribeFullScanEvents(
       MakeTrackedHandler(&ActiveDisinfectionManager::OnFullScanStateChanged)));
@@ -200,7 +200,11 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
   recommended.level = kSettingsCustom;
 
   // What still could not be brought back is the user's, not what the profile holds.
-  if (!m_userSettings.Read(users)) m_userSettings.Write(users);
+  if (const auto kept = m_userSettings.Find<cCfg>()) {
+    users = *kept;
+  } else {
+    m_userSettings.Write(users);
+  }
   tasks.SetProfileInfo(profile::kFullScan, recommended);
   // Nothing else starts it: malware may be left.
   TryThreeTimes([&] { return tasks.SetProfileState(profile::kFullScan, TaskRequest::kStart); });
@@ -212,19 +216,20 @@ result_t ActiveDisinfectionManager::StartFullScanAfterAD() {
 // The power may have failed while the full scan had other settings than the user's, or the task
 // manager has refused these. The user may have chosen others meanwhile.
 result_t ActiveDisinfectionManager::RecoverFullScanSettings() {
-  cCfg users;
-  if (!m_userSettings.Read(users)) return qon::sOk;
-  if (!HasUserChangedFullScan()) return RestoreFullScanSettings(users);
+  const auto users = m_userSettings.Find<cCfg>();
+  if (!users) return qon::sOk;
+  if (!HasUserChangedFullScan()) return RestoreFullScanSettings(*users);
   m_userSettings.Forget();
   m_leftSettings.Forget();
   return qon::sOk;
 }
 
 bool ActiveDisinfectionManager::HasUserChangedFullScan() const {
-  cCfg left, present;
-  return m_leftSettings.Read(left) &&
+  const auto left = m_leftSettings.Find<cCfg>();
+  cCfg present;
+  return left &&
          qon::QON_SUCCEEDED(Environment().GetTM().GetProfileInfo(profile::kFullScan, present)) &&
-         !IsEqual(left.m_settings, present.m_settings);
+         !IsEqual(left->m_settings, present.m_settings);
 }
 
 result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
@@ -241,23 +246,6 @@ result_t ActiveDisinfectionManager::RestoreFullScanSettings(const cCfg& users) {
     m_leftSettings.Write(left);
   }
   return result;
-}
-
-ActiveDisinfectionManager::KeptSettings::KeptSettings(
-    qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
-    const char* name)
-    : m_text(OpenPersistentValue<std::u16string>(storage, "", name, u"")),
-      m_record(locator, storage, "", name) {}
-
-bool ActiveDisinfectionManager::KeptSettings::Read(cCfg& settings) const {
-  cCfg kept;
-  if (GetPersistentValue<std::u16string>(m_text).empty() || !m_record.TryRead(kept)) return false;
-  settings = kept;
-  return true;
-}
-
-void ActiveDisinfectionManager::KeptSettings::Forget() const {
-  SetPersistentValue(m_text, std::u16string());
 }
 
 }  // namespace bl

@@ -39,20 +39,6 @@ class ActiveDisinfectionManager final
   bool IsFullScanAfterADNeeded() override;
 
  private:
-  // Settings of a task that outlast a restart.
-  class KeptSettings {
-   public:
-    KeptSettings(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
-                 const char* name);
-    bool Read(tessel::cCfg& settings) const;
-    void Write(const tessel::cCfg& settings) const { m_record.Write(settings); }
-    void Forget() const;
-
-   private:
-    const qon::objptr_t<IPersistentValue> m_text;  // of the record
-    const PersistentXml m_record;
-  };
-
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnFullScanStateChanged(const tessel::cProfileBase& task);
   void OnStartup(bool isFirstSinceReboot);
@@ -77,8 +63,8 @@ class ActiveDisinfectionManager final
   const qon::objptr_t<IPersistentValue> m_isCleanupNeeded;
   // The user's own settings, for as long as the full scan has others, and the others when the
   // user's could not be brought back.
-  const KeptSettings m_userSettings;
-  const KeptSettings m_leftSettings;
+  const PersistentXml m_userSettings;
+  const PersistentXml m_leftSettings;
   std::atomic<bool> m_areSettingsBorrowed{false};
   std::atomic<bool> m_isRunning{false};
   RetriedStep m_recoverSettings = MakeRetriedStep([this] {
