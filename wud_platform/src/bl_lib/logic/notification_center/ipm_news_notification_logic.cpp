@@ -3,6 +3,7 @@
 #include "publish_notifications.h"
 #include "qon/anyptr_helpers.h"
 #include "qon/security_token.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::notification_center {
@@ -43,8 +44,7 @@ IpmNewsNotificationLogic::IpmNewsNotificationLogic(
     : PipelinedLogic(environment, "IpmNewsNotificationLogic"),
       m_publisher(publisher),
       m_content(content),
-      m_preferences(preferences),
-      m_nextTry(MakeRetriedStep([this] { return AskAgain(); })) {
+      m_preferences(preferences) {
   Connect(Signals().OnStartupDelayed, &IpmNewsNotificationLogic::OnStartupDelayed);
   Connect(Signals().OnGuiReady, &IpmNewsNotificationLogic::OnGuiReady);
 }
@@ -59,10 +59,7 @@ void IpmNewsNotificationLogic::OnGuiReady(std::uint32_t processId) {
 
 // Comes again whenever the host asks for it.
 void IpmNewsNotificationLogic::OnStartupDelayed() {
-  std::unique_lock lock(Lock());
-  const bool isFirstTime = !std::exchange(m_isStarted, true);
-  lock.unlock();
-  if (isFirstTime) {
+  if (!m_isStarted.exchange(true)) {
     SubscribeContent();
     SubscribePreferences();
   }
@@ -104,7 +101,8 @@ result_t IpmNewsNotificationLogic::OnIpmPreferencesChanged() {
 
 void IpmNewsNotificationLogic::RequestUpdate() {
   PostTask([this] {
-    if (!qon::QON_SUCCEEDED(Guard([this] { return BuildAndPublish(); }))) m_nextTry.TakeLater();
+    if (qon::QON_SUCCEEDED(Guard([this] { return BuildAndPublish(); }))) return m_retry.Cancel();
+    if (!m_retry.IsAwaited()) m_retry.TakeLater();
   });
 }
 
@@ -117,7 +115,7 @@ result_t IpmNewsNotificationLogic::BuildAndPublish() {
     QON_TRACE(Tracer(), 700) << "There are no ipm news";
     m_told.clear();
   } else {
-    for (const std::string& user : GetUsers()) {
+    for (const std::string& user : qon::CopyUnder(Lock(), m_users)) {
       const result_t asked = Guard([&] { m_told[user] = MakeNotification(user, news); });
       if (!qon::QON_SUCCEEDED(asked)) result = asked;
       if (const auto told = m_told.find(user); told != m_told.end()) {
@@ -132,23 +130,10 @@ result_t IpmNewsNotificationLogic::BuildAndPublish() {
   return result;
 }
 
-// Succeeds when nobody refuses an answer any more.
-result_t IpmNewsNotificationLogic::AskAgain() {
-  const News news = GetNews();
-  for (const std::string& user : GetUsers()) CountUnread(user, news);
-  RequestUpdate();
-  return qon::sOk;
-}
-
 IpmNewsNotificationLogic::News IpmNewsNotificationLogic::GetNews() {
   News news;
   qon::CheckResult(m_content->GetContentArray(ipm::NewsItem::serid, nullptr, news), kSource, 201);
   return news;
-}
-
-std::set<std::string> IpmNewsNotificationLogic::GetUsers() {
-  std::scoped_lock lock(Lock());
-  return m_users;
 }
 
 IpmNewsNotification IpmNewsNotificationLogic::MakeNotification(const std::string& userSid,

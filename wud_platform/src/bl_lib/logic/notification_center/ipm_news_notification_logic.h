@@ -32,9 +32,7 @@ class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreference
 
   void RequestUpdate();
   result_t BuildAndPublish();
-  result_t AskAgain();
   News GetNews();
-  std::set<std::string> GetUsers();
   IpmNewsNotification MakeNotification(const std::string& userSid, const News& news);
   std::uint32_t CountUnread(const std::string& userSid, const News& news);
 
@@ -45,11 +43,15 @@ class IpmNewsNotificationLogic final : public PipelinedLogic<ipm::IIpmPreference
   // What each user has been told last; for the component's tasks.
   std::map<std::string, IpmNewsNotification> m_told;
 
-  // Guarded by the component's lock.
-  std::set<std::string> m_users;  // the SIDs of all who have had a user interface
-  bool m_isStarted = false;
+  // The SIDs of all who have had a user interface; guarded by the component's lock.
+  std::set<std::string> m_users;
+  std::atomic<bool> m_isStarted{false};
 
-  RetriedStep m_nextTry;  // ends first
+  // Until nobody refuses an answer any more: the task that finds this cancels it. Ends first.
+  RetriedStep m_retry = MakeRetriedStep([this] {
+    RequestUpdate();
+    return qon::eNotReady;
+  });
 };
 
 }  // namespace bl::notification_center
