@@ -1,5 +1,7 @@
 #include "action_helpers.h"
 
+#include <optional>
+
 #include "qon/exception.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -8,30 +10,16 @@ namespace {
 
 constexpr const char* kSource = "ferrin\\src\\bl_fe\\logic\\notification_center\\action_helpers";
 
-class GenericAction final : public IAction {
- public:
-  GenericAction(bool flag, std::function<qon::result_t(IUiExecuter*)> act)
-      : m_flag(flag), m_act(std::move(act)) {}
-
-  qon::result_t Invoke(qon::RecordRef, IUiExecuter* ui, bool* flag) override {
-    if (flag) *flag = m_flag;
-    return m_act(ui);
-  }
-
- private:
-  const bool m_flag;
-  const std::function<qon::result_t(IUiExecuter*)> m_act;
-};
-
-class NotificationAction final : public IAction {
+// With notifications of one type, or with any and without one.
+class FunctionAction final : public IAction {
  public:
   using Act = std::function<qon::result_t(qon::RecordRef, IUiExecuter*)>;
 
-  NotificationAction(qon::SerialId type, bool flag, Act act)
+  FunctionAction(std::optional<qon::SerialId> type, bool flag, Act act)
       : m_type(type), m_flag(flag), m_act(std::move(act)) {}
 
   qon::result_t Invoke(qon::RecordRef notification, IUiExecuter* ui, bool* flag) override {
-    if (!Accepts(notification)) return qon::eInvalidArgument;
+    if (m_type && !Accepts(notification)) return qon::eInvalidArgument;
     if (flag) *flag = m_flag;
     return m_act(notification, ui);
   }
@@ -47,7 +35,7 @@ class NotificationAction final : public IAction {
                                  notification.Type()->serid == m_type);
   }
 
-  const qon::SerialId m_type;
+  const std::optional<qon::SerialId> m_type;
   const bool m_flag;
   const Act m_act;
 };
@@ -55,13 +43,15 @@ class NotificationAction final : public IAction {
 }  // namespace
 
 std::shared_ptr<IAction> MakeAction(bool flag, std::function<qon::result_t(IUiExecuter*)> act) {
-  return std::make_shared<GenericAction>(flag, std::move(act));
+  return std::make_shared<FunctionAction>(
+      std::nullopt, flag,
+      [act = std::move(act)](qon::RecordRef, IUiExecuter* ui) { return act(ui); });
 }
 
 std::shared_ptr<IAction> MakeTypedAction(
     qon::SerialId notificationType, bool flag,
     std::function<qon::result_t(qon::RecordRef, IUiExecuter*)> act) {
-  return std::make_shared<NotificationAction>(notificationType, flag, std::move(act));
+  return std::make_shared<FunctionAction>(notificationType, flag, std::move(act));
 }
 
 ActionsRegistrator::ActionsRegistrator(qon::objptr_t<IActionRegistry> registry)
