@@ -2,6 +2,7 @@
 
 #include "common/address_credentials.h"
 #include "qon/number_text.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/logic_constructor.h"
 
@@ -73,15 +74,10 @@ void OrvikPartnersScriptController::AddCustomPartnerMask(std::vector<std::u16str
   QON_TRACE(Tracer(), 700) << "Custom partner mask \"" << mask << "\" is added";
 }
 
-OrvikPartnersScriptController::Matcher OrvikPartnersScriptController::GetMatcher() {
-  std::scoped_lock lock(Lock());
-  return m_matcher;
-}
-
 result_t OrvikPartnersScriptController::IsInjectionAllowed(const std::u16string& url,
                                                            bool& allowed) {
   allowed = false;
-  const Matcher matcher = GetMatcher();
+  const Matcher matcher = qon::CopyUnder(Lock(), m_matcher);
   if (!matcher) return qon::sOk;
   bool matches = false;
   const result_t result = matcher->MatchUrl(url, matches);

@@ -21,7 +21,6 @@ class OrvikPartnersScriptController final : public Logic<IPartnersScriptControll
   result_t LoadMatcher();
   std::vector<std::u16string> ReadPartnerMasks(product::IConfigurationInfoProvider& banks) const;
   void AddCustomPartnerMask(std::vector<std::u16string>& masks) const;
-  Matcher GetMatcher();
 
   Matcher m_matcher;  // guarded by the component's lock; empty as long as there are no masks
 };

@@ -210,7 +210,7 @@ result_t BalloonQueue::RemoveBalloonsByToastTag(const std::string& tag) {
       std::erase_if(queue->balloons, [&](const Balloon& b) { return b->toastTag == tag; });
     }
     QON_TRACE(Tracer(), 700) << "Removed balloons with toast tag '" << tag << "', notifying UI.";
-    Notify(&IBalloonQueueEvents::OnBalloonsRemoved, tag);
+    TellAsync(GetListeners(), &IBalloonQueueEvents::OnBalloonsRemoved, tag);
   });
 }
 
@@ -430,16 +430,10 @@ void BalloonQueue::ShowBalloonsNow() {
   QON_TRACE(Tracer(), 700) << "Balloon queue is empty, don't need to notify";
 }
 
+// Without waiting for them: who shows a balloon may hold a lock that the popping of it needs.
 void BalloonQueue::NotifyClients() {
   QON_TRACE(Tracer(), 700) << "Balloon queue is not empty, notifying UI.";
-  Notify(&IBalloonQueueEvents::OnBalloonsAvailable);
-}
-
-// In threads of their own: who shows a balloon may hold a lock that the popping of it needs.
-template <class... Parameters, class... Arguments>
-void BalloonQueue::Notify(result_t (IBalloonQueueEvents::*event)(Parameters...),
-                          const Arguments&... arguments) {
-  TellAsync(GetListeners(), event, arguments...);
+  TellAsync(GetListeners(), &IBalloonQueueEvents::OnBalloonsAvailable);
 }
 
 }  // namespace bl

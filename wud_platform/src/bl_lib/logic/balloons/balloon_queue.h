@@ -81,8 +81,6 @@ class BalloonQueue final
   void ScheduleBalloons(std::optional<std::uint64_t> uptime);
   void ShowBalloonsNow();
   void NotifyClients();
-  template <class... Parameters, class... Arguments>
-  void Notify(result_t (IBalloonQueueEvents::*event)(Parameters...), const Arguments&... arguments);
 
   const qon::objptr_t<IUiSessionsProvider> m_sessionsProvider;
   Signal<bool(const BalloonData&, const std::optional<BalloonUiState>&), AnyTrue> m_deciders;

@@ -1,6 +1,7 @@
 #include "show_missed_balloons.h"
 
 #include "platform/tessel/messages.h"
+#include "qon/sync.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/product_state_balloon.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
@@ -75,10 +76,7 @@ void ShowMissedBalloons::ShowMissedOnce() {
     QON_TRACE(Tracer(), 600) << "Balloons are already shown";
     return;
   }
-  std::unique_lock lock(Lock());
-  const Items known = std::exchange(m_known, {});
-  lock.unlock();
-  ShowAllExcept(known);
+  ShowAllExcept(qon::TakeUnder(Lock(), m_known));
 }
 
 void ShowMissedBalloons::ShowAllExcept(const Items& known) {

@@ -28,7 +28,7 @@ result_t UiSessionsProvider::GetSessions(std::vector<UiSessionInfo>& sessions) {
 void UiSessionsProvider::OnGuiReady(std::uint32_t processId) {
   std::scoped_lock lock(Lock());
   m_sessions.push_back(Describe(processId));
-  Notify(&IUiSessionEvents::OnUiSessionStarted, m_sessions.back());
+  TellAsync(GetListeners(), &IUiSessionEvents::OnUiSessionStarted, m_sessions.back());
 }
 
 void UiSessionsProvider::OnGuiDisconnected(std::uint32_t processId) {
@@ -37,7 +37,7 @@ void UiSessionsProvider::OnGuiDisconnected(std::uint32_t processId) {
     return session.processId == processId;
   });
   if (ended == m_sessions.end()) return;
-  Notify(&IUiSessionEvents::OnUiSessionStopped, *ended);
+  TellAsync(GetListeners(), &IUiSessionEvents::OnUiSessionStopped, *ended);
   m_sessions.erase(ended);
 }
 
@@ -55,11 +55,6 @@ UiSessionInfo UiSessionsProvider::Describe(std::uint32_t processId) {
     session.sessionId = sessionId;
   });
   return session;
-}
-
-void UiSessionsProvider::Notify(result_t (IUiSessionEvents::*event)(const UiSessionInfo&),
-                                const UiSessionInfo& session) {
-  TellAsync(GetListeners(), event, session);
 }
 
 }  // namespace bl

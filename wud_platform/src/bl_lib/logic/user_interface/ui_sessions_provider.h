@@ -17,8 +17,6 @@ class UiSessionsProvider final
   void OnGuiReady(std::uint32_t processId);
   void OnGuiDisconnected(std::uint32_t processId);
   UiSessionInfo Describe(std::uint32_t processId);
-  void Notify(result_t (IUiSessionEvents::*event)(const UiSessionInfo&),
-              const UiSessionInfo& session);
 
   // The component's lock guards the list, and keeps the events in its order.
   std::vector<UiSessionInfo> m_sessions;
