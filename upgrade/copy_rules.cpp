@@ -17,12 +17,6 @@ constexpr std::u16string_view kProfiles = u"/profiles/";
 
 PathComponents Names(std::u16string_view path) { return PathComponents(path, u"/\\"); }
 
-std::u16string Fold(std::u16string_view name) {
-  std::u16string folded(name);
-  for (char16_t& unit : folded) unit = windows::ToLower(unit);
-  return folded;
-}
-
 std::u16string Describe(const CopyRule& rule) {
   std::u16string text = rule.path;
   std::replace(text.begin(), text.end(), u'/', u'\\');
@@ -57,7 +51,7 @@ void Prune(RegistryKey& key, const RuleNode& rules, std::uint32_t action,
   key.values.EraseIf([&](const tessel::RegistryValue& value) {
     std::uint32_t governing = action;
     if (!rules.values.empty()) {
-      const auto own = rules.values.find(Fold(value.name));
+      const auto own = rules.values.find(windows::ToLower(value.name));
       if (own != rules.values.end()) governing = own->second;
     }
     TraceFormatted(nullptr, 500, "UPGR\t%s path %S value %S", word(governing), path.c_str(),
@@ -81,7 +75,7 @@ void Prune(RegistryKey& key, const RuleNode& rules, std::uint32_t action,
 
 const RuleNode* RuleNode::FindKey(std::u16string_view name) const {
   if (keys.empty()) return nullptr;
-  const auto found = keys.find(Fold(name));
+  const auto found = keys.find(windows::ToLower(name));
   return found == keys.end() ? nullptr : &found->second;
 }
 
@@ -109,11 +103,13 @@ void RuleMap::Add(const CopyRule& rule) {
   if (rule.path.empty()) throw std::logic_error("key path is empty");
   RuleNode* node = &m_top;
   PathComponents names = Names(rule.path);
-  for (auto name = names.Next(); !name.empty(); name = names.Next()) node = &node->keys[Fold(name)];
+  for (auto name = names.Next(); !name.empty(); name = names.Next()) {
+    node = &node->keys[windows::ToLower(name)];
+  }
   if (rule.value.empty()) {
     node->action = rule.action;
   } else {
-    node->values[Fold(rule.value)] = rule.action;
+    node->values[windows::ToLower(rule.value)] = rule.action;
   }
 }
 

@@ -35,6 +35,12 @@ std::u16string ToUpper(std::u16string_view text) {
   return result;
 }
 
+std::u16string ToLower(std::u16string_view text) {
+  std::u16string result(text);
+  for (char16_t& unit : result) unit = ToLower(unit);
+  return result;
+}
+
 bool EqualNoCase(std::u16string_view a, std::u16string_view b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                     [](char16_t x, char16_t y) { return x == y || ToUpper(x) == ToUpper(y); });

@@ -138,9 +138,7 @@ std::optional<std::uint32_t> TakeProcessId(std::u16string_view& path) {
 std::optional<ReportFileOrigin> GetReportFileOrigin(std::u16string_view path) {
   const auto processId = TakeProcessId(path);
   if (!processId) return {};
-  std::u16string component(path.substr(0, 3));
-  for (char16_t& unit : component) unit = windows::ToLower(unit);
-  return ReportFileOrigin{*processId, std::move(component)};
+  return ReportFileOrigin{*processId, windows::ToLower(path.substr(0, 3))};
 }
 
 std::u16string_view GetReportFileEnding(std::u16string_view path) {

@@ -13,9 +13,7 @@ constexpr const char* kSource = "logic\\application_control\\application_categor
 
 // In lower case.
 std::u16string IdText(const IApplicationCategorizer::CategoryId& id) {
-  std::u16string text = qon::GuidToString(id);
-  for (char16_t& unit : text) unit = windows::ToLower(unit);
-  return text;
+  return windows::ToLower(qon::GuidToString(id));
 }
 
 }  // namespace
