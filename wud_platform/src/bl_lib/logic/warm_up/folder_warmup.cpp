@@ -44,25 +44,17 @@ bool ReadStructAt(qon::IStream& io, std::int64_t offset, Struct& target) {
          QON_SUCCEEDED(io.Read(&target, sizeof target, &read)) && read == sizeof target;
 }
 
-// Follows links, but never twice into the same folder: folders that link to each other would be
-// walked in countless ways. The way without links always counts, so that files come by their own
-// paths.
+// A drive is walked as a whole, so that links within it lead to nothing new. On other drives, to
+// which links may lead as well, each folder is entered once: folders that link to each other would
+// be walked in countless ways.
 class LinkGuard {
  public:
-  explicit LinkGuard(const std::u16string& start) {
-    for (std::size_t end = 0; end != start.npos;) {
-      end = start.find(u'\\', end + 1);
-      m_entered.insert(ReadIdentity(start.substr(0, end)));
-    }
-  }
+  explicit LinkGuard(const std::u16string& drive) : m_drive(ReadIdentity(drive).first) {}
 
   bool MayEnter(const std::u16string& path, const qon::FindData& entry) {
     const bool isLink = !entry.IsDirectory();
-    const bool isNew = m_entered.insert(isLink ? ReadIdentity(path) : IdentityOf(entry)).second;
-    const bool isBehindLink = !m_link.empty() && path.starts_with(m_link);
-    if (!isNew && (isLink || isBehindLink)) return false;
-    if (isLink && !isBehindLink) m_link = path + u'\\';
-    return true;
+    const Identity folder = isLink ? ReadIdentity(path) : IdentityOf(entry);
+    return folder.first == m_drive ? !isLink : m_entered.insert(folder).second;
   }
 
  private:
@@ -83,8 +75,8 @@ class LinkGuard {
     return isRead ? IdentityOf(data) : Identity();
   }
 
+  const std::uint32_t m_drive;
   std::set<Identity> m_entered;
-  std::u16string m_link;  // the last one that was followed from outside of any other
 };
 
 }  // namespace

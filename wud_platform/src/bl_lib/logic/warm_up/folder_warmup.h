@@ -18,8 +18,7 @@ class FolderWarmupProcessor {
   // Throws when a service is missing.
   explicit FolderWarmupProcessor(qon::IServiceLocator* locator);
 
-  // Every file in the folder and below it, through links, too. Throws for a folder that cannot be
-  // opened.
+  // Every file of a drive, and of others to which it links. Throws for one that cannot be opened.
   void ProcessFolder(const std::u16string& folder);
   void ProcessFile(const std::u16string& path);
 
