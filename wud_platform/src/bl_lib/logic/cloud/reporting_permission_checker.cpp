@@ -28,17 +28,10 @@ ReportingPermissionChecker::ReportingPermissionChecker(
 }
 
 result_t ReportingPermissionChecker::OnObjectInitDone() {
-  using Source = qon::ICustomizationPermissionsEventsSource;
-  const auto source = std::make_shared<qon::objptr_t<Source>>();
   // A service that comes late is asked what it allows when it is there.
-  SubscribeEvents(
-      [this, source] {
-        ReadPermissions();
-        *source = qon::TryGetInterface<Source>(GetServiceLocator());
-        return *source ? (*source)->Subscribe(this) : qon::eNotFound;
-      },
-      [this, source] { return (*source)->Unsubscribe(this); },
-      qon::ICustomizationPermissionsEvents::iid);
+  SubscribeEvents<qon::ICustomizationPermissionsEventsSource>(this, nullptr,
+                                                              [this] { ReadPermissions(); });
+  ReadPermissions();
   return qon::sOk;
 }
 
