@@ -141,15 +141,9 @@ void OnFirewallPacket(const ReportRoad& road, qon::RecordRef message) {
   if (!(packet->reportFlags & 1) || (packet->result != 0x10 && packet->result != 0x20)) return;
   FirewallNetworkPacketProcessedEvent event;
   event.protocol = static_cast<FirewallNetworkProtocolEnum>(packet->protocol);
-  switch (event.protocol) {
-    case FirewallNetworkProtocolEnum::ICMP:
-    case FirewallNetworkProtocolEnum::TCP:
-    case FirewallNetworkProtocolEnum::UDP:
-    case FirewallNetworkProtocolEnum::ICMPv6:
-      break;
-    default:
-      QON_TRACE(road.Tracer(), 500) << "Unknown Firewall proto:" << packet->protocol;
-      return;
+  if (!ModelOf(event.protocol).Has(packet->protocol)) {
+    QON_TRACE(road.Tracer(), 500) << "Unknown Firewall proto:" << packet->protocol;
+    return;
   }
   event.direction = static_cast<FirewallDirectionEnum>(packet->direction);
   event.result = static_cast<FirewallResult>(packet->result);
@@ -173,7 +167,6 @@ void OnAntiBannerUrl(const ReportRoad& road, qon::RecordRef message) {
 }
 
 void OnWebScanObject(const ReportRoad& road, qon::RecordRef message) {
-  using enum WebSslConnectionErrorEnum;
   ReportUrl<WebMalwareUrlProcessedEvent>(road, AsExactly<tessel::cMalwareUrlEvent>(message),
                                          tessel::task_type::kHttpScan);
   ReportUrl<WebPhishingUrlProcessedEvent>(road, AsExactly<tessel::cPhishingUrlEvent>(message),
@@ -182,16 +175,7 @@ void OnWebScanObject(const ReportRoad& road, qon::RecordRef message) {
   if (!connection) return;
   WebSslConnectionEvent event;
   event.connectionError = static_cast<WebSslConnectionErrorEnum>(connection->m_nSslResult);
-  switch (event.connectionError) {
-    case HandshakeUnknownError:
-    case HandshakeClientCertificateRequested:
-    case HandshakeUnknownCertificate:
-    case HandshakeUnsupportedCipher:
-    case ProtocolVulnerabilityVersion:
-      break;
-    default:
-      return;
-  }
+  if (!ModelOf(event.connectionError).Has(connection->m_nSslResult)) return;
   event.result =
       connection->m_nResult ? WevAVMonitorResultEnum::Allowed : WevAVMonitorResultEnum::Blocked;
   event.domainName = connection->domainName;
