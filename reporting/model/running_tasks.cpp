@@ -1,7 +1,5 @@
 #include "reporting/model/running_tasks.h"
 
-#include <string>
-
 namespace bl::reporting {
 namespace {
 
@@ -20,6 +18,16 @@ const SavedTable kSavedTables[] = {
 };
 
 }  // namespace
+
+DbOperation UpdateTaskState(const std::string& table, std::uint32_t taskId,
+                            OnDemandTaskStateEnum state) {
+  return [=, stored = detail::ToStoredNumber(state)](sqlite_wrappers::SqliteDb& db) {
+    db.Prepare("update " + table + " set taskState=? where taskId=?;")
+        .Bind(stored)
+        .Bind(taskId)
+        .StepDone();
+  };
+}
 
 void SaveRunningTasks(sqlite_wrappers::SqliteDb& db) {
   db.Exec("create temp table RunningTask as " + std::string(kEventsOfRunningTasks) + ";");

@@ -3,9 +3,14 @@
 // reads of it.
 #pragma once
 
-#include "common/sqlite_db.h"
+#include "reporting/model/records/tasks.h"
+#include "reporting/model/table_model.h"
 
 namespace bl::reporting {
+
+// For the row of the task in the table of its kind.
+DbOperation UpdateTaskState(const std::string& table, std::uint32_t taskId,
+                            OnDemandTaskStateEnum state);
 
 // Their numbers in the base table, for "id in (…)".
 inline constexpr char kEventsOfRunningTasks[] =

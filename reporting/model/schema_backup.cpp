@@ -1,5 +1,6 @@
 // Backups. One row follows each backup and each restore.
 #include "reporting/model/records/backup.h"
+#include "reporting/model/running_tasks.h"
 #include "reporting/model/schema_declarer.h"
 
 namespace bl::reporting {
@@ -11,15 +12,6 @@ using sqlite_wrappers::SqliteDb;
 MireBackupTaskTypeEnum TypeOf(const ReportTaskInfo& task) {
   return task.taskType == u"backup" ? MireBackupTaskTypeEnum::Backup
                                     : MireBackupTaskTypeEnum::Restore;
-}
-
-DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
-  return [taskId, state = detail::ToStoredNumber(state)](SqliteDb& db) {
-    db.Prepare("update MireBackupTaskStatisticsEvent set taskState=? where taskId=?;")
-        .Bind(state)
-        .Bind(taskId)
-        .StepDone();
-  };
 }
 
 DbOperation UpdateTaskStateAndResult(std::uint32_t taskId, const BackupFinishedEvent& event) {
@@ -75,7 +67,7 @@ void SchemaDeclarer::DeclareMireBackup() {
         const bool hasRow = task.taskType == u"backup" || task.taskType == u"restore";
         if (!hasRow) return DbOperation();
         return UpdateElseInsert(
-            UpdateState(task.taskId, event.taskState),
+            UpdateTaskState(tasks.Name(), task.taskId, event.taskState),
             tasks.MakeEventInsert(task, {TypeOf(task), event.taskState, std::nullopt}));
       });
 }

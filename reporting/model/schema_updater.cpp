@@ -1,6 +1,7 @@
 // Updates of the databases. One row follows each running update.
 #include "platform/tessel/task_names.h"
 #include "reporting/model/records/updater.h"
+#include "reporting/model/running_tasks.h"
 #include "reporting/model/schema_declarer.h"
 
 namespace bl::reporting {
@@ -21,15 +22,6 @@ RollbackResultCodeEnum RollbackResult(const TaskFinishedEvent& event) {
 
 EventSeverityEnum SeverityOfError(const TaskFinishedEvent& event) {
   return event.error ? Hi : Normal;
-}
-
-DbOperation UpdateState(std::uint32_t taskId, OnDemandTaskStateEnum state) {
-  return [=](SqliteDb& db) {
-    db.Prepare("update UpdaterTaskStatisticsEvent set taskState=? where taskId=?;")
-        .Bind(static_cast<std::int32_t>(state))
-        .Bind(taskId)
-        .StepDone();
-  };
 }
 
 DbOperation UpdateProgress(std::uint32_t taskId, const UpdaterProgressEvent& event) {
@@ -100,7 +92,7 @@ void SchemaDeclarer::DeclareUpdater() {
         if (task.taskType != kUpdater) return DbOperation();
         Update update;
         update.taskState = static_cast<OnDemandTaskStateEnum>(event.taskState);
-        return UpdateElseInsert(UpdateState(task.taskId, update.taskState),
+        return UpdateElseInsert(UpdateTaskState(updates.Name(), task.taskId, update.taskState),
                                 updates.MakeEventInsert(task, update));
       });
   AddEventHandler<UpdaterProgressEvent>(
