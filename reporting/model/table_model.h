@@ -88,6 +88,8 @@ class TableModel {
   TableModel& operator=(const TableModel&) = delete;
 
   const std::string& Name() const { return m_name; }
+  // The number of an event table.
+  std::uint32_t Id() const { return m_id; }
   // Empty for a table whose rows have no time of their own.
   const std::string& TimeColumn() const { return m_timeColumn; }
   // The text behind "create table ".
@@ -104,7 +106,6 @@ class TableModel {
               sqlite_wrappers::InsertConflict conflict) const;
 
  protected:
-  std::uint32_t Id() const { return m_id; }
   void AddTimeColumn(const char* name);
 
  private:

@@ -56,13 +56,13 @@ std::int64_t EstimateRows(SqliteDb& db, const TableModel& table) {
                             ") - (select min(rowid) from " + table.Name() + ") + 1, 0);");
 }
 
-}  // namespace
-
 // Touches the database no more once it may not go on.
-class OldReports::Removal {
+class Removal {
  public:
-  Removal(const OldReports& reports, SqliteDb& db, const MayGoOn& mayGoOn)
-      : m_reports(reports), m_model(reports.m_model), m_db(db), m_mayGoOn(mayGoOn) {}
+  Removal(const ReportsDbModel& model, SqliteDb& db, const MayGoOn& mayGoOn)
+      : m_model(model), m_db(db), m_mayGoOn(mayGoOn) {
+    for (const auto& table : model.EventTables()) m_eventTables[table->Id()] = table.get();
+  }
 
   void RemoveBefore(qon::FileTime oldest) {
     RemoveBefore(m_model.BaseTable(), oldest);
@@ -169,9 +169,11 @@ class OldReports::Removal {
     const ForeignKeysOff foreignKeysOff(m_db);
     Savepoint changes(m_db);
     for (const auto& [id, tableId] : events) {
-      const auto table = m_reports.m_eventTables.find(tableId);
-      if (table != m_reports.m_eventTables.end()) {
-        m_db.Prepare("delete from " + table->second + " where TaskEvent_id=?;").Bind(id).StepDone();
+      const auto table = m_eventTables.find(tableId);
+      if (table != m_eventTables.end()) {
+        m_db.Prepare("delete from " + table->second->Name() + " where TaskEvent_id=?;")
+            .Bind(id)
+            .StepDone();
       }
       m_db.Prepare("delete from TaskEvent where id=?;").Bind(id).StepDone();
     }
@@ -190,8 +192,8 @@ class OldReports::Removal {
     return m_db.GetChanges();
   }
 
-  const OldReports& m_reports;
   const ReportsDbModel& m_model;
+  std::unordered_map<std::int64_t, const TableModel*> m_eventTables;  // as the base table has them
   SqliteDb& m_db;
   const MayGoOn& m_mayGoOn;
   bool m_goesOn = true;
@@ -199,14 +201,11 @@ class OldReports::Removal {
   std::int64_t m_removedEvents = 0;
 };
 
-OldReports::OldReports(const ReportsDbModel& model) : m_model(model) {
-  for (const auto& table : model.EventTables()) {
-    m_eventTables.emplace(GetTableId(table->Name()), table->Name());
-  }
-}
+}  // namespace
 
-void OldReports::Remove(SqliteDb& db, const ReportsLimits& limits, std::uint64_t fileSize,
-                        sqlite_wrappers::DatabaseAges& ages, const MayGoOn& mayGoOn) const {
+void RemoveOldReports(const ReportsDbModel& model, SqliteDb& db, const ReportsLimits& limits,
+                      std::uint64_t fileSize, sqlite_wrappers::DatabaseAges& ages,
+                      const MayGoOn& mayGoOn) {
   const std::uint32_t days = limits.days.value_or(~0u);
   const qon::FileTime oldest = ages.DaysAgo(db, days);
   const qon::FileTime oldestStatistics = ages.DaysAgo(db, std::min(days, kStatisticsDays));
@@ -215,11 +214,11 @@ void OldReports::Remove(SqliteDb& db, const ReportsLimits& limits, std::uint64_t
       std::max<std::uint64_t>(limits.megabytes.value_or(0), kLeastMegabytes) << 20;
   const std::int64_t surplus = limits.megabytes ? CountRowsOverLimit(db, sizeLimit, fileSize) : 0;
 
-  Removal removal(*this, db, mayGoOn);
+  Removal removal(model, db, mayGoOn);
   if (limits.days) removal.RemoveBefore(oldest);
   removal.RemoveOldest(surplus, sizeLimit);
   removal.RemoveObjectsWithoutScan();
-  removal.RemoveBefore(m_model.DailyStatisticsTable(), oldestStatistics);
+  removal.RemoveBefore(model.DailyStatisticsTable(), oldestStatistics);
   removal.FreePages();
 }
 

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <optional>
-#include <unordered_map>
 
 #include "common/sqlite_file.h"
 #include "reporting/model/reports_db_model.h"
@@ -18,22 +17,12 @@ struct ReportsLimits {
   bool operator==(const ReportsLimits&) const = default;
 };
 
-class OldReports {
- public:
-  // Asked after each piece.
-  using MayGoOn = std::function<bool()>;
+// Asked after each piece.
+using MayGoOn = std::function<bool()>;
 
-  explicit OldReports(const ReportsDbModel& model);
-
-  // `fileSize` is that of the file with those beside it. Stands outside of transactions.
-  void Remove(sqlite_wrappers::SqliteDb& db, const ReportsLimits& limits, std::uint64_t fileSize,
-              sqlite_wrappers::DatabaseAges& ages, const MayGoOn& mayGoOn) const;
-
- private:
-  class Removal;
-
-  const ReportsDbModel& m_model;
-  std::unordered_map<std::int64_t, std::string> m_eventTables;  // by the numbers in the base table
-};
+// `fileSize` is that of the file with those beside it. Stands outside of transactions.
+void RemoveOldReports(const ReportsDbModel& model, sqlite_wrappers::SqliteDb& db,
+                      const ReportsLimits& limits, std::uint64_t fileSize,
+                      sqlite_wrappers::DatabaseAges& ages, const MayGoOn& mayGoOn);
 
 }  // namespace bl::reporting

@@ -32,7 +32,6 @@ bool HasCode(const SqliteError& error, Codes... codes) {
 ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string path,
                                  qon::ITracer* tracer, ProtectFile protectFile, MustEnd mustEnd)
     : m_model(model),
-      m_oldReports(model),
       m_path(std::move(path)),
       m_walPath(m_path + u"-wal"),
       m_tracer(tracer),
@@ -273,7 +272,7 @@ void ReportsDatabase::FreeDroppedPages() {
   }
 }
 
-bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn) {
+bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const MayGoOn& mayGoOn) {
   if (!m_db) return true;
   const auto isSameFile = [&, db = m_db.get()] {
     if (!mayGoOn() || m_db.get() != db) return false;
@@ -282,7 +281,7 @@ bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const OldReports:
   };
   try {
     m_db->RefuseComputedValues();
-    m_oldReports.Remove(*m_db, limits, GetSize(), m_ages, isSameFile);
+    RemoveOldReports(m_model, *m_db, limits, GetSize(), m_ages, isSameFile);
   } catch (const SqliteError& error) {
     if (HasCode(error, SQLITE_BUSY, SQLITE_LOCKED)) return false;
     QON_TRACE(m_tracer, 300) << "Cannot vacuum db for reports: " << error;

@@ -45,7 +45,7 @@ class ReportsDatabase {
   }
   // Removes old reports in pieces. Between them `mayGoOn` may use the database. Stands outside of
   // transactions. Never fails a caller; false when others keep the file locked.
-  bool ApplyLimits(const ReportsLimits& limits, const OldReports::MayGoOn& mayGoOn);
+  bool ApplyLimits(const ReportsLimits& limits, const MayGoOn& mayGoOn);
   // Removes all reports but those of tasks that still run; on a full disk or in a damaged file,
   // these too.
   void Clear();
@@ -85,7 +85,6 @@ class ReportsDatabase {
   std::optional<bool> CheckContent();
 
   const ReportsDbModel& m_model;
-  const OldReports m_oldReports;
   const std::u16string m_path;
   const std::u16string m_walPath;
   const qon::objptr_t<qon::ITracer> m_tracer;

@@ -414,7 +414,7 @@ void ReportsWriter::ApplyLimits() {
 
 // New reports don't wait until all old ones are gone. But of these more have to go than new ones
 // come, or a flood of events would let the file grow without limit.
-OldReports::MayGoOn ReportsWriter::WriteMeanwhile() {
+MayGoOn ReportsWriter::WriteMeanwhile() {
   return [this, nextTick = std::uint64_t{0}, piecesDue = 0u]() mutable {
     constexpr std::uint32_t kJobsPerPiece = 1000;
     if (piecesDue > 0) {

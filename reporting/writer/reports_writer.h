@@ -79,7 +79,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   bool WriteFirstBatch();
   void ClearIfAsked();
   void ApplyLimits();
-  OldReports::MayGoOn WriteMeanwhile();
+  MayGoOn WriteMeanwhile();
 
   // False when it has to be tried again.
   bool TryToWrite(const Batch& batch);
