@@ -26,15 +26,13 @@ void CountFound(Statistics& statistics, const InfectedObjectFoundEvent& event) {
 // `found` is null for objects that only count as scanned.
 void CountDetection(const ReportRoad& road, const ReportTaskInfo& task,
                     const InfectedObjectFoundEvent* found) {
-  if (task.taskType == tessel::task_type::kOds) {
-    OnDemandScanStatistics statistics{.scanned = 1};
+  const auto count = [&](auto statistics) {
+    statistics.scanned = 1;
     if (found) CountFound(statistics, *found);
     road.PublishStatistics(task, statistics);
-  } else if (task.taskType == tessel::task_type::kOas) {
-    OnAccessScanStatistics statistics{.scanned = 1};
-    if (found) CountFound(statistics, *found);
-    road.PublishStatistics(task, statistics);
-  }
+  };
+  if (task.taskType == tessel::task_type::kOds) count(OnDemandScanStatistics());
+  if (task.taskType == tessel::task_type::kOas) count(OnAccessScanStatistics());
 }
 
 void CountProcessed(const ReportRoad& road, const ReportTaskInfo& task,
