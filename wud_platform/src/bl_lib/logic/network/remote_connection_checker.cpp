@@ -76,9 +76,8 @@ result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
                                                      IServiceLocatorReceiver* receiver) {
   return Guard([&] {
     fullAccess = true;
-    bool skipped = true;
-    const result_t result = CheckRemoteConnection(processId, skipped);
-    if (!skipped && clientId == ShellExtensionClientId) {
+    const Verdict verdict = CheckRemoteConnection(processId);
+    if (verdict != Verdict::kUnchecked && clientId == ShellExtensionClientId) {
       const auto limited =
           qon::MakeObject<shellex::RemoteServiceLocator>(GetServiceLocator(), Tracer());
       receiver->SetServiceLocator(limited.Get());
@@ -87,11 +86,10 @@ result_t RemoteConnectionChecker::OnRemoteConnection(std::uint32_t processId,
       fullAccess = false;
       return qon::sOk;
     }
-    if (result == qon::sOk) {
-      receiver->SetServiceLocator(
-          qon::MakeObject<CallerServiceLocator>(GetServiceLocator(), processId).Get());
-    }
-    return result;
+    if (verdict == Verdict::kForeign) return qon::eAccessDenied;
+    receiver->SetServiceLocator(
+        qon::MakeObject<CallerServiceLocator>(GetServiceLocator(), processId).Get());
+    return qon::sOk;
   });
 }
 
@@ -101,18 +99,18 @@ bool RemoteConnectionChecker::IsDefenceMissing() const {
   return !IsVarnAvailable() && !m_wasOsChanged && !IsOsVersionChanged();
 }
 
-result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId, bool& skipped) {
+RemoteConnectionChecker::Verdict RemoteConnectionChecker::CheckRemoteConnection(
+    std::uint32_t processId) {
   if (IsDefenceMissing()) {
     QON_TRACE(Tracer(), 700) << "Varn driver not available";
-    return qon::sOk;
+    return Verdict::kUnchecked;
   }
-  if (!IsSelfProtectionOn()) return qon::sOk;
+  if (!IsSelfProtectionOn()) return Verdict::kUnchecked;
   const std::u16string productRoot = GetProductRoot();
   // One that nobody can identify is in no place and has no signature.
   const Module module = FindModule(processId);
-  if (IsSkippedByMask(module.path)) return qon::sOk;
+  if (IsSkippedByMask(module.path)) return Verdict::kUnchecked;
 
-  skipped = false;
   const bool isInPlace =
       windows::EqualNoCase(module.path, qon::filesystem::Join(productRoot, m_userInterfaceName));
   QON_TRACE(Tracer(), 600) << "Verifying path of module '" << module.path
@@ -126,9 +124,9 @@ result_t RemoteConnectionChecker::CheckRemoteConnection(std::uint32_t processId,
       QON_TRACE(Tracer(), 600) << "The signature of the module isn't available or failed";
     }
   }
-  if (isOurs) return qon::sOk;
+  if (isOurs) return Verdict::kOurs;
   QON_TRACE(Tracer(), 600) << "Rejecting full access";
-  return qon::eAccessDenied;
+  return Verdict::kForeign;
 }
 
 bool RemoteConnectionChecker::IsSelfProtectionOn() const {

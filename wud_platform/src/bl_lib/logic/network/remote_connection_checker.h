@@ -16,14 +16,14 @@ class RemoteConnectionChecker final : public Logic<IRemoteConnectionChecker> {
                               bool& fullAccess, IServiceLocatorReceiver* receiver) override;
 
  private:
+  enum class Verdict { kUnchecked, kOurs, kForeign };
   struct Module {
     std::u16string path;  // empty when nobody knows
     bool isSigned = false;
   };
 
   result_t OnObjectInitDone();
-  // "Access denied" for a program that must not connect. `skipped` while nothing is checked.
-  result_t CheckRemoteConnection(std::uint32_t processId, bool& skipped);
+  Verdict CheckRemoteConnection(std::uint32_t processId);
   bool IsDefenceMissing() const;
   bool IsSelfProtectionOn() const;
   std::u16string GetProductRoot() const;
