@@ -87,7 +87,8 @@ void UpdateState::OnStop() {
 }
 
 void UpdateState::OnTaskStateChanged(const tessel::cProfileBase& task) {
-  if (IsStopping() || GetUpdateTaskType(task.type) == UpdateTaskType::kNone) return;
+  if (IsStopping() || !IsOrdinaryProfile(task)) return;
+  if (GetUpdateTaskType(task.type) == UpdateTaskType::kNone) return;
   if (task.state == tessel::kTaskStarting) OnUpdaterTaskStarted();
   if (IsTaskOver(task.state)) OnUpdaterTaskFinished(task.state);
 }

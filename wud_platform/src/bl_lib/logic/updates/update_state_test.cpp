@@ -52,9 +52,11 @@ class UpdateStateTest : public ::testing::Test {
     schedule.mode = mode;
     core.tasks.SetProfileInfo("Updater", schedule);
   }
-  void ChangeState(std::uint32_t taskState, const char16_t* type = u"updater") {
+  void ChangeState(std::uint32_t taskState, const char16_t* type = u"updater",
+                   std::uint32_t flags = 0) {
     tessel::cProfileBase task;
     task.type = type;
+    task.flags = flags;
     task.state = taskState;
     core.Signals().OnTaskStateChanged(task);
   }
@@ -108,6 +110,7 @@ TEST_F(UpdateStateTest, RemembersHowTheLastUpdateEnded) {
     EXPECT_EQ(state->GetLastUpdateTime(), now);
   }
   ChangeState(tessel::kTaskCompleted, u"ods");
+  ChangeState(tessel::kTaskCompleted, u"updater", /*flags=*/1);  // of the framework itself
   EXPECT_TRUE(state->IsLastUpdateFailed());
 }
 
