@@ -317,6 +317,8 @@ AutoUpdate::AutoUpdateTime AutoUpdate::GetNextAutoUpdateTime() const {
   return {next, startDelay};
 }
 
+bool AutoUpdate::IsAutoUpdateTimeReached() const { return GetNextAutoUpdateTime().time <= Now(); }
+
 bool AutoUpdate::ShouldUpdateReducedBases() const {
   const char* outcome = "should update reduced bases";
   bool should = false;
@@ -366,7 +368,7 @@ result_t AutoUpdate::IsIdleUpdateNeeded() {
       QON_TRACE(Tracer(), 700) << "Idle update isn't needed: working on battery";
       return qon::sFalse;
     }
-    return GetNextAutoUpdateTime().time <= Now() ? qon::sOk : qon::sFalse;
+    return IsAutoUpdateTimeReached() ? qon::sOk : qon::sFalse;
   });
 }
 

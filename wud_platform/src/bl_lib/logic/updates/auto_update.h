@@ -78,6 +78,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   bool AreBasesOld() const;
   std::uint32_t GetAutoUpdatePeriod() const;
   AutoUpdateTime GetNextAutoUpdateTime() const;
+  bool IsAutoUpdateTimeReached() const;
   bool ShouldUpdateReducedBases() const;
   bool AreBasesReduced() const;
 
