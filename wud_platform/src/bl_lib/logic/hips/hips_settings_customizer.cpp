@@ -121,9 +121,7 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
       ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
         if (!ShouldCoordinate()) return true;
         QON_TRACE(Tracer(), 700) << "Try to coordinate hips settings with process monitor";
-        NameProgramsInForce(settings);
-        qon::CheckResult(upgrade::RepairHipsSettings(settings, {}), kSource, 0);
-        qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/true), kSource, 209);
+        FollowAppIds(settings, upgrade::Forget::kIfIdsDiffer);
         return true;
       });
   if (QON_SUCCEEDED(result)) RetryUntilDone(&HipsSettingsCustomizer::MergeInForce);
@@ -133,23 +131,22 @@ result_t HipsSettingsCustomizer::CoordinateHipsSettings() {
 // The application control may have forgotten the former ones.
 result_t HipsSettingsCustomizer::FollowNewAppIds() {
   return ChangeInForce<CHipsSettings>(tessel::profile::kHips, 222, [this](CHipsSettings& settings) {
-    NameProgramsInForce(settings);
-    qon::CheckResult(upgrade::RepairHipsSettings(settings, {}, upgrade::Forget::kNothing), kSource,
-                     0);
-    qon::CheckResult(FollowInParentalControl(/*isCoordinated=*/false), kSource, 209);
+    FollowAppIds(settings, upgrade::Forget::kNothing);
     return false;
   });
 }
 
-result_t HipsSettingsCustomizer::FollowInParentalControl(bool isCoordinated) {
+void HipsSettingsCustomizer::FollowAppIds(CHipsSettings& settings, upgrade::Forget forget) {
+  NameProgramsInForce(settings);
+  qon::CheckResult(upgrade::RepairHipsSettings(settings, {}, forget), kSource, 0);
   upgrade::NamedPrograms limited = GetLimitedPrograms();
   const result_t result = ChangeInForce<tessel::cParCtlSettings>(
-      tessel::profile::kParentalControl, 209, [&](tessel::cParCtlSettings& settings) {
-        qon::CheckResult(upgrade::TakeAppIdsFromProcmon(limited, settings), kSource, 209);
-        return isCoordinated;
+      tessel::profile::kParentalControl, 209, [&](tessel::cParCtlSettings& parentalControl) {
+        qon::CheckResult(upgrade::TakeAppIdsFromProcmon(limited, parentalControl), kSource, 209);
+        return forget == upgrade::Forget::kIfIdsDiffer;
       });
-  if (QON_SUCCEEDED(result)) m_limitedPrograms.Set(limited);
-  return result;
+  qon::CheckResult(result, kSource, 209);
+  m_limitedPrograms.Set(limited);
 }
 
 void HipsSettingsCustomizer::NameProgramsInForce() {

@@ -39,7 +39,8 @@ class HipsSettingsCustomizer final : public Logic<IHipsSettingsCustomizer> {
   template <class Settings, class Change>
   result_t ChangeInForce(const tessel::ProfileName& profile, std::uint32_t line,
                          const Change& change) const;
-  result_t FollowInParentalControl(bool isCoordinated);
+  // In the settings, and in those of the parental control.
+  void FollowAppIds(tessel::CHipsSettings& settings, upgrade::Forget forget);
   void NameProgramsInForce();
   void NameProgramsInForce(tessel::CHipsSettings& inForce);
   void NameLimitedPrograms(tessel::CHipsSettings& settings);
