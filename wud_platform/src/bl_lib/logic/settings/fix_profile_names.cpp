@@ -17,13 +17,13 @@ FixProfileNames::FixProfileNames(LogicEnvironment& environment) : Logic(environm
 }
 
 void FixProfileNames::AddProfileNames(const std::vector<std::string>& names) {
-  std::scoped_lock lock(m_namesLock);
+  std::scoped_lock lock(Lock());
   for (const std::string& name : names) m_names.insert(qon::FromUtf8(name));
 }
 
 void FixProfileNames::OnProfileCustomization(tessel::cProfileBase& profile) {
   if (profile.name == tessel::profile::kProduct) return;
-  std::scoped_lock lock(m_namesLock);
+  std::scoped_lock lock(Lock());
   const auto found = std::ranges::find_if(m_names, [&](const std::u16string& name) {
     return windows::EqualNoCase(name, profile.name);
   });

@@ -2,7 +2,6 @@
 // Here they get the right one.
 #pragma once
 
-#include <mutex>
 #include <set>
 #include <string>
 
@@ -20,8 +19,7 @@ class FixProfileNames final : public Logic<IFixProfileNames> {
  private:
   void OnProfileCustomization(tessel::cProfileBase& profile);
 
-  std::mutex m_namesLock;  // guards the next
-  std::set<std::u16string> m_names;
+  std::set<std::u16string> m_names;  // guarded by the component's lock
 };
 
 }  // namespace bl
