@@ -145,15 +145,14 @@ void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
   });
 }
 
-result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
-                          const std::u16string& userSid) {
+void CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+                      const std::u16string& userSid) {
   QON_TRACE(tracer, 700) << "Try create safe browser profile with proper access rights at "
                          << folder;
   const result_t created =
       TraceFailedResult(tracer, kSource, 0, "qon::filesystem::CreateDirectoryRecursively(path)",
                         qon::filesystem::CreateDirectories(folder));
   if (qon::QON_SUCCEEDED(created)) GrantUserFullAccess(tracer, folder, userSid);
-  return created;
 }
 
 void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,

@@ -16,9 +16,9 @@ std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator);
 std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
                                              const std::u16string& userSid);
 
-// With the folders above it. It belongs to the user.
-result_t CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
-                          const std::u16string& userSid);
+// With the folders above it. It belongs to the user. Failures are traced.
+void CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+                      const std::u16string& userSid);
 // Another user may have put something in its place, which he could always open.
 void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
                          const std::u16string& userSid);

@@ -34,7 +34,7 @@ class ThreatQuestionMaker {
  public:
   using result_t = qon::result_t;
 
-  // The task manager may be missing; all must live as long.
+  // All must live as long.
   ThreatQuestionMaker(qon::IServiceLocator* locator, qon::ITracer* tracer,
                       tessel::ITaskManager& tasks)
       : m_locator(locator), m_tracer(tracer), m_tasks(tasks) {}
