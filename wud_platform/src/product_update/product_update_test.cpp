@@ -855,9 +855,9 @@ TEST_F(ProductUpdateThreads, TakesFailuresAsTheyAreMeant) {
     // Machines that only sleep are not restarted for weeks.
     clock.Advance(kDay);
     EXPECT_TRUE(Reaches(c.isRetriable ? State::WaitConflictTasks : c.state));
-    reboots->isScheduled = false;
     Publish(std::nullopt);
     StopProduct();
+    reboots->isScheduled = false;  // no earlier: conflicts are looked for after the state is stored
   }
 }
 
