@@ -18,7 +18,6 @@ const LogicConstructor kConstructor =
 
 namespace {
 
-using app_ctrl::integrity_control::FolderWarmupProcessor;
 using qon::filesystem::CheckExists;
 
 constexpr const char* kSource = "integrity_control_warmer";
@@ -69,7 +68,7 @@ void IntegrityControlWarmer::OnDelayedStartup() {
 void IntegrityControlWarmer::StartWarmUp() {
   FilePatterns filePatterns;
   qon::CheckResult(qon::GetInterface(GetServiceLocator(), filePatterns), kSource, 67);
-  const auto processor = std::make_shared<FolderWarmupProcessor>(GetServiceLocator());
+  const auto processor = std::make_shared<Processor>(GetServiceLocator());
   {
     std::scoped_lock lock(Lock());
     if (IsStopping()) {
@@ -82,8 +81,8 @@ void IntegrityControlWarmer::StartWarmUp() {
     }
     m_processor = processor;
   }
-  FireAsync([this, filePatterns] {
-    Guard([&] { WarmUp(filePatterns); });
+  FireAsync([this, processor, filePatterns] {
+    Guard([&] { WarmUp(*processor, filePatterns); });
     std::scoped_lock lock(Lock());
     m_processor = nullptr;
   });
@@ -95,24 +94,19 @@ void IntegrityControlWarmer::OnGoingToStop() {
   if (processor) processor->Stop();
 }
 
-IntegrityControlWarmer::Processor IntegrityControlWarmer::GetRunningProcessor() {
-  std::scoped_lock lock(Lock());
-  return m_processor && !m_processor->IsStopped() ? m_processor : nullptr;
-}
-
-void IntegrityControlWarmer::WarmUp(const FilePatterns& filePatterns) {
+void IntegrityControlWarmer::WarmUp(Processor& processor, const FilePatterns& filePatterns) {
   QON_TRACE(Tracer(), 700) << "Start warming up..";
-  WarmUpBrowserDrives();
-  WarmUpFiles(filePatterns);
-  if (GetRunningProcessor()) {
-    SetPersistentValue(m_isComplete, true);
-    QON_TRACE(Tracer(), 700) << "Warming up is complete.";
-  } else {
+  WarmUpBrowserDrives(processor);
+  WarmUpFiles(processor, filePatterns);
+  if (processor.IsStopped()) {
     QON_TRACE(Tracer(), 700) << "Warming up was interrupted.";
+    return;
   }
+  SetPersistentValue(m_isComplete, true);
+  QON_TRACE(Tracer(), 700) << "Warming up is complete.";
 }
 
-void IntegrityControlWarmer::WarmUpBrowserDrives() {
+void IntegrityControlWarmer::WarmUpBrowserDrives(Processor& processor) {
   std::set<std::u16string> roots;
   for (const std::uint32_t view : {0, 1}) {
     for (const auto browser : {orvik::kInternetExplorer, orvik::kChrome, orvik::kFirefox}) {
@@ -121,37 +115,35 @@ void IntegrityControlWarmer::WarmUpBrowserDrives() {
       if (!root.empty() && CheckExists(root) == qon::sOk) roots.insert(root);
     }
   }
-  for (const std::u16string& root : roots) WarmUpFolder(root);
+  for (const std::u16string& root : roots) WarmUpFolder(processor, root);
 }
 
-void IntegrityControlWarmer::WarmUpFolder(const std::u16string& folder) {
-  const Processor processor = GetRunningProcessor();
-  if (!processor) return;
+void IntegrityControlWarmer::WarmUpFolder(Processor& processor, const std::u16string& folder) {
+  if (processor.IsStopped()) return;
   Guard([&] {
     QON_TRACE(Tracer(), 700) << "Warming up folder " << folder;
-    processor->ProcessFolder(folder);
+    processor.ProcessFolder(folder);
     QON_TRACE(Tracer(), 700) << "Folder " << folder << " warm up is complete";
   });
 }
 
-void IntegrityControlWarmer::WarmUpFiles(const FilePatterns& filePatterns) {
+void IntegrityControlWarmer::WarmUpFiles(Processor& processor, const FilePatterns& filePatterns) {
   Paths patterns;
   qon::CheckResult(filePatterns->GetPatterns(patterns), kSource, 204);
   std::set<std::u16string> warm;
   for (const std::u16string& pattern : patterns) {
     for (std::u16string& file : ExpandFilePattern(pattern)) {
       qon::filesystem::ToLowerInPlace(file);
-      if (warm.insert(file).second) WarmUpFile(file);
+      if (warm.insert(file).second) WarmUpFile(processor, file);
     }
   }
 }
 
-void IntegrityControlWarmer::WarmUpFile(const std::u16string& path) {
-  const Processor processor = GetRunningProcessor();
-  if (!processor) return;
+void IntegrityControlWarmer::WarmUpFile(Processor& processor, const std::u16string& path) {
+  if (processor.IsStopped()) return;
   Guard([&] {
     QON_TRACE(Tracer(), 700) << "Warming up file " << path;
-    processor->ProcessFile(path);
+    processor.ProcessFile(path);
   });
 }
 

@@ -17,7 +17,7 @@ class IntegrityControlWarmer final : public Logic<> {
                          const qon::objptr_t<IPersistentStorage>& storage);
 
  private:
-  using Processor = std::shared_ptr<app_ctrl::integrity_control::FolderWarmupProcessor>;
+  using Processor = app_ctrl::integrity_control::FolderWarmupProcessor;
   using FilePatterns = qon::objptr_t<product::IWarmupFilePatterns>;
   using Paths = std::vector<std::u16string>;
 
@@ -26,13 +26,11 @@ class IntegrityControlWarmer final : public Logic<> {
   void OnGoingToStop();
 
   void StartWarmUp();
-  void WarmUp(const FilePatterns& filePatterns);
-  void WarmUpBrowserDrives();
-  void WarmUpFolder(const std::u16string& folder);
-  void WarmUpFiles(const FilePatterns& filePatterns);
-  void WarmUpFile(const std::u16string& path);
-  // Null when the work is over.
-  Processor GetRunningProcessor();
+  void WarmUp(Processor& processor, const FilePatterns& filePatterns);
+  void WarmUpBrowserDrives(Processor& processor);
+  void WarmUpFolder(Processor& processor, const std::u16string& folder);
+  void WarmUpFiles(Processor& processor, const FilePatterns& filePatterns);
+  void WarmUpFile(Processor& processor, const std::u16string& path);
 
   Paths ExpandFilePattern(const std::u16string& pattern) const;
   std::u16string ExpandSystemDirMacros(std::u16string pattern) const;
@@ -41,7 +39,7 @@ class IntegrityControlWarmer final : public Logic<> {
 
   const qon::objptr_t<IPersistentValue> m_isComplete;
   // Of the one run that goes on, if any; guarded by the component's lock.
-  Processor m_processor;
+  std::shared_ptr<Processor> m_processor;
 };
 
 }  // namespace bl
