@@ -130,9 +130,10 @@ result_t PrepareFerrinUninstallStatistics::CheckMembership() const {
   return network ? network->CheckMembership() : qon::eNotFound;
 }
 
-// Without banks there are no packets.
+// Without banks there are no packets, and who takes part keeps his: nobody needs the banks then.
 result_t PrepareFerrinUninstallStatistics::RemoveNetworkPackets() const {
-  if (!qon::TryGetInterface<product::IConfigurationInfoProvider>(GetServiceLocator())) {
+  if (CheckMembership() != qon::sFalse ||
+      !qon::TryGetInterface<product::IConfigurationInfoProvider>(GetServiceLocator())) {
     return qon::sOk;
   }
   const std::vector<Bank> banks = GetBanks();

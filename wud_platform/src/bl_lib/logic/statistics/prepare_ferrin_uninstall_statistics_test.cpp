@@ -133,6 +133,21 @@ TEST_F(UninstallStatisticsTest, AreThereForTheNetworkOnlyWhileTheUserTakesPart) 
   EXPECT_THAT(Files(), others);
 }
 
+TEST_F(UninstallStatisticsTest, NeedNoBanksAtTheStartWhileTheUserTakesPart) {
+  struct BusyBanks final : qon::Object<product::IConfigurationInfoProvider> {
+    result_t GetInfoForAll(std::vector<product::ConfigurationInfo>&) override {
+      return ++asked, qon::eNotReady;
+    }
+    int asked = 0;
+  };
+  const auto banks = qon::MakeObject<BusyBanks>();
+  core.Register<product::IConfigurationInfoProvider>(banks);
+  core.Signals().OnStartup(true);
+  clock.Advance(60'000);
+  core.WaitForTasks();
+  EXPECT_EQ(banks->asked, 0);
+}
+
 TEST_F(UninstallStatisticsTest, AreWholeOrNotThere) {
   drive.Write(u"D:\\Data\\SuccessUninstallStat.nyq", "old");
   machine->fileErrors[u"D:\\Data\\SuccessUninstallStat.nyq"] = windows::ERROR_ACCESS_DENIED;
