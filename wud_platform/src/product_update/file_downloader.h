@@ -46,19 +46,17 @@ class FileDownloader {
                                         const qon::HttpRequestParams& params, qon::IStream* body,
                                         qon::IHttpRequestCallback* answer,
                                         const std::function<bool()>& isWanted);
-  bool IsStopped() const;
   void TraceHeaders(const qon::HttpResponse& response) const;
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
   const std::uint64_t m_maximumSize;
 
-  mutable std::mutex m_lock;  // guards the members below
+  std::mutex m_lock;  // guards the members below
   std::condition_variable m_done;
   bool m_stopped = false;
-  bool m_isRunning = false;
   qon::objptr_t<qon::IHttpClient> m_client;
-  qon::objptr_t<qon::IHttpRequest> m_request;
+  qon::objptr_t<qon::IHttpRequest> m_request;  // that is running
 };
 
 }  // namespace bl::product_update

@@ -10,20 +10,12 @@ using qon::result_t;
 
 ProductUpdateTask::ProductUpdateTask(qon::IServiceLocator* locator,
                                      qon::objptr_t<qon::ITracer> tracer)
-    : m_locator(locator), m_tracer(std::move(tracer)), m_pipeline(LogicPipeline::Create(locator)) {}
+    : m_locator(locator),
+      m_tracer(std::move(tracer)),
+      m_setup(locator, m_tracer),
+      m_pipeline(LogicPipeline::Create(locator)) {}
 
 ProductUpdateTask::~ProductUpdateTask() { Stop(); }
-
-std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::GetWrapper() {
-  std::scoped_lock lock(m_lock);
-  if (!m_wrapper) m_wrapper = std::make_shared<SetupProcessWrapper>(m_locator, m_tracer);
-  return m_wrapper;
-}
-
-std::shared_ptr<SetupProcessWrapper> ProductUpdateTask::FindWrapper() {
-  std::scoped_lock lock(m_lock);
-  return m_wrapper;
-}
 
 result_t ProductUpdateTask::StartDownload(const std::u16string& url, bool isSetupDownloaded,
                                           Observer observer) {
@@ -40,11 +32,9 @@ void ProductUpdateTask::Download(int number, const std::u16string& url, bool isS
   DownloadOutcome outcome = DownloadOutcome::kNone;
   SetupInfo info;
   const result_t result = qon::Guard(m_tracer.Get(), [&] {
-    const auto setup = GetWrapper();
-    if (m_stopped) return;  // before there was one to stop
-    setup->PrepareDownload(url, [this, number] { return number == m_download; });
-    outcome = DownloadItems(number, *setup, isSetupDownloaded, observer);
-    info = setup->GetSetupInfo();
+    m_setup.PrepareDownload(url, [this, number] { return number == m_download; });
+    outcome = DownloadItems(number, isSetupDownloaded, observer);
+    info = m_setup.GetSetupInfo();
   });
   if (number != m_download) return;
   if (!qon::QON_SUCCEEDED(result)) outcome = DownloadOutcome::kNone;
@@ -52,8 +42,8 @@ void ProductUpdateTask::Download(int number, const std::u16string& url, bool isS
   if (outcome == DownloadOutcome::kDone) detail::CreateUnprotectedKey(m_locator);
 }
 
-DownloadOutcome ProductUpdateTask::DownloadItems(int number, SetupProcessWrapper& setup,
-                                                 bool isSetupDownloaded, const Observer& observer) {
+DownloadOutcome ProductUpdateTask::DownloadItems(int number, bool isSetupDownloaded,
+                                                 const Observer& observer) {
   const auto attempt = [&](const char* step, const auto& download) {
     if (number != m_download) return DownloadOutcome::kNone;
     try {
@@ -65,18 +55,17 @@ DownloadOutcome ProductUpdateTask::DownloadItems(int number, SetupProcessWrapper
     }
   };
   const DownloadOutcome outcome =
-      attempt("DownloadVerInfo", [&] { return setup.DownloadVerInfo(isSetupDownloaded); });
+      attempt("DownloadVerInfo", [&] { return m_setup.DownloadVerInfo(isSetupDownloaded); });
   if (outcome != DownloadOutcome::kDone) return outcome;
   if (!isSetupDownloaded && number == m_download) observer.OnSetupDownloaded();
   return attempt("DownloadRemainingDistributive",
-                 [&] { return setup.DownloadRemainingDistributive(); });
+                 [&] { return m_setup.DownloadRemainingDistributive(); });
 }
 
 result_t ProductUpdateTask::StartSetup(bool joinNyq, bool showNewAgreements,
                                        std::uint32_t& processId) {
   if (m_stopped) return qon::sFalse;
   return qon::Guard(m_tracer.Get(), [&]() -> result_t {
-    const auto setup = GetWrapper();
     const auto trace = [&](std::uint32_t line, const char* call, result_t result) {
       return qon::TraceFailedResult(m_tracer.Get(), "task", line, call, result);
     };
@@ -91,7 +80,7 @@ result_t ProductUpdateTask::StartSetup(bool joinNyq, bool showNewAgreements,
     if (joinNyq) parameters += u" /pJOINNYQ=1";
     parameters += u" /pSHOULD_SHOW_NEW_AGREEMENTS=";
     parameters += showNewAgreements ? u'1' : u'0';
-    processId = setup->StartSetupExe(parameters);
+    processId = m_setup.StartSetupExe(parameters);
     return qon::sOk;
   });
 }
@@ -100,13 +89,13 @@ void ProductUpdateTask::CancelDownloading() {
   if (m_stopped) return;
   QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::CancelDownloading";
   ++m_download;
-  if (const auto setup = FindWrapper()) setup->CancelDownloading();
+  m_setup.CancelDownloading();
 }
 
 void ProductUpdateTask::Stop() {
   QON_TRACE(m_tracer, 700) << "product update\tProductUpdateTask::Stop";
-  if (m_stopped.exchange(true)) return;
-  if (const auto setup = FindWrapper()) setup->StopDownloading();
+  m_stopped = true;
+  m_setup.StopDownloading();
 }
 
 }  // namespace bl::product_update

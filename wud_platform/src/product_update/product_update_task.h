@@ -3,8 +3,6 @@
 
 #include <atomic>
 #include <functional>
-#include <memory>
-#include <mutex>
 
 #include "wud_platform/src/product_update/setup_process_wrapper.h"
 
@@ -24,7 +22,7 @@ class ProductUpdateTask {
   // "False" once the task has stopped.
   qon::result_t StartDownload(const std::u16string& url, bool isSetupDownloaded, Observer observer);
   // The name of the event that the setup waits for before it replaces drivers.
-  std::u16string GetContinueEvent() { return GetWrapper()->GetContinueEvent(); }
+  std::u16string GetContinueEvent() { return m_setup.GetContinueEvent(); }
   qon::result_t StartSetup(bool joinNyq, bool showNewAgreements, std::uint32_t& processId);
   void CancelDownloading();
   void Stop();
@@ -32,17 +30,13 @@ class ProductUpdateTask {
  private:
   void Download(int number, const std::u16string& url, bool isSetupDownloaded,
                 const Observer& observer);
-  DownloadOutcome DownloadItems(int number, SetupProcessWrapper& setup, bool isSetupDownloaded,
-                                const Observer& observer);
-  std::shared_ptr<SetupProcessWrapper> GetWrapper();
-  std::shared_ptr<SetupProcessWrapper> FindWrapper();  // null before its first use
+  DownloadOutcome DownloadItems(int number, bool isSetupDownloaded, const Observer& observer);
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;
   std::atomic<bool> m_stopped{false};
   std::atomic<int> m_download{0};  // the number of the present one
-  std::mutex m_lock;               // guards the next
-  std::shared_ptr<SetupProcessWrapper> m_wrapper;
+  SetupProcessWrapper m_setup;
   const qon::objptr_t<ILogicPipeline> m_pipeline;  // ends first
 };
 

@@ -20,6 +20,7 @@
 #include "platform/windows/registry.h"
 #include "qon/filesystem.h"
 #include "wud_platform/bl/interfaces/nyq_info.h"
+#include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/product_sync_data.h"
 #include "wud_platform/bl/thread_pool.h"

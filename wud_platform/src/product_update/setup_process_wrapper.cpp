@@ -70,6 +70,7 @@ SetupProcessWrapper::SetupProcessWrapper(qon::IServiceLocator* locator,
       m_tracer(std::move(tracer)),
       m_driverInstallStartedName(MakeEventName()),
       m_continueInstallName(MakeEventName()),
+      m_fileDownloader(locator, m_tracer),
       m_pipeline(LogicPipeline::Create(locator)) {
   m_driverInstallStarted.Create(m_driverInstallStartedName);
   m_continueInstall.Create(m_continueInstallName);
@@ -79,40 +80,18 @@ SetupProcessWrapper::~SetupProcessWrapper() { StopDownloading(); }
 
 void SetupProcessWrapper::PrepareDownload(const std::u16string& url,
                                           std::function<bool()> isWanted) {
-  std::scoped_lock lock(m_lock);
-  m_isWanted = std::move(isWanted);
-  if (!m_urlResolver) m_urlResolver = CreateTagParamResolver(m_locator);
+  m_isWanted = [this, isWanted = std::move(isWanted)] { return !m_stopped && isWanted(); };
   m_url.clear();
-  m_urlResolver->ResolveUrl(url, m_url);
+  CreateTagParamResolver(m_locator)->ResolveUrl(url, m_url);
   QON_TRACE(m_tracer, 500) << "product update\tUrl: " << url << ", resolved: " << m_url;
 }
 
 DownloadOutcome SetupProcessWrapper::DownloadSetup() {
-  std::u16string url;
-  std::function<bool()> isWanted;
-  {
-    std::scoped_lock lock(m_lock);
-    url = m_url;
-    isWanted = m_isWanted;
-  }
-  qon::Check(!url.empty(), kSource, 135);
-  FileDownloader& downloader = CreateDownloader();
+  qon::Check(!m_url.empty(), kSource, 135);
+  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in CreateDownloader");
   // What anybody else can have put there counts for nothing.
   if (!IsSetupFolderSafe(m_locator)) MakeSetupFolder(m_locator);
-  const std::u16string path = GetSetupPath(m_locator);
-  const DownloadOutcome outcome = downloader.Download(url, path, isWanted);
-  if (outcome == DownloadOutcome::kDone) {
-    std::scoped_lock lock(m_lock);
-    qon::filesystem::GetFileSize(path, m_info.setupSize);
-  }
-  return outcome;
-}
-
-FileDownloader& SetupProcessWrapper::CreateDownloader() {
-  std::scoped_lock lock(m_lock);
-  if (m_stopped) throw qon::RuntimeError(kSource, 0, u"Stopped in CreateDownloader");
-  if (!m_fileDownloader) m_fileDownloader = std::make_unique<FileDownloader>(m_locator, m_tracer);
-  return *m_fileDownloader;
+  return m_fileDownloader.Download(m_url, GetSetupPath(m_locator), m_isWanted);
 }
 
 // A setup that was there counts only while it is whole. One that cannot be checked now is neither
@@ -131,21 +110,15 @@ DownloadOutcome SetupProcessWrapper::DownloadRemainingDistributive() {
 
 bool SetupProcessWrapper::IsSetupTrusted() const {
   qon::objptr_t<qon::IStream> program;
-  const result_t result = HoldTrustedSetup(m_locator, m_tracer.Get(), MakeIsWanted(), program);
+  const result_t result = HoldTrustedSetup(m_locator, m_tracer.Get(), m_isWanted, program);
   if (result != qon::eInvalidSignature) qon::CheckResult(result, kSource, 308);
   return result == qon::sOk;
 }
 
-std::function<bool()> SetupProcessWrapper::MakeIsWanted() const {
-  std::scoped_lock lock(m_lock);
-  return [this, isWanted = m_isWanted] { return !m_stopped && isWanted(); };
-}
-
 SetupInfo SetupProcessWrapper::GetSetupInfo() const {
-  std::scoped_lock lock(m_lock);
   SetupInfo info = m_info;
   info.setupPath = GetSetupPath(m_locator);
-  if (info.setupSize == 0) qon::filesystem::GetFileSize(info.setupPath, info.setupSize);
+  qon::filesystem::GetFileSize(info.setupPath, info.setupSize);
   return info;
 }
 
@@ -160,24 +133,23 @@ SetupProcessWrapper::HeldSetup SetupProcessWrapper::HoldSetup(
   return held;
 }
 
-std::shared_ptr<CmdPipes> SetupProcessWrapper::StartDownloaderProcess() {
+std::shared_ptr<SetupProcessWrapper::Channel> SetupProcessWrapper::StartDownloaderProcess() {
   {
     std::scoped_lock lock(m_lock);
-    if (m_isDownloaderRunning) return m_mainCmdPipes;
+    if (m_mainCmdPipes && m_mainCmdPipes->isDownloader) return m_mainCmdPipes;
   }
-  const HeldSetup held = HoldSetup(u"StartDownloaderProcess", MakeIsWanted());
+  const HeldSetup held = HoldSetup(u"StartDownloaderProcess", m_isWanted);
   std::uint32_t processId = 0;
-  const auto pipes = StartChild(u"/c", processId);
-  m_isDownloaderRunning = true;
-  return pipes;
+  const auto channel = StartChild(u"/c", processId);
+  channel->isDownloader = true;
+  return channel;
 }
 
 // The program stays suspended until the self-defence guards it.
-std::shared_ptr<CmdPipes> SetupProcessWrapper::StartChild(const std::u16string& parameters,
-                                                          std::uint32_t& processId) {
+std::shared_ptr<SetupProcessWrapper::Channel> SetupProcessWrapper::StartChild(
+    const std::u16string& parameters, std::uint32_t& processId) {
   EndExchange();
-  m_mainCmdPipes = std::make_shared<CmdPipes>();
-  m_question = std::make_shared<qon::ProxyQuestion>();
+  m_mainCmdPipes = std::make_shared<Channel>();
 
   qon::objptr_t<product::ISelfDefenceControl> selfDefence;
   RequireSuccess(
@@ -205,28 +177,28 @@ std::shared_ptr<CmdPipes> SetupProcessWrapper::StartChild(const std::u16string& 
 }
 
 DownloadOutcome SetupProcessWrapper::Exchange(Item item) {
-  const std::shared_ptr<CmdPipes> pipes = StartDownloaderProcess();
+  const auto channel = StartDownloaderProcess();
   try {
     std::u16string localization;
     ExpandVariable(m_locator, u"%Localization%", localization);
-    pipes->WriteMessage(MessageWriter(MessageId::Localization).Add(localization));
-    return RequestItem(*pipes, item);
+    channel->WriteMessage(MessageWriter(MessageId::Localization).Add(localization));
+    return RequestItem(*channel, item);
   } catch (...) {
     // The program has gone, or its channel was closed: the next attempt starts a new one.
     std::scoped_lock lock(m_lock);
-    if (m_mainCmdPipes == pipes) m_isDownloaderRunning = false;
+    channel->isDownloader = false;
     throw;
   }
 }
 
-DownloadOutcome SetupProcessWrapper::RequestItem(CmdPipes& pipes, Item item) {
+DownloadOutcome SetupProcessWrapper::RequestItem(Channel& channel, Item item) {
   const auto ask = [&] {
-    pipes.WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
+    channel.WriteMessage(MessageWriter(MessageId::DownloadDistrItem).Add(std::uint32_t{item}));
   };
   ask();
   RefusedProxy proxy;
   for (int retries = kProxyRetries;;) {
-    MessageReader message = pipes.ReadMessage();
+    MessageReader message = channel.ReadMessage();
     switch (message.Id()) {
       case MessageId::KeepAlive:
         break;
@@ -235,7 +207,7 @@ DownloadOutcome SetupProcessWrapper::RequestItem(CmdPipes& pipes, Item item) {
         QON_TRACE(m_tracer, 500) << "product update\tDownloadDistrItem item: " << item
                                  << ", res: " << result;
         if (result != kProxyRefused || retries-- == 0) return ToOutcome(result);
-        PromptProxySettings(pipes, proxy);
+        PromptProxySettings(channel, proxy);
         ask();
         break;
       }
@@ -260,46 +232,40 @@ void SetupProcessWrapper::AddAgreement(MessageReader& message) {
   agreement.locale = message.ReadWideText();
   agreement.path = message.ReadWideText();
   const bool isForCloudNetwork = message.ReadNumber() == 0;
-  std::scoped_lock lock(m_lock);
   (isForCloudNetwork ? m_info.nyqAgreements : m_info.eulaAgreements)
       .push_back(std::move(agreement));
 }
 
-void SetupProcessWrapper::PromptProxySettings(CmdPipes& pipes, Proxy& refused) {
+void SetupProcessWrapper::PromptProxySettings(Channel& channel, Proxy& refused) {
   const auto proxies = qon::TryGetInterface<qon::IAsyncProxyCredentialsProvider>(m_locator);
-  std::shared_ptr<qon::ProxyQuestion> question;
-  {
-    std::scoped_lock lock(m_lock);
-    if (m_mainCmdPipes.get() == &pipes) question = m_question;
-  }
-  if (!proxies || !question) return;
+  if (!proxies) return;
   QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings...";
-  const result_t result = question->Ask(*proxies, refused);
+  const result_t result = channel.question.Ask(*proxies, refused);
   QON_TRACE(m_tracer, 500) << "product update\tPrompting proxy settings done: " << std::hex
                            << result;
   if (!qon::QON_SUCCEEDED(result)) return;
-  pipes.WriteMessage(MessageWriter(MessageId::ProxyCredentials)
-                         .Add(refused.credentials.userName)
-                         .Add(refused.credentials.password));
+  channel.WriteMessage(MessageWriter(MessageId::ProxyCredentials)
+                           .Add(refused.credentials.userName)
+                           .Add(refused.credentials.password));
 }
 
 // Even while the user is asked.
 void SetupProcessWrapper::EndExchange() {
-  if (m_question) m_question->Cancel();
-  if (m_mainCmdPipes) m_mainCmdPipes->Close();
+  if (!m_mainCmdPipes) return;
+  m_mainCmdPipes->question.Cancel();
+  m_mainCmdPipes->Close();
   m_mainCmdPipes.reset();
 }
 
 std::uint32_t SetupProcessWrapper::StartSetupExe(const std::u16string& parameters) {
   const HeldSetup held = HoldSetup(u"StartSetupExe", [this] { return !m_stopped; });
   std::uint32_t processId = 0;
-  const auto pipes = StartChild(parameters, processId);
-  m_isDownloaderRunning = false;
+  const auto channel = StartChild(parameters, processId);
   const auto wait = [this] { WaitForDriverInstallation(); };
   m_pipeline->Enqueue(LogicPipelineTask::Create(wait, u"setup process").Get());
-  pipes->WriteMessage(MessageWriter(MessageId::DriverInstallEvents)
-                          .Add(m_driverInstallStartedName)
-                          .Add(m_continueInstallName));
+  channel->WriteMessage(MessageWriter(MessageId::DriverInstallEvents)
+                            .Add(m_driverInstallStartedName)
+                            .Add(m_continueInstallName));
   return processId;
 }
 
@@ -319,11 +285,9 @@ void SetupProcessWrapper::CancelDownloading() {
   std::scoped_lock lock(m_lock);
   if (m_stopped) return;
   QON_TRACE(m_tracer, 500) << "product update\tSetupProcessWrapper::CancelDownloading "
-                              "fileDownloader valid: "
-                           << std::uint32_t{m_fileDownloader != nullptr};
-  if (m_fileDownloader) m_fileDownloader->CancelDownloading();
+                              "fileDownloader valid: 1";
+  m_fileDownloader.CancelDownloading();
   EndExchange();
-  m_isDownloaderRunning = false;
 }
 
 void SetupProcessWrapper::StopDownloading() {
@@ -331,12 +295,11 @@ void SetupProcessWrapper::StopDownloading() {
     std::scoped_lock lock(m_lock);
     if (m_stopped.exchange(true)) return;
     QON_TRACE(m_tracer, 500) << "product update\tSetupProcessWrapper::StopDownloading "
-                                "fileDownloader valid: "
-                             << std::uint32_t{m_fileDownloader != nullptr};
+                                "fileDownloader valid: 1";
     EndExchange();
   }
   // Outside the lock, which the running download may need for its end.
-  if (m_fileDownloader) m_fileDownloader->Stop();
+  m_fileDownloader.Stop();
   m_driverInstallStarted.Set();
   // An installation that waits goes on: the self-defence ends with the product.
   m_continueInstall.Set();

@@ -12,7 +12,6 @@
 #include "platform/windows/named_event.h"
 #include "qon/proxy_question.h"
 #include "wud_platform/bl/interfaces/agreements.h"
-#include "wud_platform/bl/interfaces/param_resolver.h"
 #include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/src/product_update/cmd_pipes.h"
 #include "wud_platform/src/product_update/file_downloader.h"
@@ -60,6 +59,12 @@ class SetupProcessWrapper {
  private:
   enum Item : std::uint32_t { kVersionInformation = 1, kRemainingDistributive = 3 };
 
+  // To a program that runs, and to the user whom it may ask. Both end with it.
+  struct Channel : CmdPipes {
+    qon::ProxyQuestion question;
+    bool isDownloader = false;  // that waits for the next item
+  };
+
   // The program as it was verified. Until it runs, nobody changes it, and nobody stops the wrapper.
   struct HeldSetup {
     qon::objptr_t<qon::IStream> program;
@@ -67,18 +72,15 @@ class SetupProcessWrapper {
   };
 
   DownloadOutcome DownloadSetup();
-  FileDownloader& CreateDownloader();
   bool IsSetupTrusted() const;
-  // Ends the present download's work when it answers no.
-  std::function<bool()> MakeIsWanted() const;
   HeldSetup HoldSetup(const char16_t* step, const std::function<bool()>& isWanted) const;
-  std::shared_ptr<CmdPipes> StartDownloaderProcess();
-  std::shared_ptr<CmdPipes> StartChild(const std::u16string& parameters, std::uint32_t& processId);
+  std::shared_ptr<Channel> StartDownloaderProcess();
+  std::shared_ptr<Channel> StartChild(const std::u16string& parameters, std::uint32_t& processId);
 
   DownloadOutcome Exchange(Item item);
-  DownloadOutcome RequestItem(CmdPipes& pipes, Item item);
+  DownloadOutcome RequestItem(Channel& channel, Item item);
   void AddAgreement(MessageReader& message);
-  void PromptProxySettings(CmdPipes& pipes, Proxy& refused);
+  void PromptProxySettings(Channel& channel, Proxy& refused);
   void EndExchange();
   void WaitForDriverInstallation();
 
@@ -88,16 +90,16 @@ class SetupProcessWrapper {
   windows::NamedEvent m_driverInstallStarted, m_continueInstall;
   std::u16string m_driverInstallStartedName, m_continueInstallName;
 
-  mutable std::recursive_mutex m_lock;  // guards the members below; held while a program is started
   std::atomic<bool> m_stopped{false};
+  FileDownloader m_fileDownloader;
+
+  // Of the thread that downloads.
   std::u16string m_url;
-  std::function<bool()> m_isWanted = [] { return true; };
-  qon::objptr_t<ITagParamResolver> m_urlResolver;
-  std::unique_ptr<FileDownloader> m_fileDownloader;
-  std::shared_ptr<CmdPipes> m_mainCmdPipes;
-  std::shared_ptr<qon::ProxyQuestion> m_question;  // ends with the channel
-  bool m_isDownloaderRunning = false;
+  std::function<bool()> m_isWanted;
   SetupInfo m_info;
+
+  mutable std::recursive_mutex m_lock;  // guards the next; held while a program is started
+  std::shared_ptr<Channel> m_mainCmdPipes;
 
   const qon::objptr_t<ILogicPipeline> m_pipeline;  // ends first
 };
