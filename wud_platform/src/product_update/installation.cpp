@@ -5,6 +5,7 @@
 #include "qon/datetime.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "qon/trace.h"
 #include "wud_platform/src/product_update/product_update.h"
 
@@ -46,11 +47,7 @@ Installation::Installation(qon::IServiceLocator* locator, qon::objptr_t<qon::ITr
 
 void Installation::StartDownload() {
   const std::uint32_t download = ++m_download;
-  const auto onSetupDownloaded = [=, this] {
-    m_owner.Run([=, this] {
-      if (!IsOutdated(download)) m_owner.Post(Event::SetupDownloaded{});
-    });
-  };
+  const auto onSetupDownloaded = [this] { m_owner.Post(Event::SetupDownloaded{}); };
   const auto onFinished = [=, this](DownloadOutcome outcome, const SetupInfo& setup) {
     m_owner.Run([=, this] { OnDownloadFinished(download, outcome, setup); });
   };
@@ -65,11 +62,10 @@ void Installation::StartDownload() {
   if (started != qon::sOk) m_owner.Post(Event::DownloadFinished{false, download});
 }
 
-// What lies there may be left of another offer, or be anybody's: it would count as the beginning of
-// this one.
+// What lies there may be left of another offer: it would count as the beginning of this one.
 void Installation::PrepareFolder() {
   const std::u16string path = GetSetupPath(m_locator);
-  if (m_record.setupPath.Get() == path && IsSetupFolderSafe(m_locator)) return;
+  if (m_record.setupPath.Get() == path) return;
   m_record.isSetupDownloaded.Reset();
   MakeSetupFolder(m_locator);
   m_record.setupPath.Set(path);
@@ -82,38 +78,27 @@ std::shared_ptr<ProductUpdateTask> Installation::GetDownloader() {
   return m_downloader;
 }
 
-std::shared_ptr<ProductUpdateTask> Installation::FindDownloader() {
-  std::scoped_lock lock(m_lock);
-  return m_downloader;
-}
-
 void Installation::CancelDownload() {
   ++m_download;
-  if (const auto downloader = FindDownloader()) downloader->CancelDownloading();
+  if (const auto downloader = qon::CopyUnder(m_lock, m_downloader)) downloader->CancelDownloading();
 }
 
 // Its end waits for its thread, so no lock is held then.
-void Installation::ReleaseDownloader() {
-  std::shared_ptr<ProductUpdateTask> downloader;
-  std::scoped_lock lock(m_lock);
-  downloader.swap(m_downloader);
-}
+void Installation::ReleaseDownloader() { qon::TakeUnder(m_lock, m_downloader); }
 
 void Installation::OnDownloadFinished(std::uint32_t download, DownloadOutcome outcome,
                                       const SetupInfo& setup) {
   if (IsOutdated(download)) return;
   QON_TRACE(m_tracer, 700) << "OnDownloadDistributiveFinished, result: "
                            << static_cast<std::int32_t>(outcome);
-  bool isDone = outcome == DownloadOutcome::kDone;
-  const result_t kept = qon::Guard(m_tracer.Get(), [&] {
-    if (!isDone) return;
+  const auto keep = [&] {
     m_record.isDistributiveDownloaded.Set(true);
     m_agreements.Read(setup);
-    m_record.setupPath.Set(setup.setupPath);
     m_record.setupSize.Set(setup.setupSize);
-  });
+  };
   // A version whose agreements nobody can read is fetched again.
-  isDone = isDone && qon::QON_SUCCEEDED(kept);
+  const bool isDone =
+      outcome == DownloadOutcome::kDone && qon::QON_SUCCEEDED(qon::Guard(m_tracer.Get(), keep));
   m_owner.Post(Event::DownloadFinished{isDone, download});
 }
 
@@ -184,11 +169,7 @@ result_t Installation::GetCommandForUser(std::u16string& path, std::u16string& p
   return qon::sOk;
 }
 
-void Installation::ReleaseSetupForUser() {
-  qon::objptr_t<qon::IStream> setup;
-  std::scoped_lock lock(m_lock);
-  std::swap(setup, m_setupForUser);
-}
+void Installation::ReleaseSetupForUser() { qon::TakeUnder(m_lock, m_setupForUser); }
 
 // --- The end ---
 
@@ -258,7 +239,7 @@ void Installation::Fail() { m_owner.Post(Event::InstallFinished{kUnknownCategory
 void Installation::Stop() {
   m_isStopping = true;
   m_watcher.Stop();
-  if (const auto downloader = FindDownloader()) downloader->Stop();
+  if (const auto downloader = qon::CopyUnder(m_lock, m_downloader)) downloader->Stop();
 }
 
 RegistryLocation Installation::FindResult(Starter starter) const {

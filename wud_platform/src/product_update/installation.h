@@ -75,7 +75,6 @@ class Installation {
 
  private:
   std::shared_ptr<ProductUpdateTask> GetDownloader();
-  std::shared_ptr<ProductUpdateTask> FindDownloader();
   void OnDownloadFinished(std::uint32_t download, DownloadOutcome outcome, const SetupInfo& setup);
 
   result_t StartSetup();
