@@ -42,18 +42,14 @@ void UpdateStatistics::SendOrDefer(const char* kind, std::function<void()> send)
   send();
 }
 
-// What comes meanwhile waits, too, so that nothing overtakes.
 void UpdateStatistics::OnStatisticsReady() {
-  for (;;) {
-    std::vector<std::function<void()>> deferred;
-    {
-      std::scoped_lock lock(m_lock);
-      m_isReady = m_deferred.empty();
-      if (m_isReady) return;
-      deferred.swap(m_deferred);
-    }
-    for (const auto& send : deferred) qon::Guard(m_tracer.Get(), send);
+  std::vector<std::function<void()>> deferred;
+  {
+    std::scoped_lock lock(m_lock);
+    m_isReady = true;
+    deferred.swap(m_deferred);
   }
+  for (const auto& send : deferred) qon::Guard(m_tracer.Get(), send);
 }
 
 void UpdateStatistics::DropDeferred() {
