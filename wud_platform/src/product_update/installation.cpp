@@ -118,8 +118,7 @@ void Installation::Start() {
   ReleaseDownloader();
   const result_t started = qon::Guard(m_tracer.Get(), [this] { return StartSetup(); });
   const bool isUntrusted = started == qon::eInvalidSignature || started == qon::eNotReady;
-  m_isLost = isUntrusted || (started != qon::sOk && m_isStopping);
-  if (m_isLost) {
+  if (isUntrusted || (started != qon::sOk && m_isStopping)) {
     m_owner.Post(Event::SetupLost{});
   } else if (started != qon::sOk) {
     Fail();

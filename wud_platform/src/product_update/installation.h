@@ -49,8 +49,6 @@ class Installation {
   void RemoveSetup();
 
   void Start();
-  // Whether the last start found nothing that it could trust, or was stopped before it began.
-  bool IsLost() const { return m_isLost; }
   result_t GetCommandForUser(std::u16string& path, std::u16string& parameters);
   void Watch(std::uint32_t processId, Starter starter);
   bool IsWatching() const;
@@ -98,7 +96,6 @@ class Installation {
   std::atomic<std::uint32_t> m_download{0};  // the number of the present one
   std::atomic<int> m_looks{0};               // for a result that has not come
   std::atomic<bool> m_isStopping{false};
-  std::atomic<bool> m_isLost{false};
 
   mutable std::mutex m_lock;  // guards the members below, and what the record says of the last end
   std::shared_ptr<ProductUpdateTask> m_downloader;

@@ -10,7 +10,6 @@
 #include "platform/windows/clock.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
-#include "qon/sync.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
@@ -158,18 +157,13 @@ void ProductUpdate::Initialize() {
   m_mainMachine->Post(Event::SettingsChanged{});
 
   Run([this] { SubscribeToVersionContent(); });
-  TakeEarlySchedules();
+  // An installation leaves a machine that has just been started in peace for a while. A user whose
+  // machine is off at the time of his reminder would be put off again and again.
+  if (IsFirstStart()) m_earlySchedules.erase(kStartInstall);
+  for (const ScheduleId id : m_earlySchedules) TakeSchedule(id);
   Connect(Signals().OnSettingsChanged, &ProductUpdate::OnSettingsChanged);
   ReadVersionContent();
   QON_TRACE(Tracer(), 700) << "Initialize done";
-}
-
-// A user whose machine is off at the time of his reminder would be put off again and again.
-void ProductUpdate::TakeEarlySchedules() {
-  auto early = qon::TakeUnder(Lock(), m_earlySchedules);
-  // An installation leaves a machine that has just been started in peace for a while.
-  if (IsFirstStart()) early.erase(kStartInstall);
-  for (const std::uint32_t id : early) OnScheduledEvent(id);
 }
 
 // A state that nothing leads out of begins anew, and so does an offer of the version that runs. One
@@ -235,7 +229,9 @@ void ProductUpdate::OnStop() {
 }
 
 void ProductUpdate::OnTaskFinished(const tessel::cProfileBase& task) {
-  if (tessel::profile::kUpdater == task.name) m_initMachine.Post(Event::UpdaterFinished{});
+  if (!(tessel::profile::kUpdater == task.name)) return;
+  m_updaterRunning = false;
+  PostEvent(Event::UpdaterFinished{});
 }
 
 result_t ProductUpdate::OnTaskStart(const tessel::cProfileBase& task, qon::RecordRef) {
@@ -247,7 +243,11 @@ template <class Question>
 bool ProductUpdate::Ask(const char* event, const char* who) {
   auto question = std::make_shared<Question>();
   auto answer = question->get_future();
-  m_initMachine.Post(std::move(question));
+  if (m_isMainMachineBuilt) {
+    PostEvent(std::move(question));
+  } else {
+    Allow(*question);
+  }
   QON_TRACE(Tracer(), 700) << "Wait for " << event << " event processing";
   bool canStart = false;
   try {
@@ -259,32 +259,32 @@ bool ProductUpdate::Ask(const char* event, const char* who) {
   return canStart;
 }
 
-void ProductUpdate::AllowUpdater(UpdaterTryStartData& question) {
+void ProductUpdate::Allow(UpdaterTryStartData& question) {
   m_updaterRunning = true;
   question.set_value(true);
 }
-void ProductUpdate::AllowMigration(MigrationTryStartData& question) {
+void ProductUpdate::Allow(MigrationTryStartData& question) {
   using qon::in_milliseconds::kDay;
   m_migrationsEnd = windows::GetTickCount64() + kDay;
   question.set_value(true);
 }
 
 void ProductUpdate::OnPaidNetworkChanged(bool isPaid) {
-  m_initMachine.Post(Event::PaidNetwork{isPaid});
+  m_isPaidNetwork = isPaid;
+  PostEvent(Event::PaidNetwork{isPaid});
 }
-void ProductUpdate::OnSilentModeOff() { m_initMachine.Post(Event::SilentBalloonMode{false}); }
+void ProductUpdate::OnSilentModeOff() {
+  m_silentBalloonMode = false;
+  PostEvent(Event::SilentBalloonMode{});
+}
 
 void ProductUpdate::OnScheduledEvent(std::uint32_t id) {
   const auto schedule = std::find(std::begin(kSchedules), std::end(kSchedules), id);
-  if (schedule == std::end(kSchedules)) return;
-  {
-    std::scoped_lock lock(Lock());
-    if (!m_isMainMachineBuilt) {
-      m_earlySchedules.insert(id);
-      return;
-    }
-  }
-  if (!IsRepeated(*schedule)) m_schedules.DeleteSchedule(*schedule);
+  if (schedule != std::end(kSchedules)) m_initMachine.Post(Event::NtfSchedule{*schedule});
+}
+
+void ProductUpdate::TakeSchedule(ScheduleId id) {
+  if (!IsRepeated(id)) m_schedules.DeleteSchedule(id);
   PostEvent(Event::NtfSchedule{id});
 }
 

@@ -67,9 +67,7 @@ class ProductUpdate final
     struct PaidNetwork {
       bool flag;
     };
-    struct SilentBalloonMode {
-      bool flag;
-    };
+    struct SilentBalloonMode {};  // is over
     struct UpdaterFinished {};
     struct SetupDownloaded {};
     struct DownloadFinished {
@@ -85,7 +83,7 @@ class ProductUpdate final
     };
     struct SetupLost {};  // the downloaded program is gone, or cannot be trusted now
     struct NtfSchedule {
-      std::uint32_t id;
+      ScheduleId id;
     };
     struct ProblemListUpdBtn {};
     struct NewVerScreenUpdBtn {};
@@ -158,13 +156,14 @@ class ProductUpdate final
   void PostEvent(std::any event);
   template <class Question>
   bool Ask(const char* event, const char* who);
-  void AllowUpdater(UpdaterTryStartData& question);
-  void AllowMigration(MigrationTryStartData& question);
+  void Allow(UpdaterTryStartData& question);
+  void Allow(MigrationTryStartData& question);
 
   void RecordFirstStartup();
   void Initialize();
-  void TakeEarlySchedules();
+  void TakeSchedule(ScheduleId id);
   State GetStoredState();
+  void StoreState(State state) { m_record.state.Set(static_cast<std::uint32_t>(state)); }
   void ForgetOffer();
   static bool IsInstallation(State state);
   bool IsOfferInstalled(State state) const;
@@ -234,8 +233,7 @@ class ProductUpdate final
   std::atomic<std::uint64_t> m_migrationsEnd{0};  // at the latest, in ticks
   std::atomic<bool> m_autoInstallAllowed{true};
 
-  // What came due before the main machine was there. Under the component's lock.
-  std::set<std::uint32_t> m_earlySchedules;
+  std::set<ScheduleId> m_earlySchedules;  // that came due before the main machine was there
 
   StateMachine<InitState> m_initMachine;
   std::unique_ptr<StateMachine<State>> m_mainMachine;

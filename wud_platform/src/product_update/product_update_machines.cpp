@@ -5,8 +5,6 @@ namespace bl::product_update {
 // The product looks for new versions once it has started and somebody can tell the user of them.
 void ProductUpdate::BuildInitMachine() {
   using enum InitState;
-  using Updater = std::shared_ptr<UpdaterTryStartData>;
-  using Migration = std::shared_ptr<MigrationTryStartData>;
 
   // clang-format off
   m_initMachine.AddTransitions({
@@ -14,16 +12,8 @@ void ProductUpdate::BuildInitMachine() {
       {{NotInitialized},   On<Event::OnStartup>(),        [this] { m_startupSeen = true; },                    {}},
       {{NotInitialized},   On<Event::OnNewSubscriber>(),  [this] { m_subscriberSeen = true; },                 {}},
       {{Initialized},      On<Event::OnNewSubscriber>(),  [this](const Event::OnNewSubscriber& e) { PostEvent(e); }, {}},
-      {{Initialized},      On<Event::PaidNetwork>(),      [this](const Event::PaidNetwork& e) { PostEvent(e); },    {}},
-      {{Initialized},      On<Event::SilentBalloonMode>(),[this](const Event::SilentBalloonMode& e) { PostEvent(e); }, {}},
-      {{Initialized},      On<Updater>(),                 [this](const Updater& e) { PostEvent(e); },               {}},
-      {{Initialized},      On<Event::UpdaterFinished>(),  [this](const Event::UpdaterFinished& e) { PostEvent(e); },{}},
-      {{Initialized},      On<Migration>(),               [this](const Migration& e) { PostEvent(e); },             {}},
-      {{},                 On<Event::PaidNetwork>(),      [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; }, {}},
-      {{},                 On<Event::SilentBalloonMode>(),[this](const Event::SilentBalloonMode& e) { m_silentBalloonMode = e.flag; }, {}},
-      {{},                 On<Updater>(),                 [this](const Updater& e) { AllowUpdater(*e); },      {}},
-      {{},                 On<Event::UpdaterFinished>(),  [this] { m_updaterRunning = false; },                {}},
-      {{},                 On<Migration>(),               [this](const Migration& e) { AllowMigration(*e); },  {}},
+      {{Initialized},      On<Event::NtfSchedule>(),      [this](const Event::NtfSchedule& e) { TakeSchedule(e.id); }, {}},
+      {{},                 On<Event::NtfSchedule>(),      [this](const Event::NtfSchedule& e) { m_earlySchedules.insert(e.id); }, {}},
   });
   m_initMachine.AddCompletionTransitions({
       {{NotInitialized},   When([this] { return m_startupSeen && m_subscriberSeen; }),
@@ -87,19 +77,12 @@ void ProductUpdate::BuildMainMachine(State state) {
     return content && IsWithdrawal(*content);
   };
   const auto removeWithdrawn = [this] { RemoveOffer("empty content"); };
-  const auto setPaid = [this](const Event::PaidNetwork& e) { m_isPaidNetwork = e.flag; };
   const auto remindAgain = [this] { m_schedules.ScheduleRemindLater(m_record.remindInDays.Get()); };
   const auto lookFor = [this](Starter starter) {
     return [this, starter] { m_installation.LookForResult(starter); };
   };
   const auto watch = [this](const Event::SetupStarted& e) {
     m_installation.Watch(e.processId, Starter::kUser);
-  };
-  // The next run of the product would wait for an installation that has not begun.
-  const auto isLost = [this] { return m_installation.IsLost(); };
-  const auto stopWithoutSetup = [this] {
-    m_installation.Stop();
-    m_record.state.Set(static_cast<std::uint32_t>(WaitReloadDistrSchedule));
   };
   const auto loadAgain = [this] { m_schedules.ScheduleReloadDistributive(); };
 
@@ -118,9 +101,7 @@ void ProductUpdate::BuildMainMachine(State state) {
       {{WaitConflictTasks},        fires(kUpdateSystemState),          [this] { UpdateSystemState(); },                     {}},
       {{WaitStartDownload},        fires(kUpdateSystemState),          [this] { CheckFreeSpace(); },                        {}},
 
-      {{DownloadDistrSilent},      On<Event::PaidNetwork>(isSet),      setPaid,                                             {WaitStartDownload}},
-      {{},                         On<Event::PaidNetwork>(),           setPaid,                                             {}},
-      {{},                         On<Event::SilentBalloonMode>(),     [this](const Event::SilentBalloonMode& e) { m_silentBalloonMode = e.flag; }, {}},
+      {{DownloadDistrSilent},      On<Event::PaidNetwork>(isSet),      {},                                                  {WaitStartDownload}},
 
       {{DownloadDistrSilent},      On<DownloadFinished>(isOutdated),   {},                                                  {}},
       {{DownloadDistrSilent},      On<DownloadFinished>(forTheUser),   [this] { SetNewVersionAvailable(true); },            {Stage1Failed}},
@@ -160,12 +141,12 @@ void ProductUpdate::BuildMainMachine(State state) {
         WaitInteractInstRes},      On<Updater>(),                      [](const Updater& e) { e->set_value(false); },       {}},
       {{Stage1Finished, WaitSilentInstRes,
         WaitInteractInstRes},      On<Migration>(),                    [](const Migration& e) { e->set_value(false); },     {}},
-      {{},                         On<Updater>(),                      [this](const Updater& e) { AllowUpdater(*e); },      {}},
-      {{},                         On<Migration>(),                    [this](const Migration& e) { AllowMigration(*e); },  {}},
-      {{},                         On<Event::UpdaterFinished>(),       [this] { m_updaterRunning = false; },                {}},
+      {{},                         On<Updater>(),                      [this](const Updater& e) { Allow(*e); },             {}},
+      {{},                         On<Migration>(),                    [this](const Migration& e) { Allow(*e); },           {}},
 
-      {{WaitSilentInstRes},        On<Event::OnGoingToStop>(isLost),   stopWithoutSetup,                                    {Stopped}},
-      {{},                         On<Event::OnGoingToStop>(),         [this] { m_installation.Stop(); },                   {Stopped}},
+      {{},                         On<Event::OnGoingToStop>(),         {},                                                  {Stopped}},
+      // The next run of the product would wait for an installation that has not begun.
+      {{Stopped},                  On<Event::SetupLost>(),             [this] { StoreState(WaitReloadDistrSchedule); },     {}},
       {{},                         On<Event::SetupDownloaded>(),       [this] { m_record.isSetupDownloaded.Set(true); },    {}},
 
       // What the last run of the product has left.
@@ -247,7 +228,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   // The stop ends this run of the product, not what the next one has to go on with.
   m_mainMachine->OnStateChanged = [this](State, State to) {
     QON_TRACE(Tracer(), 700) << "state set to " << qon::NameOf(to);
-    if (to != Stopped) m_record.state.Set(static_cast<std::uint32_t>(to));
+    if (to != Stopped) StoreState(to);
   };
 }
 
