@@ -2,18 +2,16 @@
 
 #include <algorithm>
 
+#include "common/split_list.h"
+#include "wud_platform/src/ipm/content_folders.h"
+
 namespace bl::ipm {
 
 PendingPackages::PendingPackages(const qon::objptr_t<IPersistentStorage>& storage)
     : m_value(OpenPersistentValue<std::string>(storage, "UpdateContentTask",
                                                "UpdateContentSettings", "")) {
-  const auto stored = GetPersistentValue<std::string>(m_value);
-  for (std::size_t at = 0; at < stored.size();) {
-    const std::size_t end = std::min(stored.find(';', at), stored.size());
-    const std::string id = stored.substr(at, end - at);
-    if (id.find_first_not_of(" \t\r\n\v\f") != id.npos) ids.push_back(id);
-    at = end + 1;
-  }
+  ids = SplitList(GetPersistentValue<std::string>(m_value), ';');
+  std::erase_if(ids, [](const std::string& id) { return !IsSafeContentId(id); });
 }
 
 void PendingPackages::Add(const std::string& id) {

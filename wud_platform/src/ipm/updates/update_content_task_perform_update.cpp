@@ -121,7 +121,7 @@ result_t UpdateContentTask::ApplyUpdateContentSettings() {
 bool UpdateContentTask::ApplyPackage(IUpdatableSettingsService& loader, const std::string& id) {
   try {
     const std::u16string meta = ContentFolders::DescriptionOf(m_folders.Custom(), id);
-    if (!IsSafeContentId(id) || CheckExists(meta) != qon::sOk) {
+    if (CheckExists(meta) != qon::sOk) {
       QON_TRACE(m_tracer, 700) << kPackagesTag << id << " removed from list";
       return true;
     }
