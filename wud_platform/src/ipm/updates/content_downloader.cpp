@@ -86,10 +86,7 @@ ContentDownloader::ContentDownloader(qon::IServiceLocator* locator)
 }
 
 result_t ContentDownloader::Download(const std::string& url, const std::u16string& path) {
-  {
-    std::scoped_lock lock(m_lock);
-    if (!m_client) return qon::eInvalidState;
-  }
+  if (IsStopped()) return qon::eInvalidState;
   QON_TRACE(m_tracer, 700) << kTag << "Download " << url;
   qon::HttpResponse response;
   const result_t result = Fetch(url, path, response);
@@ -99,7 +96,7 @@ result_t ContentDownloader::Download(const std::string& url, const std::u16strin
     // An error page is no archive.
     return QON_SUCCEEDED(result) ? qon::eUnspecified : result;
   }
-  if (m_stops != 0) return qon::eCancelled;
+  if (IsStopped()) return qon::eCancelled;
   QON_TRACE(m_tracer, 700) << kTag << "Saved to " << path << " (HTTP response code "
                            << response.status << ")";
   return result;
@@ -132,13 +129,12 @@ result_t ContentDownloader::StartRequest(const std::string& url, qon::IStream* b
   qon::HttpRequestParams params;
   params.value3 = 10;
   std::scoped_lock lock(m_lock);
-  if (m_stops != 0) return qon::eCancelled;
+  if (!m_client) return qon::eCancelled;
   return m_client->RequestAsync(qon::string_cast<std::u16string>(url), params,
                                 qon::HttpMethod::kGet, nullptr, body, collector, m_request.Ref());
 }
 
 result_t ContentDownloader::Stop() {
-  ++m_stops;
   qon::objptr_t<qon::IHttpRequest> request;
   qon::objptr_t<qon::IHttpClient> client;
   {

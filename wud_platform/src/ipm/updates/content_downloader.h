@@ -2,13 +2,13 @@
 // trust of the product's certificate check.
 #pragma once
 
-#include <atomic>
 #include <mutex>
 #include <string>
 
 #include "platform/product/certificate_check.h"
 #include "platform/qon/service_locator.h"
 #include "platform/qon/tracer.h"
+#include "qon/sync.h"
 
 namespace bl::ipm {
 
@@ -41,6 +41,7 @@ class ContentDownloader final : public qon::Object<IContentDownloader, qon::ICer
   qon::result_t GetCertificateHash(product::CertificateHash& hash) override;
 
  private:
+  bool IsStopped() { return !qon::CopyUnder(m_lock, m_client); }
   qon::result_t Fetch(const std::string& url, const std::u16string& path,
                       qon::HttpResponse& response);
   qon::result_t StartRequest(const std::string& url, qon::IStream* body,
@@ -48,10 +49,9 @@ class ContentDownloader final : public qon::Object<IContentDownloader, qon::ICer
 
   const qon::objptr_t<qon::IServiceLocator> m_serviceLocator;
   const qon::objptr_t<qon::ITracer> m_tracer;
-  std::atomic<std::uint32_t> m_stops{0};
 
-  std::mutex m_lock;  // guards these two
-  qon::objptr_t<qon::IHttpClient> m_client;
+  std::mutex m_lock;                         // guards these two
+  qon::objptr_t<qon::IHttpClient> m_client;  // none after a stop
   qon::objptr_t<qon::IHttpRequest> m_request;
 
   // Of the running download: the check asks for them within the client's callback.
