@@ -32,17 +32,12 @@ ContentStore::ContentStore(qon::IServiceLocator* locator, qon::ITracer* tracer,
 
 ContentStore::Provider ContentStore::Custom() {
   LoadOnce();
-  return Get(m_custom);
+  return qon::CopyUnder(m_lock, m_custom);
 }
 
 ContentStore::Provider ContentStore::Default() {
   LoadOnce();
-  return Get(m_default);
-}
-
-ContentStore::Provider ContentStore::Get(const Provider& content) {
-  std::scoped_lock lock(m_lock);
-  return content;
+  return qon::CopyUnder(m_lock, m_default);
 }
 
 void ContentStore::LoadOnce() {
@@ -64,7 +59,7 @@ void ContentStore::LoadOnce() {
 // Each folder stands for itself: what is wrong with one does not hide the other. Whoever asks
 // meanwhile gets the old content.
 void ContentStore::Load(const ContentFolders& folders) {
-  Provider standard = Get(m_default);
+  Provider standard = qon::CopyUnder(m_lock, m_default);
   if (!standard) standard = TryLoad(folders, ContentOrigin::kInstalled).first;
   auto [custom, result] = TryLoad(folders, ContentOrigin::kDownloaded);
   if (!custom && standard) {
@@ -208,16 +203,6 @@ void ContentStore::Stop() {
   m_isStopped = true;
   std::swap(custom, m_custom);
   std::swap(standard, m_default);
-}
-
-bool ContentStore::IsStopped() const {
-  std::scoped_lock lock(m_lock);
-  return m_isStopped;
-}
-
-bool ContentStore::TakeNewLocale() {
-  std::scoped_lock lock(m_lock);
-  return std::exchange(m_isLocaleNew, false);
 }
 
 }  // namespace bl::ipm

@@ -12,6 +12,7 @@
 #include "expand_content_uri_adaptor.h"
 #include "platform/qon/service_locator.h"
 #include "platform/qon/tracer.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/interfaces/product_environment.h"
 
 namespace bl::ipm {
@@ -40,9 +41,9 @@ class ContentStore {
   void FollowLocale();
   // For good.
   void Stop();
-  bool IsStopped() const;
+  bool IsStopped() const { return qon::CopyUnder(m_lock, m_isStopped); }
   // Once after each change of the locale, and again when its content is complete.
-  bool TakeNewLocale();
+  bool TakeNewLocale() { return qon::TakeUnder(m_lock, m_isLocaleNew); }
 
  private:
   using Provider = qon::objptr_t<IContentProvider>;
@@ -53,7 +54,6 @@ class ContentStore {
   void Load(const ContentFolders& folders);
   std::pair<Provider, qon::result_t> TryLoad(const ContentFolders& folders, ContentOrigin origin);
   Provider LoadChain(const std::u16string& folder, ContentOrigin origin);
-  Provider Get(const Provider& content);
 
   qon::IServiceLocator* const m_locator;
   const qon::objptr_t<qon::ITracer> m_tracer;

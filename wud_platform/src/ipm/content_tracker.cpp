@@ -4,6 +4,7 @@
 
 #include "content_head.h"
 #include "qon/exception.h"
+#include "qon/sync.h"
 #include "qon/trace.h"
 #include "wud_platform/bl/module_tracer.h"
 
@@ -65,10 +66,9 @@ void ContentTracker::CheckForUpdates(IContentService& source, bool isOther) {
   if (m_subscribers.IsEmpty()) {
     QON_TRACE(ModuleTracer(), 700) << kTag << "There are no subscribers";
   } else {
-    std::unique_lock lock(m_lock);
-    const std::map<ContentKey, Snapshot> snapshots = m_snapshots;
-    lock.unlock();
-    for (const auto& [key, snapshot] : snapshots) CheckKey(key, snapshot, source, isOther, calls);
+    for (const auto& [key, snapshot] : qon::CopyUnder(m_lock, m_snapshots)) {
+      CheckKey(key, snapshot, source, isOther, calls);
+    }
   }
   QON_TRACE(ModuleTracer(), 700) << kTag << "Check for updates completed";
 }

@@ -3,6 +3,7 @@
 #include "common/product_environment.h"
 #include "platform/product/morvath_fan.h"
 #include "platform/qon/system_info.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "qon/utf.h"
 #include "wud_platform/bl/interfaces/custom_build_info.h"
@@ -68,9 +69,7 @@ result_t IPMRequestParametersCollector::FillRequestParameters(Request& request) 
 result_t IPMRequestParametersCollector::CheckRequestParametersChanged(bool& changed, bool store) {
   return Guard([&] {
     changed = false;
-    std::unique_lock lock(m_lastLock);
-    const std::optional<Request> last = m_last;
-    lock.unlock();
+    const std::optional<Request> last = qon::CopyUnder(m_lastLock, m_last);
     if (!last) {
       QON_TRACE(Tracer(), 700) << "This is first request";
       return;
@@ -80,7 +79,7 @@ result_t IPMRequestParametersCollector::CheckRequestParametersChanged(bool& chan
     QON_TRACE(Tracer(), 700) << (changed ? "Requests parameters changed, we have to run update"
                                          : "Requests are the same, skipping update");
     if (!changed || !store) return;
-    lock.lock();
+    std::scoped_lock lock(m_lastLock);
     m_last = present;
   });
 }

@@ -2,6 +2,7 @@
 
 #include "common/product_environment.h"
 #include "qon/filesystem.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl::ipm {
@@ -41,10 +42,7 @@ result_t IPMService::FinalConstruct() {
 void IPMService::OnStop() {
   m_content.Stop();
   m_requests.Shutdown();
-  std::unique_lock lock(m_updateLock);
-  const qon::objptr_t<IContentUpdate> update = m_update;
-  lock.unlock();
-  if (update) update->Stop();
+  if (const auto update = qon::CopyUnder(m_updateLock, m_update)) update->Stop();
   m_singleTracker.ClearSubscribers();
   m_arrayTracker.ClearSubscribers();
   m_everyCheck.Clear();

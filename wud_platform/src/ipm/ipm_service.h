@@ -77,7 +77,6 @@ class IPMService final
   bool IsUpdateEnabled();
   void OnNetworkSuspended(bool isSuspended);
   result_t StartUpdate();
-  void GiveUpOnServer();
   result_t RunUpdate();
   void TraceMissingPortal();
   void ReportSynchronized(result_t result);

@@ -2,6 +2,7 @@
 // one after it.
 #include "ipm_service.h"
 #include "qon/datetime.h"
+#include "qon/sync.h"
 #include "qon/system.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/qpx_status.h"
@@ -33,16 +34,11 @@ result_t IPMService::Poke(PokeReason reason) {
     }
     const result_t result = StartUpdate();
     // A request that has no answer when the next one is due would be the last.
-    if (result == qon::eAlreadyDone && reason == PokeReason::kScheduled) GiveUpOnServer();
+    if (result == qon::eAlreadyDone && reason == PokeReason::kScheduled) {
+      if (const auto update = qon::CopyUnder(m_updateLock, m_update)) update->GiveUpOnServer();
+    }
     return result;
   });
-}
-
-void IPMService::GiveUpOnServer() {
-  std::unique_lock lock(m_updateLock);
-  const qon::objptr_t<IContentUpdate> update = m_update;
-  lock.unlock();
-  if (update) update->GiveUpOnServer();
 }
 
 // Requests tell of the machine. Who has not accepted the agreement yet has agreed to nothing.
