@@ -62,9 +62,10 @@ result_t SettingsUpgrader::Upgrade(ISourceFilePreparer* preparer, const std::u16
   if (!isKnownMode || path.empty()) return qon::eInvalidArgument;
   CreatedProfiles created(m_tasks);
   try {
-    UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode), m_persistentValues,
-               leaveOut)
-        .Run(preparer, path);
+    const result_t result = UpgradeRun(m_tasks, m_externals, created, static_cast<CopyMode>(mode),
+                                       m_persistentValues, leaveOut)
+                                .Run(preparer, path);
+    if (!qon::QON_SUCCEEDED(result)) return result;
     TraceFormatted(nullptr, 500, "UPGR\tUpgrade succeeded");
     return qon::sOk;
   } catch (const UpgradeException& failure) {

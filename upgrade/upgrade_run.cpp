@@ -108,13 +108,14 @@ void CreatedProfiles::Delete() {
   m_names.clear();
 }
 
-void UpgradeRun::Run(ISourceFilePreparer* preparer, const std::u16string& path) {
+result_t UpgradeRun::Run(ISourceFilePreparer* preparer, const std::u16string& path) {
   m_dropPortalData = m_mode != CopyMode::kUpgrade || HasQpxCredentials();
   Load(preparer, path);
   PrepareProfiles();
   UpgradeProfiles();
   Export();
   StoreProfiles();
+  return m_formerPrograms.result;
 }
 
 void UpgradeRun::Load(ISourceFilePreparer* preparer, const std::u16string& path) {
@@ -170,7 +171,8 @@ void UpgradeRun::UpgradeProfiles() {
     UpgradeParCtlUrlCategories(m_product);
   }
   if (HasOldUrlCategories(tessel::profile::kWebToolBar)) UpgradeWebToolBarUrlCategories(m_product);
-  m_formerPrograms = FindProfileSettings(m_product, tessel::profile::kHips).Copy();
+  const auto programs = FindProfileSettings(m_product, tessel::profile::kHips);
+  if (const auto* hips = programs.As<tessel::CHipsSettings>()) m_formerPrograms.settings = *hips;
   KeepProfiles();
   FinishProductSettings(m_product, m_tasks, m_mode);
 }
@@ -189,8 +191,7 @@ bool UpgradeRun::HasOldUrlCategories(const std::u16string& profile) const {
 
 void UpgradeRun::Export() {
   ExportSettings(*m_settings, m_services.Get(), m_persistentStorage.Get(), m_exportedNames, m_mode,
-                 m_tasks, m_leaveOut, &m_storedServices,
-                 m_formerPrograms.As<tessel::CHipsSettings>());
+                 m_tasks, m_leaveOut, &m_storedServices, &m_formerPrograms);
   m_exportedNames.insert(m_exportedNames.end(), m_leaveOut.begin(), m_leaveOut.end());
 }
 

@@ -11,6 +11,7 @@
 #include "platform/tessel/task_manager.h"
 #include "upgrade/base_settings.h"
 #include "upgrade/profiles/profile_tree.h"
+#include "upgrade/services/product_configuration.h"
 #include "upgrade/settings_upgrader.h"
 #include "upgrade/upgrade_context.h"
 #include "wud_platform/bl/interfaces/persistent_storage.h"
@@ -44,7 +45,8 @@ class UpgradeRun {
         m_persistentValues(std::move(persistentValues)),
         m_leaveOut(leaveOut) {}
 
-  void Run(ISourceFilePreparer* preparer, const std::u16string& path);
+  // Answers a failure when only the programs that the parental control knows are still to come.
+  result_t Run(ISourceFilePreparer* preparer, const std::u16string& path);
 
  private:
   void Load(ISourceFilePreparer* preparer, const std::u16string& path);
@@ -75,7 +77,7 @@ class UpgradeRun {
   std::shared_ptr<IUpgradeContext> m_settings;
   std::uint8_t m_version = 0;
   tessel::cProfileTree m_product;
-  qon::anyptr_t m_formerPrograms;  // with the ids that they have in the old settings
+  FormerPrograms m_formerPrograms;
   std::vector<ServiceSettings> m_serviceSettings;
   std::vector<ServiceSettings> m_persistentData;
   std::vector<std::u16string> m_exportedNames;

@@ -108,18 +108,18 @@ void Apply(IMonitoringTask& task, const std::u16string& name, const MonitoringTa
 }
 
 // Others may have the same record.
-void TakePresentAppIds(tessel::CHipsSettings& programs, qon::anyptr_t& settings) {
+void TakePresentAppIds(FormerPrograms& programs, qon::anyptr_t& settings) {
   if (!settings.As<tessel::cParCtlSettings>()) return;
   settings = qon::RecordRef(settings).Copy();
   for (tessel::cUserSettings& user : settings.As<tessel::cParCtlSettings>()->users) {
     user.settings = qon::RecordRef(user.settings).Copy();
   }
-  NamedPrograms limited = NameLimitedPrograms(settings, programs, {});
-  Require(0, "TakeAppIdsFromProcmon(limited, settings)", TakeAppIdsFromProcmon(limited, settings));
+  NamedPrograms limited = NameLimitedPrograms(settings, programs.settings, {});
+  programs.result = TakeAppIdsFromProcmon(limited, settings);
 }
 
 void ApplyMonitoringTaskSettings(IProductConfig& configuration, const Names& startStop,
-                                 const Names& leaveOut, tessel::CHipsSettings* programs) {
+                                 const Names& leaveOut, FormerPrograms* programs) {
   const auto manager = GetService<product::IMonitoringTaskManager>(
       251, "qon::GetInterface(ts_qon::GetSL(), taskManager.Ref())");
   std::vector<std::u16string> names;
@@ -242,7 +242,7 @@ result_t Run(std::uint32_t line, const char* call, Step&& step) {
 result_t ApplyProductConfig(IProductConfig& configuration,
                             const std::set<std::u16string>& tasksStartStopOnEnabledChanged,
                             const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
-                            tessel::CHipsSettings* programs) {
+                            FormerPrograms* programs) {
   TraceFormatted(nullptr, 500, "UPGR\tApplyProductConfig start");
   result_t result = Run(357, "ApplyOnDemandTaskSettings(productConfig)",
                         [&] { ApplyOnDemandTaskSettings(configuration, leaveOut); });

@@ -96,7 +96,7 @@ void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
                     CopyMode mode, tessel::ITaskManager& tasks,
                     const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
-                    tessel::CHipsSettings* programs) {
+                    FormerPrograms* programs) {
   const std::uint32_t stateBefore = GetProtectionState(tasks);
   const auto configuration = MakeConfiguration(settings, services);
   if (persistentData) ExportPersistentData(persistentData);

@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "platform/qon/storage.h"
-#include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/task_manager.h"
 #include "upgrade/base_settings.h"
 #include "upgrade/profiles/profile_tree.h"
+#include "upgrade/services/product_configuration.h"
 #include "upgrade/upgrade_context.h"
 
 namespace bl::upgrade {
@@ -21,6 +21,6 @@ void ExportSettings(IUpgradeContext& settings, qon::IStorage* services,
                     qon::IStorage* persistentData, std::vector<std::u16string>& exportedNames,
                     CopyMode mode, tessel::ITaskManager& tasks,
                     const std::set<std::u16string>& leaveOut, ServiceNames* storedServices,
-                    tessel::CHipsSettings* programs);
+                    FormerPrograms* programs);
 
 }  // namespace bl::upgrade

@@ -84,6 +84,7 @@ struct Upgrades : testing::Test {
     WriteRecord(hips, *old.Open(u"Product\\profiles\\Hips\\settings"));
     WriteRecord(Bank(u"bank.example"),
                 old.Create(u"Product\\profiles\\Protection\\profiles\\Orvik\\settings"));
+    old.Create(u"Product\\profiles\\Backup$mine");
     upgrade::WriteTesselSettings(Expand(u"%ProductRoot%\\install.cfg"), old);
 
     // By themselves these would be secured: the older version's user has switched that off.
@@ -220,6 +221,19 @@ TEST_F(Upgrades, KeepEverythingThoughAFileIsHeldAndAServiceIsLate) {
       }
     }
   }
+}
+
+// Where the application control does not run, a child's limits would keep all else from the user.
+TEST_F(Upgrades, BringAllElseBeforeTheLimitsForPrograms) {
+  product.emplace();
+  InstallOver(15);
+  const auto giveBack = TakeAway<product::IApplicationManager>();
+  Start();
+  EXPECT_EQ(SettingsOf<tessel::cProductSettings>("Product").BackupDays, 41u);
+  EXPECT_EQ(SettingsOf<CHipsSettings>("Hips").option12, 11u);
+  tessel::cProfileTree backup;
+  EXPECT_EQ(product->tasks.GetProfileInfo("Backup$mine", backup), 0);
+  LiveAndStop();
 }
 
 }  // namespace
