@@ -236,5 +236,18 @@ TEST_F(Upgrades, BringAllElseBeforeTheLimitsForPrograms) {
   LiveAndStop();
 }
 
+TEST_F(Upgrades, KeepEverythingWhereASlowStartFollowsWeeksOff) {
+  product.emplace();
+  InstallOver(14);
+  clock.Advance(20 * kDay);
+  const auto giveBack = TakeAway<product::ITesselSettingsExporter>();
+  Start();
+  clock.Advance(10 * 60'000);
+  product->WaitForTasks();
+  giveBack();
+  LiveAndStop();
+  EXPECT_EQ(SettingsOf<tessel::cProductSettings>("Product").BackupDays, 41u);
+}
+
 }  // namespace
 }  // namespace bl

@@ -21,7 +21,7 @@ constexpr std::uint64_t kNoFile = 0;
 constexpr std::uint64_t kUnseen = 1;  // nobody has looked yet whether there is one
 
 constexpr std::uint64_t kLongestWait = 3 * qon::in_file_time::kDay;
-constexpr std::uint32_t kTriesInFourMinutes = 9;
+constexpr std::uint32_t kTriesInFourMinutes = 9, kTriesInThreeDays = 20;
 // Each attempt stores all settings, and with them all timetables begin anew: a daily scan must come
 // to its turn.
 constexpr std::uint32_t kLongestInterval = 24 * 60 * 60 * 1000;
@@ -86,6 +86,7 @@ void NoteOwnChange(const Storage& storage, std::u16string_view name, qon::Record
 SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storage)
     : LogicAccessories(environment),
       m_storage(std::move(storage)),
+      m_triesLeft(kTriesInFourMinutes),
       m_attempt(
           GetServiceLocator(), [this] { return Attempt(); }, {}, kLongestInterval) {
   // So an older version has marked that the user wants others.
@@ -120,6 +121,7 @@ result_t SettingsTakeover::Attempt() {
   if (file != GetTime(due)) {  // a new one
     SetLeft(m_storage, {});
     SetTime(due, file);
+    m_triesLeft = kTriesInThreeDays;
   }
   const result_t result = TakeOver(path);
   if (!qon::QON_SUCCEEDED(result)) {
@@ -132,9 +134,10 @@ result_t SettingsTakeover::Attempt() {
 }
 
 // Before the first user comes nobody misses anything, and some services come late at each start.
+// The machine may have been off for weeks since the installation.
 bool SettingsTakeover::IsInVain(std::uint64_t file) {
-  return !IsInitMode() && ++m_failures >= kTriesInFourMinutes &&
-         file + kLongestWait < windows::GetSystemTimeAsFileTime();
+  if (!IsInitMode() && m_triesLeft > 0) --m_triesLeft;
+  return m_triesLeft == 0 && file + kLongestWait < windows::GetSystemTimeAsFileTime();
 }
 
 // The user keeps what he has changed since the last attempt.

@@ -4,9 +4,9 @@
 // installation find is new, due again, or done. It stays there when it is done, and first steps may
 // come again much later, when the user has other settings.
 //
-// What fails is tried again until the file is three days old, and in each start for some minutes.
-// By then the user may have set some anew: the profiles and services that he has changed stay as he
-// has them.
+// What fails is tried again until the file is three days old: also for three days in the run that
+// finds it, and for some minutes in each later one. By then the user may have set some anew: the
+// profiles and services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
@@ -48,9 +48,9 @@ class SettingsTakeover : private LogicAccessories {
   bool IsInVain(std::uint64_t file);
 
   const qon::objptr_t<IPersistentStorage> m_storage;
-  std::mutex m_lock;             // held during an attempt; guards m_failures
-  std::uint32_t m_failures = 0;  // in this run
-  RetriedStep m_attempt;         // ends first
+  std::mutex m_lock;          // held during an attempt; guards the next
+  std::uint32_t m_triesLeft;  // in this run
+  RetriedStep m_attempt;      // ends first
 };
 
 }  // namespace bl
