@@ -51,7 +51,7 @@ void Prune(RegistryKey& key, const RuleNode& rules, std::uint32_t action,
   key.values.EraseIf([&](const tessel::RegistryValue& value) {
     std::uint32_t governing = action;
     if (!rules.values.empty()) {
-      const auto own = rules.values.find(windows::ToLower(value.name));
+      const auto own = rules.values.find(windows::ToLowerCopy(value.name));
       if (own != rules.values.end()) governing = own->second;
     }
     TraceFormatted(nullptr, 500, "UPGR\t%s path %S value %S", word(governing), path.c_str(),
@@ -75,7 +75,7 @@ void Prune(RegistryKey& key, const RuleNode& rules, std::uint32_t action,
 
 const RuleNode* RuleNode::FindKey(std::u16string_view name) const {
   if (keys.empty()) return nullptr;
-  const auto found = keys.find(windows::ToLower(name));
+  const auto found = keys.find(windows::ToLowerCopy(name));
   return found == keys.end() ? nullptr : &found->second;
 }
 
@@ -104,12 +104,12 @@ void RuleMap::Add(const CopyRule& rule) {
   RuleNode* node = &m_top;
   PathComponents names = Names(rule.path);
   for (auto name = names.Next(); !name.empty(); name = names.Next()) {
-    node = &node->keys[windows::ToLower(name)];
+    node = &node->keys[windows::ToLowerCopy(name)];
   }
   if (rule.value.empty()) {
     node->action = rule.action;
   } else {
-    node->values[windows::ToLower(rule.value)] = rule.action;
+    node->values[windows::ToLowerCopy(rule.value)] = rule.action;
   }
 }
 

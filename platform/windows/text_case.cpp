@@ -35,7 +35,7 @@ std::u16string ToUpper(std::u16string_view text) {
   return result;
 }
 
-std::u16string ToLower(std::u16string_view text) {
+std::u16string ToLowerCopy(std::u16string_view text) {
   std::u16string result(text);
   for (char16_t& unit : result) unit = ToLower(unit);
   return result;

@@ -10,7 +10,7 @@ namespace windows {
 char16_t ToUpper(char16_t unit);
 char16_t ToLower(char16_t unit);
 std::u16string ToUpper(std::u16string_view text);
-std::u16string ToLower(std::u16string_view text);
+std::u16string ToLowerCopy(std::u16string_view text);
 bool EqualNoCase(std::u16string_view a, std::u16string_view b);
 
 // Orders texts for maps whose keys ignore case.

@@ -19,7 +19,7 @@ constexpr const char* kSource = "agreement_comparer";
 
 void AgreementComparer::AddKnownAgreements(const std::vector<AgreementInfo>& agreements) {
   for (const AgreementInfo& agreement : agreements) {
-    m_locales.insert(windows::ToLower(agreement.locale));
+    m_locales.insert(windows::ToLowerCopy(agreement.locale));
     m_digests.insert(ComputeFileMd5(agreement.path));
   }
 }
@@ -29,7 +29,7 @@ std::vector<AgreementInfo> AgreementComparer::GetChangedAgreements(
   std::vector<AgreementInfo> changed;
   std::set<Digest> known = m_digests;
   for (const AgreementInfo& agreement : agreements) {
-    if (!m_compareAllLocales && !m_locales.contains(windows::ToLower(agreement.locale))) {
+    if (!m_compareAllLocales && !m_locales.contains(windows::ToLowerCopy(agreement.locale))) {
       QON_TRACE(m_tracer, 700) << "Agreement ignored: " << agreement.path;
     } else if (known.insert(ComputeFileMd5(agreement.path)).second) {
       changed.push_back(agreement);

@@ -60,7 +60,7 @@ std::array<std::uint32_t, 4> ParseVersion(std::u16string_view text) {
 
 std::vector<std::u16string> NormalizeList(std::u16string_view text) {
   std::vector<std::u16string> items = SplitFilterList(text);
-  for (std::u16string& item : items) item = windows::ToLower(item);
+  for (std::u16string& item : items) item = windows::ToLowerCopy(item);
   std::sort(items.begin(), items.end());
   return items;
 }

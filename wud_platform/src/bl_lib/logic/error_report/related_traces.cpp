@@ -138,7 +138,7 @@ std::optional<std::uint32_t> TakeProcessId(std::u16string_view& path) {
 std::optional<ReportFileOrigin> GetReportFileOrigin(std::u16string_view path) {
   const auto processId = TakeProcessId(path);
   if (!processId) return {};
-  return ReportFileOrigin{*processId, windows::ToLower(path.substr(0, 3))};
+  return ReportFileOrigin{*processId, windows::ToLowerCopy(path.substr(0, 3))};
 }
 
 std::u16string_view GetReportFileEnding(std::u16string_view path) {

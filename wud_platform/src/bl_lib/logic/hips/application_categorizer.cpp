@@ -13,7 +13,7 @@ constexpr const char* kSource = "logic\\application_control\\application_categor
 
 // In lower case.
 std::u16string IdText(const IApplicationCategorizer::CategoryId& id) {
-  return windows::ToLower(qon::GuidToString(id));
+  return windows::ToLowerCopy(qon::GuidToString(id));
 }
 
 }  // namespace

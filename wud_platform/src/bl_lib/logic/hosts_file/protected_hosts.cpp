@@ -43,7 +43,7 @@ std::u16string GetUserRegion() {
   const auto unit = [&](int i) {
     return static_cast<char16_t>(country.data[2 * i] | country.data[2 * i + 1] << 8);
   };
-  return windows::ToLower(std::u16string{unit(0), unit(1)});
+  return windows::ToLowerCopy(std::u16string{unit(0), unit(1)});
 }
 
 std::u16string GetRegion(qon::IServiceLocator* locator) {
@@ -91,7 +91,7 @@ void AppendSites(std::vector<UpdateSite> sites, const std::u16string& region, Ho
   });
   ShuffleByWeight(sites.begin(), others);
   ShuffleByWeight(others, sites.end());
-  for (const UpdateSite& site : sites) hosts.push_back(windows::ToLower(site.url));
+  for (const UpdateSite& site : sites) hosts.push_back(windows::ToLowerCopy(site.url));
 }
 
 result_t GetUpdateSiteHosts(const LogicAccessories& logic, qon::ITracer* tracer, Hosts& hosts) {
@@ -112,7 +112,7 @@ void GetServiceUrlHosts(const LogicAccessories& logic, Hosts& hosts) {
     const std::u16string value = logic.ExpandEnvironmentString(parameter);
     for (std::size_t begin = 0; begin < value.size();) {
       const std::size_t end = std::min(value.find_first_of(u" \t", begin), value.size());
-      hosts.push_back(windows::ToLower(std::u16string_view(value).substr(begin, end - begin)));
+      hosts.push_back(windows::ToLowerCopy(std::u16string_view(value).substr(begin, end - begin)));
       begin = end + 1;
     }
   }
@@ -142,7 +142,7 @@ std::vector<UpdateSite> ParseSitesList(std::string_view content) {
     };
     const std::string weight = LAX::FindAttribute(attributes, "weight", "1");
     (tag.name == "site" ? sites : newerSites)
-        .push_back({widen("url", ""), windows::ToLower(widen("region", "unknown")),
+        .push_back({widen("url", ""), windows::ToLowerCopy(widen("region", "unknown")),
                     static_cast<std::uint32_t>(std::strtol(weight.c_str(), nullptr, 10))});
   }
   return newerSites.empty() ? sites : newerSites;
