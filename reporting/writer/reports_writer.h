@@ -114,7 +114,7 @@ class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
   std::shared_ptr<Clearing> m_clearing;  // if somebody waits for it
   std::thread m_thread;
 
-  // Used by the writing thread only, except where any may.
+  // Used by the writing thread only, but for what the database allows to any.
   ReportsDatabase m_database;
   std::uint32_t m_writtenJobs = 0;
   std::uint64_t m_day;             // of the last writing

@@ -89,7 +89,7 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storag
       m_triesLeft(kTriesInFourMinutes),
       m_attempt(
           GetServiceLocator(), [this] { return Attempt(); }, {}, kLongestInterval) {
-  // So an older version has marked that the user wants others.
+  // By this mark an older version remembered that the user had no use for them any more.
   if (GetPersistentValue<qon::Blob>(OpenLeft(m_storage)).size() == 1) SetOldSettingsDone(m_storage);
 }
 

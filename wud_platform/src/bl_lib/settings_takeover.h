@@ -4,9 +4,10 @@
 // installation find is new, due again, or done. It stays there when it is done, and first steps may
 // come again much later, when the user has other settings.
 //
-// What fails is tried again until the file is three days old: also for three days in the run that
-// finds it, and for some minutes in each later one. By then the user may have set some anew: the
-// profiles and services that he has changed stay as he has them.
+// What fails is tried again until the file is three days old. The run that finds it tries for three
+// days in any case, as the machine may have been off for weeks, and each later one for some
+// minutes, as services come late. By then the user may have set some anew: the profiles and
+// services that he has changed stay as he has them.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +20,7 @@
 
 namespace bl {
 
-// The persistent time of the file that is due; 0 for none.
+// The persistent time of the file that is due; 0 for none, 1 for one that nobody has looked at.
 inline constexpr const char* kDueSettings = "SettingsNotTakenOver";
 
 // The present settings are not the user's then, or not all of them.

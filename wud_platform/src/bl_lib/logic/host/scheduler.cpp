@@ -258,7 +258,7 @@ result_t Scheduler::FulfilRefusedWishes() {
   return result;
 }
 
-// Without it nothing scheduled would ever run again.
+// Repeated, as nothing that is scheduled runs while the scheduler is off.
 result_t Scheduler::EnableScheduler(bool enable) {
   m_isEnabled = enable;
   return RetryUntilDone(&Scheduler::SwitchScheduler);

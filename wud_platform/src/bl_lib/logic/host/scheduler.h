@@ -1,7 +1,7 @@
 // Through this component all others set, ask for and delete their timed events. The events
 // themselves live in the older framework's scheduler, which keeps them while the product is not
 // running. What it refuses, this component keeps until it is taken: those who set an event have no
-// other occasion for it.
+// other occasion for it. After a clock that was ahead is set right, it brings the events forward.
 #pragma once
 
 #include <map>

@@ -163,7 +163,7 @@ class PersistentEntry : public qon::Object<Interface> {
   const SharedPtr m_shared;
   const qon::objptr_t<qon::ITracer> m_tracer;
   Value m_value;
-  // A change that the registry refused is written by the next Set, even of the same value.
+  // The registry has refused the last change, which is still to be written.
   bool m_isUnwritten = false;
   // The registry did not answer: what is stored is still to be read.
   bool m_isUnread = false;

@@ -1,5 +1,6 @@
-// Keeps small values under the product's key in the registry. Each is read once, when it is first
-// opened, and written at once when it changes. Defaults are never written.
+// Keeps small values under the product's key in the registry. Each is read when it is first
+// opened, and written when it changes: at once, or as soon as the registry allows it. A default is
+// only written in place of another value.
 #pragma once
 
 #include <map>

@@ -1,7 +1,7 @@
 // Ends the mode in which the product waits, after its installation, for the first steps with the
 // user. The first user interface that asks does them; the others wait until they are done. If it
 // ends without that, or its user leaves the machine to another one, the next begins anew: to do
-// them twice does no harm, but no guard runs before.
+// them twice does no harm, but no guard runs before they are done.
 #pragma once
 
 #include <atomic>
@@ -49,7 +49,7 @@ class InitModeResetter final
   std::map<std::uint32_t, std::optional<std::uint32_t>> m_userInterfaces;  // with their sessions
   std::optional<std::set<std::uint64_t>> m_activeSessions;  // empty until they can be had
   std::size_t m_waiting = 0;
-  std::size_t m_new = 0;  // user interfaces that have not asked yet
+  std::size_t m_new = 0;  // user interfaces that have come, but asked for nothing yet
   enum class FirstSteps {
     kFree,
     kTaken,
