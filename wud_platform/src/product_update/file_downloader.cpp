@@ -55,41 +55,57 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   RestOfFile(qon::IStream& file, std::uint64_t base, std::uint64_t maximumSize)
       : m_file(&file), m_base(base), m_size(base), m_maximumSize(maximumSize) {}
 
-  void ReleaseFile() { m_file = nullptr; }
+  void ReleaseFile() {
+    std::scoped_lock lock(m_lock);
+    m_file = nullptr;
+  }
 
   result_t OnAnswer(const qon::HttpResponse& answer) override {
+    std::scoped_lock lock(m_lock);
     m_isRefused = !BringsFile(answer, m_base);
-    if (answer.status != 200 || m_base == 0) return qon::sOk;
+    if (!m_file || answer.status != 200 || m_base == 0) return qon::sOk;
     // The server begins anew.
     m_base = 0;
     return Empty();
   }
 
   result_t Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
-    return m_file->Read(buffer, count, read);
+    return Ask([&](qon::IStream& file) { return file.Read(buffer, count, read); });
   }
   result_t Write(const void* data, std::uint32_t count, std::uint32_t* written) override {
-    // Servers need not say how much they will send. The client goes on until nothing is written.
-    if (written) *written = 0;
-    m_size += count;
-    if (m_size > m_maximumSize) {
-      if (!m_isRefused) Empty();
-      return qon::eInvalidSize;
-    }
-    if (!m_isRefused) return m_file->Write(data, count, written);
-    if (written) *written = count;
-    return qon::sOk;
+    return Ask([&](qon::IStream& file) {
+      // Servers need not say how much they will send. The client goes on until nothing is written.
+      if (written) *written = 0;
+      m_size += count;
+      if (m_size > m_maximumSize) {
+        if (!m_isRefused) Empty();
+        return qon::eInvalidSize;
+      }
+      if (!m_isRefused) return file.Write(data, count, written);
+      if (written) *written = count;
+      return qon::sOk;
+    });
   }
   result_t Seek(std::uint32_t origin, std::int64_t offset, std::uint64_t* position) override {
-    const auto base = static_cast<std::int64_t>(origin == kStart ? m_base : 0);
-    return FromBase(m_file->Seek(origin, offset + base, position), position);
+    return Ask(
+        [&](qon::IStream& file) {
+          const auto base = static_cast<std::int64_t>(origin == kStart ? m_base : 0);
+          return file.Seek(origin, offset + base, position);
+        },
+        position);
   }
   result_t GetPosition(std::uint64_t* position) override {
-    return FromBase(m_file->GetPosition(position), position);
+    return Ask([&](qon::IStream& file) { return file.GetPosition(position); }, position);
   }
-  result_t GetSize(std::uint64_t* size) override { return FromBase(m_file->GetSize(size), size); }
-  result_t SetSize(std::uint64_t size) override { return m_file->SetSize(size + m_base); }
-  result_t Flush() override { return m_file->Flush(); }
+  result_t GetSize(std::uint64_t* size) override {
+    return Ask([&](qon::IStream& file) { return file.GetSize(size); }, size);
+  }
+  result_t SetSize(std::uint64_t size) override {
+    return Ask([&](qon::IStream& file) { return file.SetSize(size + m_base); });
+  }
+  result_t Flush() override {
+    return Ask([](qon::IStream& file) { return file.Flush(); });
+  }
 
  private:
   result_t Empty() {
@@ -99,11 +115,16 @@ class RestOfFile final : public qon::Object<qon::IStream, qon::IHttpAnswerSink> 
   }
 
   // A place that the file gives is counted from where the download goes on.
-  result_t FromBase(result_t result, std::uint64_t* place) const {
+  template <class Question>
+  result_t Ask(const Question& question, std::uint64_t* place = nullptr) {
+    std::scoped_lock lock(m_lock);
+    if (!m_file) return qon::eNotInitialized;
+    const result_t result = question(*m_file);
     if (result >= 0 && place) *place -= m_base;
     return result;
   }
 
+  std::mutex m_lock;  // guards the members below, which the client's thread uses
   qon::objptr_t<qon::IStream> m_file;
   std::uint64_t m_base;
   std::uint64_t m_size;  // of the whole file, or with what was refused

@@ -456,6 +456,34 @@ TEST_F(ProductUpdateTaskThreads, RefusesAProgramThatIsTooLarge) {
   }
 }
 
+// Refuses to wait, and goes on with what it has begun.
+struct ImpatientClient final
+    : qon::Object<qon::IDefaultHttpClientFactory, qon::IHttpClient, qon::IHttpRequest> {
+  qon::result_t CreateClient(qon::IHttpClient** client) override {
+    *client = qon::objptr_t<qon::IHttpClient>(this).Detach();
+    return qon::sOk;
+  }
+  qon::result_t RequestAsync(const std::u16string&, const qon::HttpRequestParams&, qon::HttpMethod,
+                             qon::IStream*, qon::IStream* responseBody, qon::IHttpRequestCallback*,
+                             qon::IHttpRequest** request) override {
+    body = qon::objptr_t<qon::IStream>(responseBody);
+    *request = qon::objptr_t<qon::IHttpRequest>(this).Detach();
+    return qon::sOk;
+  }
+  qon::result_t Wait() override { return qon::eUnexpected; }
+  qon::objptr_t<qon::IStream> body;
+};
+
+TEST_F(ProductUpdateTaskThreads, TakesNothingAfterTheEndOfADownload) {
+  const auto client = qon::MakeObject<ImpatientClient>();
+  host.Register(qon::IDefaultHttpClientFactory::iid,
+                static_cast<qon::IDefaultHttpClientFactory*>(client.Get()));
+  FileDownloader(host.Locator(), host.tracer, /*maximumSize=*/1000)
+      .Download(SetupServer::kUrl, u"C:\\setup.exe", [] { return true; });
+  EXPECT_LT(client->body->Write("late", 4, nullptr), 0);
+  EXPECT_EQ(qon::filesystem::CheckExists(u"C:\\setup.exe"), qon::sFalse);
+}
+
 TEST_F(ProductUpdateTaskThreads, StartsNoProgramThatIsTooLarge) {
   Download("");
   task.CancelDownloading();
