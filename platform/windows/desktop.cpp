@@ -22,7 +22,9 @@ bool WTSQuerySessionInformation(std::uint32_t sessionId, SessionInfo& info) {
   const auto session = FindSession(sessionId);
   if (!session) return false;
   LockedMachine machine;
-  const bool isWindows7 = machine->version.major == 6 && machine->version.minor == 1;
+  const auto [major, minor] = std::pair(machine->version.major, machine->version.minor);
+  if (std::pair(major, minor) < std::pair(6u, 1u)) return Fail(ERROR_NOT_SUPPORTED);
+  const bool isWindows7 = major == 6 && minor == 1;
   info.state = session->state;
   info.flags = machine->Part<fake::Desktop>().areSessionFlagsKnown ? session->locked == isWindows7
                                                                    : WTS_SESSIONSTATE_UNKNOWN;
@@ -48,8 +50,10 @@ bool SetProcessWindowStation(const DesktopObject& station) {
 
 DesktopObject OpenInputDesktop() {
   if (IsRefused("OpenInputDesktop")) return std::nullopt;
-  const auto console = FindSession(WTSGetActiveConsoleSessionId());
-  return console && !console->locked ? u"Default" : u"Winlogon";
+  std::uint32_t own = 0;
+  ProcessIdToSessionId(GetCurrentProcessId(), own);
+  const auto session = FindSession(own);
+  return session && session->locked ? u"Winlogon" : u"Default";
 }
 
 bool GetUserObjectName(const DesktopObject& object, std::u16string& name) {

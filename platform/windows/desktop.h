@@ -19,13 +19,14 @@ struct SessionInfo {
 };
 inline constexpr std::uint32_t WTS_SESSIONSTATE_UNKNOWN = 0xFFFFFFFF;
 
+// Fails before Windows 7.
 bool WTSQuerySessionInformation(std::uint32_t sessionId, SessionInfo& info);
 
 using DesktopObject = std::optional<std::u16string>;
 DesktopObject GetProcessWindowStation();
 DesktopObject OpenWindowStation(std::u16string_view name);
 bool SetProcessWindowStation(const DesktopObject& station);
-// Of the process's window station.
+// Of the process's own session. From Windows Vista on no user works in that of a service.
 DesktopObject OpenInputDesktop();
 bool GetUserObjectName(const DesktopObject& object, std::u16string& name);
 

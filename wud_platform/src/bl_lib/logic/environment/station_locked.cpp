@@ -10,7 +10,8 @@ const LogicConstructor kConstructor =
 
 StationLocked::StationLocked(LogicEnvironment& environment)
     : Logic(environment, "StationLocked"), m_look(MakeRetriedStep([this] {
-        SetLocked(LooksLocked(GetServiceLocator(), Tracer()));
+        const std::uint32_t news = m_news;
+        SetLocked(LooksLocked(GetServiceLocator(), Tracer()), news);
         return qon::sOk;
       })) {
   Connect(Signals().OnStartupDelayed, &StationLocked::OnStartupDelayed);
@@ -65,7 +66,8 @@ void StationLocked::Follow(qon::SessionChange change) {
     case qon::SessionChange::kLogoff:
     case qon::SessionChange::kLock:
       Learn(true);
-      m_look.TakeLater();  // nobody says who it was: another user may be working
+      // Nobody says who it was: another user may be working.
+      if (DoSessionsTellTheirState()) m_look.TakeLater();
       break;
     case qon::SessionChange::kConsoleDisconnect:
       break;
@@ -79,15 +81,23 @@ bool StationLocked::ReturnToConsole() {
          disconnected == Remote::kNone;
 }
 
-// What the host tells is newer than a look that is still to come.
-void StationLocked::Learn(bool isLocked) {
-  m_look.Cancel();
-  SetLocked(isLocked);
+void StationLocked::LookAgain() {
+  ++m_news;
+  m_look.Take();
 }
 
-void StationLocked::SetLocked(bool isLocked) {
+// What the host tells is newer than a look that is still to come, or under way.
+void StationLocked::Learn(bool isLocked) {
+  m_look.Cancel();
+  SetLocked(isLocked, ++m_news);
+}
+
+void StationLocked::SetLocked(bool isLocked, std::uint32_t news) {
   const State state = isLocked ? State::kLocked : State::kUnlocked;
-  if (m_state.exchange(state) == state) return;
+  {
+    std::scoped_lock lock(Lock());
+    if (news != m_news || m_state.exchange(state) == state) return;
+  }
   QON_TRACE(Tracer(), 600) << (isLocked ? "Station locked" : "Station unlocked");
   m_onLockStateChanged(isLocked);
 }

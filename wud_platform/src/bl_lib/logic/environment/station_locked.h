@@ -29,11 +29,12 @@ class StationLocked final : public Logic<IStationLocked, qon::ISessionEvents> {
   void OnStop();
   void Follow(qon::SessionChange change);
   bool ReturnToConsole();
-  void LookAgain() { m_look.Take(); }
+  void LookAgain();
   void Learn(bool isLocked);
-  void SetLocked(bool isLocked);
+  void SetLocked(bool isLocked, std::uint32_t news);
 
   std::atomic<State> m_state{State::kUnknown};
+  std::atomic<std::uint32_t> m_news{0};  // how often there was something newer than any look before
   std::atomic<Remote> m_remote{Remote::kNone};
   int m_sessionEvents = -1;
   Signal<void(bool isLocked)> m_onLockStateChanged;

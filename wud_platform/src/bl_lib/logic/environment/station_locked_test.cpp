@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/qon/system_info.h"
 #include "platform/testing/accounts.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/desktop.h"
@@ -33,12 +34,13 @@ class StationLockedTest : public ::testing::Test {
 };
 
 TEST_F(StationLockedTest, LooksAtTheSessionsOfEveryWindows) {
-  const std::pair<std::uint32_t, std::uint32_t> versions[] = {{6, 0}, {6, 1}, {6, 2}, {10, 0}};
+  const std::pair<std::uint32_t, std::uint32_t> versions[] = {{5, 1}, {6, 1}, {6, 2}, {10, 0}};
   for (const auto& [major, minor] : versions) {
     for (const bool locked : {true, false}) {
       fake::Machine other;
       other->version = {.major = major, .minor = minor};
       other->sessions[0].locked = locked;
+      if (major == 5) other->sessions[0].id = other->consoleSession = 0;  // that of the services
       const auto fresh = MakeLogic<StationLocked>(host.Environment());
       EXPECT_EQ(fresh->IsStationLocked(), locked) << major << "." << minor;
     }
@@ -92,6 +94,41 @@ TEST_F(StationLockedTest, IsNotLockedWhileAnotherUserWorksOn) {
     clock.Advance(1000);
     host.WaitForTasks();
     EXPECT_EQ(station->IsStationLocked(), isConsoleLocked);
+  }
+}
+
+// Before Windows 7 nothing but the events tells of a user in a session of his own.
+TEST_F(StationLockedTest, StaysLockedWhereNobodySeesTheUsersSession) {
+  machine->version = {.major = 6, .minor = 0};
+  for (const SessionChange change : {SessionChange::kLock, SessionChange::kLogoff}) {
+    LockConsole(true);
+    Tell(change);
+    clock.Advance(600'000);
+    host.WaitForTasks();
+    EXPECT_TRUE(station->IsStationLocked());
+    LockConsole(false);
+    Tell(SessionChange::kUnlock);
+    EXPECT_FALSE(station->IsStationLocked());
+  }
+}
+
+TEST_F(StationLockedTest, WhatIsToldDuringALookIsNewer) {
+  struct SlowSystemInfo : qon::Object<qon::ISystemInfo> {
+    result_t GetActiveSessions(std::vector<qon::SessionRecord>&) override {
+      onLook();
+      return qon::sOk;
+    }
+    std::function<void()> onLook;
+  };
+  const auto systemInfo = qon::MakeObject<SlowSystemInfo>();
+  systemInfo->onLook = [this] { Tell(SessionChange::kUnlock); };
+  host.Register<qon::ISystemInfo>(systemInfo);
+  LockConsole(true);
+  for (const SessionChange change : {SessionChange::kRemoteDisconnect, SessionChange::kLock}) {
+    Tell(change);
+    clock.Advance(1000);
+    host.WaitForTasks();
+    EXPECT_FALSE(station->IsStationLocked());
   }
 }
 

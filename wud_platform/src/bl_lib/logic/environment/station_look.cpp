@@ -95,9 +95,13 @@ bool IsWinlogonActive(qon::ITracer* tracer) {
 
 }  // namespace
 
-bool LooksLocked(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+bool DoSessionsTellTheirState() {
   const qon::OsVersion version = RequireOsVersion();
-  if (version.major > 6 || (version.major == 6 && version.minor != 0)) {
+  return version.major > 6 || (version.major == 6 && version.minor != 0);
+}
+
+bool LooksLocked(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+  if (DoSessionsTellTheirState()) {
     QON_TRACE(tracer, 700) << "Determining session state; trying API for Win7 and newer";
     return !IsAnySessionActive(locator, tracer);
   }
