@@ -170,11 +170,11 @@ DriveState& Drives() {
 }  // namespace
 
 bool CanRemove(const struct stat& status) {
-  if (IsReadOnly(status.st_mode)) return Fail(ERROR_ACCESS_DENIED);
   SharingTable& table = OpenFiles();
   std::scoped_lock lock(table.lock);
   constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-  return table.Allows(status, FILE_SHARE_DELETE, kAll) || Fail(ERROR_SHARING_VIOLATION);
+  if (!table.Allows(status, FILE_SHARE_DELETE, kAll)) return Fail(ERROR_SHARING_VIOLATION);
+  return !IsReadOnly(status.st_mode) || Fail(ERROR_ACCESS_DENIED);
 }
 
 std::uint32_t GetFileAttributes(std::u16string_view path) {
@@ -202,7 +202,7 @@ bool CreateDirectory(std::u16string_view path) {
   const std::string native = NativePath(path);
   if (native.empty()) return false;
   RecordCall("CreateDirectory", path);
-  if (!MayChangeFolderOf(native)) return false;
+  if (!Exists(native) && !MayChangeFolderOf(native)) return false;
   if (mkdir(native.c_str(), 0777) != 0) return FailOn(native);
   BelongToThreadUser(native);
   return true;
@@ -224,9 +224,8 @@ bool DeleteFile(std::u16string_view path) {
   struct stat status;
   if (!GetStatus(native, status)) return false;
   if (LeadsToFolder(native)) return Fail(ERROR_ACCESS_DENIED);
-  if (!CanRemove(status)) return false;
+  if (!MayRemove(native) || !CanRemove(status)) return false;
   RecordCall("DeleteFile", path);
-  if (!MayRemove(native)) return false;
   return unlink(native.c_str()) == 0 || FailOn(native);
 }
 
@@ -234,9 +233,10 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   const std::string source = NativePath(from);
   std::string target = NativePath(to);
   struct stat status;
-  if (target.empty() || !GetStatus(source, status) || !CanRemove(status)) return false;
+  if (target.empty() || !GetStatus(source, status)) return false;
+  if (!MayRemove(source) || !CanRemove(status)) return false;
   RecordCall("MoveFile", std::u16string(from).append(u" to ").append(to));
-  if (!MayRemove(source) || !MayChangeFolderOf(target)) return false;
+  if (!MayChangeFolderOf(target)) return false;
   if (source == target) {
     // The same entry gets the spelling of the new name.
     const std::u16string full = GetFullPathName(to);
@@ -275,12 +275,12 @@ bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
   const std::u16string_view mask = pattern.substr(maskStart);
   m_folder = NativePath(maskStart == 0 ? u"." : pattern.substr(0, maskStart));
   if (m_folder.empty()) return false;
-  if (!MayRead(m_folder)) return Fail(ERROR_ACCESS_DENIED);
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(m_folder.c_str()), closedir);
   if (!entries) {
     if (errno == ENOTDIR) return Fail(ERROR_DIRECTORY);
     return errno == ENOENT ? Fail(ERROR_PATH_NOT_FOUND) : FailWithErrno(errno);
   }
+  if (!MayRead(m_folder)) return Fail(ERROR_ACCESS_DENIED);
   std::vector<std::tuple<int, std::u16string, std::string>> found;
   while (const dirent* entry = readdir(entries.get())) {
     const auto name = qon::TryFromUtf8(entry->d_name);
@@ -336,7 +336,9 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   const bool existed = Exists(native);
   const bool truncates = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
   if (truncates) access |= GENERIC_WRITE;
-  if (!existed && !MayChangeFolderOf(native)) return false;
+  const bool isToBeThere = disposition == OPEN_EXISTING || disposition == TRUNCATE_EXISTING;
+  if (!existed && !isToBeThere && !MayChangeFolderOf(native)) return false;
+  if (existed && disposition == CREATE_NEW) return Fail(ERROR_FILE_EXISTS);
   if (existed && access & GENERIC_WRITE && !MayChange(native)) return Fail(ERROR_ACCESS_DENIED);
   if (existed && access & GENERIC_READ && !MayRead(native)) return Fail(ERROR_ACCESS_DENIED);
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;

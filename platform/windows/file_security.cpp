@@ -183,7 +183,10 @@ bool MayRead(const std::string& native) {
 }
 
 bool MayChangeFolderOf(const std::string& native) {
-  return MayChange(fs::path(native).parent_path()) || Fail(ERROR_ACCESS_DENIED);
+  // A missing folder refuses nobody: the call finds out by itself.
+  const fs::path folder = fs::path(native).parent_path();
+  std::error_code error;
+  return MayChange(folder) || !fs::exists(folder, error) || Fail(ERROR_ACCESS_DENIED);
 }
 
 void BelongToThreadUser(const std::string& native) {

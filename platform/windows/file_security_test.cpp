@@ -98,6 +98,51 @@ TEST_F(FileSecurity, KeepsAUserFromWhatIsNotHis) {
   EXPECT_EQ(GetFileAttributes(u"C:\\Windows\\new"), INVALID_FILE_ATTRIBUTES);
 }
 
+// What a name stands for comes first: only who would make a new entry needs the folder's leave.
+TEST_F(FileSecurity, TellsAUserWhatIsThereBeforeWhatHeMay) {
+  drives.Write(u"C:\\Windows\\hosts", "");
+  drives.Write(u"C:\\Windows\\used", "");
+  drives.MakeFolder(u"C:\\Closed");
+  ASSERT_TRUE(SetFileAccessList(u"C:\\Closed", {}, /*isProtected=*/true));
+  File used;
+  ASSERT_TRUE(used.Open(u"C:\\Windows\\used", GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING));
+  const auto open = [](const char16_t* path, std::uint32_t access, Disposition disposition) {
+    File file;
+    return file.Open(path, access, FILE_SHARE_READ, disposition);
+  };
+  ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
+  FileData data;
+  const std::pair<std::function<bool()>, std::uint32_t> cases[] = {
+      {[&] { return open(u"C:\\Windows\\none", GENERIC_READ, OPEN_EXISTING); },
+       ERROR_FILE_NOT_FOUND},
+      {[&] { return open(u"C:\\Windows\\none", GENERIC_WRITE, TRUNCATE_EXISTING); },
+       ERROR_FILE_NOT_FOUND},
+      {[&] { return open(u"C:\\Windows\\none", GENERIC_WRITE, OPEN_ALWAYS); }, ERROR_ACCESS_DENIED},
+      {[&] { return open(u"C:\\Windows\\none\\a", GENERIC_WRITE, CREATE_ALWAYS); },
+       ERROR_PATH_NOT_FOUND},
+      {[&] { return open(u"C:\\Windows\\hosts", GENERIC_WRITE, CREATE_NEW); }, ERROR_FILE_EXISTS},
+      {[] { return CreateDirectory(u"C:\\Windows\\Temp"); }, ERROR_ALREADY_EXISTS},
+      {[] { return CreateDirectory(u"C:\\Windows\\none\\a"); }, ERROR_PATH_NOT_FOUND},
+      {[] { return DeleteFile(u"C:\\Windows\\none"); }, ERROR_FILE_NOT_FOUND},
+      {[] { return DeleteFile(u"C:\\Windows\\used"); }, ERROR_ACCESS_DENIED},
+      {[] { return MoveFile(u"C:\\Windows\\none", u"C:\\Windows\\a"); }, ERROR_FILE_NOT_FOUND},
+      {[] { return MoveFile(u"C:\\Windows\\used", u"C:\\Users\\a"); }, ERROR_ACCESS_DENIED},
+      {[] { return CopyFile(u"C:\\Windows\\none", u"C:\\Windows\\a"); }, ERROR_FILE_NOT_FOUND},
+      {[] { return CopyFile(u"C:\\Windows\\hosts", u"C:\\Windows\\none\\a"); },
+       ERROR_PATH_NOT_FOUND},
+      {[] { return WriteFileAtomically(u"C:\\Windows\\none\\a", ""); }, ERROR_PATH_NOT_FOUND},
+      {[&] { return FileSearch().FindFirst(u"C:\\Closed\\none\\*", data); }, ERROR_PATH_NOT_FOUND},
+      {[&] { return FileSearch().FindFirst(u"C:\\Closed\\*", data); }, ERROR_ACCESS_DENIED},
+  };
+  int row = 0;
+  for (const auto& [call, error] : cases) {
+    EXPECT_FALSE(call()) << row;
+    EXPECT_EQ(GetLastError(), error) << row;
+    ++row;
+  }
+  RevertToSelf();
+}
+
 TEST_F(FileSecurity, KeepsAUserFromReadingWhatIsClosedToHim) {
   drives.Write(u"C:\\Windows\\Minidump\\a.dmp", "dump");
   for (const bool isClosed : {false, true}) {

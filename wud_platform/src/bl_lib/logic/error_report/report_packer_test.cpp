@@ -134,6 +134,8 @@ TEST_F(ReportPacking, LeavesNothingOfAnAttemptThatHasFailed) {
 }
 
 TEST_F(ReportPacking, DoesWithoutTracesThatAreGone) {
+  // A user has named the folder, in which he may only read.
+  settings.folders = ReportPlaces({}, folders, {machine->sessions[0].user});
   Add(kDump, u"a.dmp");
   Add(kTrace, u"c.log");
   Add(kTrace, u"d.log");
