@@ -4,6 +4,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "platform/windows/fs_redirection.h"
 #include "platform/windows/path.h"
 
 namespace fake {
@@ -13,8 +14,12 @@ constexpr std::u16string_view kFolders[] = {
     u"C:\\Program Files",     u"C:\\Program Files (x86)", u"C:\\ProgramData",  u"C:\\Users",
     u"C:\\Windows\\System32", u"C:\\Windows\\SysWOW64",   u"C:\\Windows\\Temp"};
 
+// A test names the machine's own folders, whatever this process finds in their place.
 std::string NativeOrThrow(std::u16string_view path) {
+  void* redirection = nullptr;
+  const bool isRedirected = windows::Wow64DisableWow64FsRedirection(redirection);
   std::string native = windows::NativePath(path);
+  if (isRedirected) windows::Wow64RevertWow64FsRedirection(redirection);
   if (native.empty()) throw std::invalid_argument("not a path on a drive");
   return native;
 }

@@ -6,7 +6,9 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
 #include "platform/windows/folders.h"
+#include "platform/windows/fs_redirection.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 
@@ -46,6 +48,46 @@ TEST(Path, LeadsNowhereOutsideTheDrives) {
   EXPECT_EQ(WindowsPath(drives.Native() + "/C/Windows/Temp"), u"C:\\Windows\\Temp");
   EXPECT_EQ(WindowsPath(drives.Native() + "/UNC/server/share/a"), u"\\\\server\\share\\a");
   EXPECT_EQ(WindowsPath("/etc/passwd"), u"");
+}
+
+// Each file of the machine holds its own path.
+TEST(Path, LeadsA32BitProcessToTheSystemFolderOfItsKind) {
+  fake::DriveRoot drives;
+  fake::Machine machine;
+  const std::u16string windowsFolder = u"C:\\Windows\\";
+  for (const char16_t* file : {u"System32\\a", u"SysWOW64\\a", u"System32\\drivers\\a",
+                               u"SysWOW64\\drivers\\a", u"System32\\drivers\\etc\\hosts"}) {
+    drives.Write(windowsFolder + file, qon::ToUtf8(file));
+  }
+  const auto read = [&](std::u16string_view path) {
+    return ReadWholeFile(windowsFolder + std::u16string(path)).value_or("none");
+  };
+  void* former = nullptr;
+  EXPECT_EQ(read(u"System32\\a"), "System32\\a");
+  EXPECT_EQ(read(u"Sysnative\\a"), "none");
+  EXPECT_FALSE(Wow64DisableWow64FsRedirection(former));
+  EXPECT_EQ(GetLastError(), ERROR_INVALID_FUNCTION);
+
+  machine->is64Bit = true;
+  EXPECT_EQ(read(u"SYSTEM32\\a"), "SysWOW64\\a");
+  EXPECT_EQ(read(u"System32\\Drivers\\a"), "SysWOW64\\drivers\\a");
+  EXPECT_EQ(read(u"System32\\drivers\\etc\\hosts"), "System32\\drivers\\etc\\hosts");
+  EXPECT_EQ(read(u"sysnative\\a"), "System32\\a");
+  EXPECT_EQ(ReadWholeFile(u"\\\\?\\C:\\Windows\\System32\\a"), "SysWOW64\\a");
+  ASSERT_TRUE(DeleteFile(u"C:\\Windows\\System32\\a"));
+  EXPECT_EQ(read(u"SysWOW64\\a"), "none");
+
+  void* inner = nullptr;
+  ASSERT_TRUE(Wow64DisableWow64FsRedirection(former) && Wow64DisableWow64FsRedirection(inner));
+  EXPECT_EQ(read(u"System32\\a"), "System32\\a");
+  EXPECT_EQ(read(u"Sysnative\\a"), "none");
+  std::thread([&] { EXPECT_EQ(read(u"System32\\a"), "none"); }).join();
+  ASSERT_TRUE(Wow64RevertWow64FsRedirection(inner));
+  EXPECT_EQ(read(u"System32\\a"), "System32\\a");
+  ASSERT_TRUE(Wow64RevertWow64FsRedirection(former));
+  EXPECT_EQ(read(u"System32\\a"), "none");
+  machine->processes.at(0).is64Bit = true;
+  EXPECT_EQ(read(u"System32\\a"), "System32\\a");
 }
 
 TEST(Path, FindsEntriesWhateverTheirCase) {

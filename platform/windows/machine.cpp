@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/windows/folders.h"
+#include "platform/windows/fs_redirection.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
 #include "qon/utf.h"
@@ -50,6 +51,8 @@ MachineState::MachineState() {
   libraries[u"shfolder.dll"] = {{"SHGetFolderPathW", reinterpret_cast<void*>(&SHGetFolderPath)}};
   libraries[u"kernel32.dll"] = {
       {"IsWow64Process", reinterpret_cast<void*>(&IsWow64Process)},
+      {"Wow64DisableWow64FsRedirection", reinterpret_cast<void*>(&Wow64DisableWow64FsRedirection)},
+      {"Wow64RevertWow64FsRedirection", reinterpret_cast<void*>(&Wow64RevertWow64FsRedirection)},
       {"GetTimeZoneInformationForYear", reinterpret_cast<void*>(&GetTimeZoneInformationForYear)},
   };
 }

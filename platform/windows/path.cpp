@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/windows/fs_redirection.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/machine_state.h"
 #include "platform/windows/text_case.h"
@@ -135,6 +136,26 @@ std::u16string Join(const Parts& parts) {
   return path;
 }
 
+// The folders of "System32" that 32-bit processes share with the others.
+bool IsSharedBySystems(const std::vector<std::u16string_view>& names) {
+  if (names.size() < 3) return false;
+  if (EqualNoCase(names[2], u"drivers")) return names.size() > 3 && EqualNoCase(names[3], u"etc");
+  constexpr std::u16string_view kShared[] = {u"catroot", u"catroot2", u"driverstore", u"logfiles",
+                                             u"spool"};
+  return std::any_of(std::begin(kShared), std::end(kShared),
+                     [&](std::u16string_view name) { return EqualNoCase(names[2], name); });
+}
+
+// What a 32-bit process of a 64-bit machine finds in the place of the system's folder. By the name
+// of "Sysnative", which is no folder of its own, it gets the folder itself.
+void Redirect(Parts& parts) {
+  std::vector<std::u16string_view>& names = parts.names;
+  if (names.size() < 2 || parts.root != u"C:" || !EqualNoCase(names[0], u"Windows")) return;
+  const bool isSystem = EqualNoCase(names[1], u"System32") && !IsSharedBySystems(names);
+  const bool isAlias = EqualNoCase(names[1], u"Sysnative");
+  if ((isSystem || isAlias) && IsFsRedirected()) names[1] = isAlias ? u"System32" : u"SysWOW64";
+}
+
 bool Exists(const std::string& nativePath) {
   struct stat status;
   return lstat(nativePath.c_str(), &status) == 0;
@@ -170,6 +191,7 @@ std::string NativePath(std::u16string_view path) {
     return Fail(path.empty() ? ERROR_PATH_NOT_FOUND : ERROR_INVALID_NAME, "");
   }
   if (root.empty()) return Fail(ERROR_PATH_NOT_FOUND, "");
+  Redirect(parts);
   if (const std::uint32_t error = FindRefusal(LockedMachine()->fileErrors, Join(parts))) {
     return Fail(error, "");
   }

@@ -9,6 +9,7 @@
 #include "qon/security_token.h"
 #include "qon/system.h"
 #include "qon/trace.h"
+#include "qon/wow64_fs_redirection_guard.h"
 #include "wud_platform/src/orvik/registry_text.h"
 
 namespace bl::orvik {
@@ -84,6 +85,7 @@ std::u16string Get64BitInternetExplorer(qon::IServiceLocator* locator) {
   if (!qon::QON_SUCCEEDED(expanded)) {
     Fail(expanded, WithCode(u"ExpandEnvironmentVars error, err = ", expanded));
   }
+  const qon::Wow64FsRedirectionGuard asOnTheMachine;
   return qon::filesystem::CheckExists(path) == qon::sOk ? path : std::u16string();
 }
 

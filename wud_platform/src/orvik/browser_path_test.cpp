@@ -167,6 +167,17 @@ TEST(BrowserPath, OfFirefoxMayHaveItsVersionInTheOtherView) {
   EXPECT_EQ(GetBrowserExecutablePath(host.Locator(), kOwn, kFirefox), u"C:\\ff.exe");
 }
 
+TEST(BrowserPath, Of64BitsIsLookedForAsTheMachineHasIt) {
+  fake::DriveRoot drives;
+  fake::Machine machine;
+  fake::Host host;
+  machine->is64Bit = true;
+  host.environment->Set(u"ProgramW6432", u"C:\\Windows\\System32");
+  const std::u16string browser = u"C:\\Windows\\System32\\Internet Explorer\\iexplore.exe";
+  drives.Write(browser, "");
+  EXPECT_EQ(GetBrowserExecutablePath(host.Locator(), kOwn, kInternetExplorer, 1), browser);
+}
+
 TEST(BrowserPath, BelongsToTheUserOfTheProcess) {
   fake::DriveRoot drives;
   fake::Machine machine;

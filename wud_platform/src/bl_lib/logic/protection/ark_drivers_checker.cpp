@@ -4,7 +4,9 @@
 #include "platform/windows/folders.h"
 #include "platform/windows/object_directory.h"
 #include "platform/windows/text_case.h"
+#include "qon/exception.h"
 #include "qon/sync.h"
+#include "qon/wow64_fs_redirection_guard.h"
 #include "wud_platform/bl/logic_constructor.h"
 
 namespace bl {
@@ -37,6 +39,14 @@ bool IsRecentMonitor(std::u16string_view device) {
   const int major = TwoDigits(device.substr(kVersionStart));
   const int minor = TwoDigits(device.substr(kVersionStart + 2));
   return major > 1 || (major == 1 && minor >= 8);
+}
+
+// A 32-bit process finds another folder in the place of the system's, and never a driver in it.
+bool IsAnyThere(const std::u16string& mask, qon::ITracer* tracer) {
+  std::optional<qon::Wow64FsRedirectionGuard> asOnTheMachine;
+  qon::Guard(tracer, [&] { asOnTheMachine.emplace(); });
+  windows::FileData data;
+  return windows::FileSearch().FindFirst(mask, data);
 }
 
 const char* SupportText(bool supported) { return supported ? "supported" : "not supported"; }
@@ -121,8 +131,7 @@ bool ArkDriversChecker::HasUpdatableDrivers() {
   const auto drivers = qon::CopyUnder(Lock(), m_driverNames);
   const std::u16string mask = system + u"\\Drivers\\ztupd_" + drivers.varn + u"_*.sys";
   QON_TRACE(Tracer(), 700) << "Checking driver mask " << mask;
-  windows::FileData data;
-  const bool found = windows::FileSearch().FindFirst(mask, data);
+  const bool found = IsAnyThere(mask, Tracer());
   QON_TRACE(Tracer(), 700) << (found ? "Drivers found" : "Drivers not found");
   return found;
 }

@@ -5,6 +5,7 @@
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/object_directory.h"
+#include "platform/windows/fs_redirection.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/fake_bases_load_handler.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
@@ -73,6 +74,13 @@ TEST_F(ArkDriversCheckerTest, LooksForDriversThatCanBeUpdated) {
   drives.Write(u"C:\\Windows\\System32\\drivers\\ztupd_zt1_1.sys", "");
   EXPECT_FALSE(IsDeviceGuardSupported());
   drives.Write(u"C:\\Windows\\System32\\drivers\\ztupd_varn_1.sys", "");
+  EXPECT_TRUE(IsDeviceGuardSupported());
+  machine->is64Bit = true;
+  EXPECT_TRUE(IsDeviceGuardSupported()) << "the drivers are never in the folder for 32 bits";
+  EXPECT_TRUE(windows::IsFsRedirected());
+  machine->libraries[u"kernel32.dll"].erase("Wow64DisableWow64FsRedirection");
+  EXPECT_FALSE(IsDeviceGuardSupported());
+  drives.Write(u"C:\\Windows\\SysWOW64\\drivers\\ztupd_varn_1.sys", "");
   EXPECT_TRUE(IsDeviceGuardSupported());
   machine->folders[0x25] = u"";
   EXPECT_FALSE(IsDeviceGuardSupported());
