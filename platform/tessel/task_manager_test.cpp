@@ -92,6 +92,26 @@ TEST_F(TaskManager, AsksTheModuleBeforeATaskStarts) {
   EXPECT_EQ(messages[0].As<cProfileBase>()->lastError, qon::eCancelled);
 }
 
+TEST_F(TaskManager, MayAskAboutAStartOnlyOnceItHasAnswered) {
+  tasks.SetCore(&core);
+  tasks.AskAfterAnswer();
+  EXPECT_LT(tasks.SetProfileState("Nothing", TaskRequest::kStart), 0);
+  EXPECT_EQ(tasks.SetProfileState("Updater", TaskRequest::kStart), 0);
+  EXPECT_THAT(core.questions, IsEmpty());
+  clock.Advance(1);
+  EXPECT_THAT(core.questions, ElementsAre(kPreprocessStartTask));
+  EXPECT_EQ(tasks.State("Updater"), kTaskRunning);
+}
+
+TEST_F(TaskManager, MayEndItsTasksWhenTheModuleSaysThatItStops) {
+  tasks.Start();
+  tessel.Send(kProductClass, kProductGoingToStop);
+  EXPECT_EQ(tasks.State("Firewall"), kTaskRunning);
+  tasks.EndTasksAtStop(kTaskFailed);
+  tessel.Send(kProductClass, kProductGoingToStop);
+  EXPECT_THAT(States(u"Firewall"), ElementsAre(kTaskStarting, kTaskRunning, kTaskFailed));
+}
+
 TEST_F(TaskManager, GoesThroughTheStatesOfATask) {
   std::uint32_t taskId = 0;
   tasks.SetProfileState("Updater", TaskRequest::kStart, nullptr, 0, &taskId);

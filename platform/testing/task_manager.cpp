@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "platform/qon/document.h"
 #include "platform/qon/record_content.h"
@@ -17,6 +18,7 @@
 #include "platform/tessel/timetable.h"
 #include "platform/windows/clock.h"
 #include "platform/windows/machine.h"
+#include "qon/sync.h"
 
 namespace fake {
 namespace {
@@ -29,6 +31,7 @@ using qon::result_t;
 constexpr result_t kNotFound = qon::Code(0x800000C5);  // of the older framework
 constexpr result_t kNoUserInterface = 2;
 constexpr std::uint32_t kQuestions[] = {kQuestionClass};
+constexpr std::uint32_t kHeardClasses[] = {kSettingsChangedClass, kProductClass};
 
 std::uint32_t UnixSeconds() {
   return static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10000000 - 11644473600);
@@ -76,6 +79,9 @@ result_t Fill(RecordRef record, const cProfileBase& profile) {
   return 0;
 }
 
+// Of the alarm for a start that was requested.
+std::string StartKey(const std::string& profile) { return "start/" + profile; }
+
 std::string TextOf(TaskRequest request) {
   return request == TaskRequest::kStart   ? "Start "
          : request == TaskRequest::kPause ? "Pause "
@@ -88,12 +94,16 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
   Impl(Tessel& host, std::shared_ptr<CallLog> callLog)
       : tessel(host), calls(callLog ? std::move(callLog) : std::make_shared<CallLog>()) {
     services[task_service::kScheduler] = &scheduler;
-    tessel.Root().RegisterReceiver(nullptr, kSettingsChangedClass, ReceiverKind::kOrdinary, this);
+    for (const std::uint32_t heard : kHeardClasses) {
+      tessel.Root().RegisterReceiver(nullptr, heard, ReceiverKind::kOrdinary, this);
+    }
     tessel.Root().RegisterObject(nullptr, kQuestions, this);
   }
   ~Impl() {
     tessel.Root().UnregisterObject(nullptr, kQuestions, this);
-    tessel.Root().UnregisterReceiver(nullptr, kSettingsChangedClass, ReceiverKind::kOrdinary, this);
+    for (const std::uint32_t heard : kHeardClasses) {
+      tessel.Root().UnregisterReceiver(nullptr, heard, ReceiverKind::kOrdinary, this);
+    }
   }
 
   // The answer that a test has set for a call; 0 when it is to be carried out.
@@ -113,12 +123,15 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
                  std::uint32_t value = 0);
 
   result_t Request(const std::string& name, TaskRequest request, Object* requester);
-  result_t Start(const std::string& name, bool isScheduled, Object* requester);
+  result_t Start(const std::string& name, bool isScheduled, Object* requester,
+                 bool isLater = false);
+  result_t Begin(const cProfileBase& profile, bool isScheduled, Object* requester);
   void Resume(const cProfileBase& profile, const std::string& name);
   result_t Refuse(const std::string& name, result_t reason);
   void RunTask(const std::string& name, const anyptr_t& settings);
   result_t Pause(const std::string& name);
   result_t Stop(const std::string& name, TaskState end);
+  void EndTasks();
   using Filter = std::function<bool(const ProfileEntry&)>;
   std::vector<std::string> NamesOfChildren(const std::string& name, const Filter& filter);
   std::string NameOfTask(std::uint32_t taskId);
@@ -132,6 +145,7 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
   StoredRuns NextRuns();
   void RunSchedule(const std::string& name);
   result_t OnMessage(const Message& message) override;
+  void FetchProductSettings();
   result_t MsgReceive(const Message& question) override;
   result_t AskAction(std::uint32_t actionId, RecordRef request);
   Answer FindAnswer(std::uint32_t actionId, std::uint64_t userInterface);
@@ -150,6 +164,8 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
   // Reports tell tasks apart by their numbers for good, so these go on after a restart.
   std::uint32_t lastTaskId =
       static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10'000'000);
+  std::optional<TaskState> endAtStop;
+  bool asksAfterAnswer = false;
   std::deque<Event> events;
   bool isSending = false;
   struct ScriptedResult {
@@ -209,7 +225,8 @@ void TaskManager::Impl::Stamp(ProfileEntry& profile) {
 
 void TaskManager::Impl::EndProduct() {
   events.clear();
-  tree.ForEach([](ProfileEntry& profile) {
+  tree.ForEach([this](ProfileEntry& profile) {
+    alarms.Remove(StartKey(qon::ToUtf8(profile.data.name)));
     profile.data.m_cfg.enabled = profile.enabledAtStart;
     for (KeptRecord* record : profile.Records()) record->Freeze();
   });
@@ -256,7 +273,7 @@ result_t TaskManager::Impl::Request(const std::string& name, TaskRequest request
                                     Object* requester) {
   switch (request) {
     case TaskRequest::kStart:
-      return Start(name, false, requester);
+      return Start(name, false, requester, qon::CopyUnder(lock, asksAfterAnswer));
     case TaskRequest::kPause:
       return Pause(name);
     case TaskRequest::kStop:
@@ -266,7 +283,8 @@ result_t TaskManager::Impl::Request(const std::string& name, TaskRequest request
 }
 
 // Each step tells or asks others, who may change the tree: the profile is looked up anew after it.
-result_t TaskManager::Impl::Start(const std::string& name, bool isScheduled, Object* requester) {
+result_t TaskManager::Impl::Start(const std::string& name, bool isScheduled, Object* requester,
+                                  bool isLater) {
   cProfileBase profile;
   {
     std::scoped_lock guard(lock);
@@ -276,6 +294,15 @@ result_t TaskManager::Impl::Start(const std::string& name, bool isScheduled, Obj
     if (found->data.isMonitoring && !found->data.m_cfg.enabled) return qon::eProhibited;
     profile = ProfileTree::Describe(*found);
   }
+  if (!isLater) return Begin(profile, isScheduled, requester);
+  alarms.Set(StartKey(name), {.first = windows::GetSystemTimeAsFileTime()},
+             [=, this] { Begin(profile, isScheduled, requester); });
+  return 0;
+}
+
+result_t TaskManager::Impl::Begin(const cProfileBase& profile, bool isScheduled,
+                                  Object* requester) {
+  const std::string name = qon::ToUtf8(profile.name);
   if (profile.state == kTaskPaused) {
     Resume(profile, name);
     return 0;
@@ -384,6 +411,17 @@ result_t TaskManager::Impl::Stop(const std::string& name, TaskState end) {
   }
   SendEvents();
   return 0;
+}
+
+void TaskManager::Impl::EndTasks() {
+  {
+    std::scoped_lock guard(lock);
+    if (!endAtStop) return;
+    tree.ForEach([this](ProfileEntry& profile) {
+      if (profile.IsAlive()) ChangeState(profile, *endAtStop);
+    });
+  }
+  SendEvents();
 }
 
 std::vector<std::string> TaskManager::Impl::NamesOfChildren(const std::string& name,
@@ -537,7 +575,13 @@ void TaskManager::Impl::RunSchedule(const std::string& name) {
   if (Ask(profile, kPreprocessScheduledEvent, schedule) >= 0) Start(name, true, nullptr);
 }
 
-result_t TaskManager::Impl::OnMessage(const Message&) {
+result_t TaskManager::Impl::OnMessage(const Message& message) {
+  if (message.messageClass == kSettingsChangedClass) FetchProductSettings();
+  if (message.messageClass == kProductClass && message.messageId == kProductGoingToStop) EndTasks();
+  return 0;
+}
+
+void TaskManager::Impl::FetchProductSettings() {
   ILegacyBlService* service = Service();
   anyptr_t settings;
   {
@@ -545,10 +589,9 @@ result_t TaskManager::Impl::OnMessage(const Message&) {
     const ProfileEntry* product = tree.Find(profile::kProduct);
     if (product) settings = RecordRef(product->settings.Get()).Copy();
   }
-  if (!service || !settings || service->GetSettings(settings) < 0) return 0;
+  if (!service || !settings || service->GetSettings(settings) < 0) return;
   std::scoped_lock guard(lock);
   if (ProfileEntry* product = tree.Find(profile::kProduct)) product->settings.Set(settings);
-  return 0;
 }
 
 TaskManager::TaskManager(Tessel& tessel, std::shared_ptr<CallLog> calls)
@@ -602,6 +645,16 @@ void TaskManager::Finish(const ProfileName& name, TaskState state, result_t erro
 void TaskManager::SetStatistics(const ProfileName& name, RecordRef statistics) {
   std::scoped_lock guard(m_impl->lock);
   if (ProfileEntry* profile = m_impl->tree.Find(name.Text())) profile->statistics.Set(statistics);
+}
+
+void TaskManager::EndTasksAtStop(TaskState end) {
+  std::scoped_lock guard(m_impl->lock);
+  m_impl->endAtStop = end;
+}
+
+void TaskManager::AskAfterAnswer(bool later) {
+  std::scoped_lock guard(m_impl->lock);
+  m_impl->asksAfterAnswer = later;
 }
 
 result_t TaskManager::AskModule(const ProfileName& name, PreprocessReason reason,

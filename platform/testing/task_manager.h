@@ -48,6 +48,14 @@ class TaskManager final : public tessel::ITaskManager {
               result_t error = 0);
   void SetStatistics(const ProfileName& name, qon::RecordRef statistics);
 
+  // Hosts differ in two things. By default tasks go silently with the product, and the module is
+  // asked about a start before its request for it is answered.
+  //
+  // Ends all tasks, and tells that they are in this state, once the module has said that it stops.
+  void EndTasksAtStop(tessel::TaskState end = tessel::kTaskStopped);
+  // Answers the request first, and asks when the clock moves on.
+  void AskAfterAnswer(bool later = true);
+
   // What the task manager and its tasks ask and tell the module besides.
   result_t AskModule(const ProfileName& name, tessel::PreprocessReason reason,
                      qon::RecordRef argument = {});

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <latch>
+#include <set>
 #include <thread>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
@@ -81,6 +82,29 @@ TEST_F(LifeCycle, StartsStopsAndLeavesNothing) {
                 ElementsAre(round == 0 ? "first start" : "start", "finished", "announced", "stop"));
     product.Unload();
     EXPECT_EQ(qon::g_objectCount, before);
+  }
+}
+
+// Guards, scans and updates end with the product, which is no reason to worry anybody.
+TEST_F(LifeCycle, TakesTasksThatEndWithItForNoNews) {
+  for (const tessel::TaskState end : {tessel::kTaskStopped, tessel::kTaskFailed}) {
+    SCOPED_TRACE(end);
+    product.tasks.EndTasksAtStop(end);
+    ASSERT_EQ(product.Load(), qon::sOk);
+    ASSERT_EQ(product.tasks.Start(), qon::sOk);
+    for (const char* task : {"Scan_My_Computer", "Updater"}) product.tasks.StartTask(task);
+    product.WaitForTasks();
+    std::set<std::string> news;
+    Signals().OnProductStateChanged.Connect([&](const ProductStateChange& change) {
+      news.insert(change.current.begin(), change.current.end());
+    });
+    std::set<std::uint32_t> states;
+    Signals().OnTaskStateChanged.Connect(
+        [&](const cProfileBase& task) { states.insert(task.state); });
+    product.SendPrepareToStop();
+    EXPECT_THAT(news, ElementsAre());
+    EXPECT_THAT(states, ElementsAre(tessel::kTaskStopped));
+    product.Unload();
   }
 }
 

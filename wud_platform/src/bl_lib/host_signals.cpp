@@ -96,6 +96,10 @@ void HostSignals::OnTaskMessage(std::uint32_t messageId, qon::RecordRef task) {
   auto& profile = *task.As<tessel::cProfileBase>();
   switch (messageId) {
     case tessel::kTaskStateChanged:
+      // What ends with the product has not failed.
+      if (profile.state == tessel::kTaskFailed && IsStopping()) {
+        profile.state = tessel::kTaskStopped;
+      }
       if (profile.state == tessel::kTaskStarting && IsOrdinaryProfile(profile) &&
           ReadProductSetting(Environment().Core(), &tessel::cProductSettings::GiveWayToPrograms)) {
         Environment().GetTM().SetTaskFlags(profile.m_nRuntimeId, kGiveWay);

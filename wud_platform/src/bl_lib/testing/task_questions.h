@@ -22,7 +22,11 @@ class TaskQuestions final : tessel::Object, tessel::ILegacyBlService {
   qon::result_t AskAction(const tessel::cProfileBase* profile, std::uint32_t reason,
                           qon::RecordRef info, std::uint64_t*, std::uint32_t*) override {
     if (!profile) return tessel::kNotHandled;
-    if (reason == tessel::kPreprocessStartTask) return m_core.Signals().OnTaskStart(*profile, info);
+    if (reason == tessel::kPreprocessStartTask) {
+      const qon::result_t result = m_core.Signals().OnTaskStart(*profile, info);
+      m_core.Signals().OnTaskPreprocessed(*profile, info, result);
+      return result;
+    }
     if (reason != tessel::kPreprocessScheduledEvent) return tessel::kNotHandled;
     const bool isAllowed = m_core.Signals().OnScheduledTaskStart(*profile, info);
     m_core.Signals().OnScheduledTaskStartDone(*profile, info, isAllowed);

@@ -13,7 +13,8 @@ namespace {
 
 constexpr std::uint32_t kPauseInsteadOfStop = 1;
 
-bool IsRefused(result_t answer) { return !qon::QON_SUCCEEDED(answer); }
+// By a mode.
+bool IsHeldBack(result_t answer) { return !qon::QON_SUCCEEDED(answer); }
 
 bool IsRunning(std::uint32_t state) {
   return state == tessel::kTaskStarting || state == tessel::kTaskRunning ||
@@ -47,6 +48,7 @@ ResourceSavingTaskManager::ResourceSavingTaskManager(
         return JudgeRuns(TaskLaunch::kBoth) ? qon::sOk : qon::eNotReady;
       })) {
   Connect(Signals().OnTaskStart, &ResourceSavingTaskManager::OnTaskStart);
+  Connect(Signals().OnTaskPreprocessed, &ResourceSavingTaskManager::OnTaskPreprocessed);
   Connect(Signals().OnScheduledTaskStart, &ResourceSavingTaskManager::OnScheduledTaskStart);
   Connect(Signals().OnScheduledTaskStartDone, &ResourceSavingTaskManager::OnScheduledTaskStartDone);
   Connect(Signals().OnTaskStateChanged, &ResourceSavingTaskManager::OnTaskStateChanged);
@@ -215,19 +217,18 @@ result_t ResourceSavingTaskManager::StartScheduled(const std::string& taskName) 
   });
 }
 
-// Nobody asks about a task that goes on after a pause: its mark is set here.
+// The host may ask about the start before it answers, or later.
 result_t ResourceSavingTaskManager::RequestStart(const std::string& name, bool isScheduled,
                                                  std::uint32_t timeout) {
   if (!isScheduled) return RequestState(name, tessel::TaskRequest::kStart, timeout);
   {
     std::scoped_lock lock(m_decisions);
     m_scheduledRestarts.insert(name);
-    m_scheduledRuns.insert(name);
   }
   const result_t started = RequestState(name, tessel::TaskRequest::kStart, timeout);
+  if (qon::QON_SUCCEEDED(started)) return started;
   std::scoped_lock lock(m_decisions);
   m_scheduledRestarts.erase(name);
-  if (!qon::QON_SUCCEEDED(started)) m_scheduledRuns.erase(name);
   return started;
 }
 
@@ -274,14 +275,14 @@ ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(
 result_t ResourceSavingTaskManager::CheckStart(const Task& task, bool isManual) {
   const result_t byType = CheckType(task.type, isManual);
   const result_t byName = isManual ? qon::sOk : CheckName(task.name);
-  if (!IsRefused(byType) && !IsRefused(byName)) return byName;
+  if (!IsHeldBack(byType) && !IsHeldBack(byName)) return byName;
   if (m_forceRun(task.type, task.name)) {
     QON_TRACE(Tracer(), 600) << "task '" << task.name << "' ('" << task.type
                              << "') is forced to run and is not suppressed";
     return qon::sOk;
   }
   m_onSuppressed(task.type, task.name);
-  return IsRefused(byType) ? byType : byName;
+  return IsHeldBack(byType) ? byType : byName;
 }
 
 // Of several modes that object, the first by name gives the reason.
@@ -320,7 +321,7 @@ result_t ResourceSavingTaskManager::OnTaskStart(const tessel::cProfileBase& prof
   }
   m_scheduledRuns.erase(task.name);
   const result_t answer = CheckStart(task, true);
-  if (IsRefused(answer)) {
+  if (IsHeldBack(answer)) {
     QON_TRACE(Tracer(), 700) << "Start of task with type: " << task.type
                              << " and name: " << task.name
                              << " was rejected with reason: " << qon::Hex(answer);
@@ -329,12 +330,18 @@ result_t ResourceSavingTaskManager::OnTaskStart(const tessel::cProfileBase& prof
   return answer;
 }
 
+void ResourceSavingTaskManager::OnTaskPreprocessed(const tessel::cProfileBase& profile,
+                                                   qon::RecordRef, result_t) {
+  std::scoped_lock lock(m_decisions);
+  m_scheduledRestarts.erase(qon::ToUtf8(profile.name));
+}
+
 bool ResourceSavingTaskManager::OnScheduledTaskStart(const tessel::cProfileBase& profile,
                                                      qon::RecordRef schedule) {
   const Task task = TaskOf(profile);
   std::scoped_lock lock(m_decisions);
   const result_t answer = CheckStart(task, false);
-  if (!IsRefused(answer)) return true;
+  if (!IsHeldBack(answer)) return true;
   QON_TRACE(Tracer(), 700) << "Start of scheduled task with type: " << task.type
                            << " and name: " << task.name
                            << " was rejected with reason: " << qon::Hex(answer);
@@ -371,6 +378,10 @@ void ResourceSavingTaskManager::OnTaskStateChanged(const tessel::cProfileBase& p
   if (IsStopping()) return;
   const Task task = TaskOf(profile);
   std::scoped_lock lock(m_decisions);
+  // Nobody asks about a task that goes on after a pause.
+  if (IsRunning(profile.state) && m_scheduledRestarts.erase(task.name)) {
+    m_scheduledRuns.insert(task.name);
+  }
   const bool isScheduled = m_scheduledRuns.contains(task.name);
   if (isScheduled && IsTaskOver(profile.state)) {
     m_scheduledRuns.erase(task.name);
@@ -427,7 +438,7 @@ bool ResourceSavingTaskManager::ApplyModesTo(const Task& task, TaskLaunch launch
   if (run == m_runs.end()) return true;
   const bool isManual = !run->second.isScheduled;
   if (launch != TaskLaunch::kBoth && isManual != (launch == TaskLaunch::kManual)) return true;
-  return IsRefused(CheckStart(task, isManual)) ? Stop(task) : StartAgain(task);
+  return IsHeldBack(CheckStart(task, isManual)) ? Stop(task) : StartAgain(task);
 }
 
 // The end of the task may be told before the request returns, and must find it marked.
@@ -438,7 +449,7 @@ bool ResourceSavingTaskManager::Stop(const Task& task) {
   QON_TRACE(Tracer(), 600) << "Stopping task '" << task.name << "'...";
   const auto state = m_suppressStates.find(task.type);
   const bool isPaused = state != m_suppressStates.end() && state->second == kPauseInsteadOfStop;
-  const bool isStopped = qon::QON_SUCCEEDED(
+  const bool isStopped = !bl::IsRefused(
       RequestState(task.name, isPaused ? tessel::TaskRequest::kPause : tessel::TaskRequest::kStop));
   if (const auto left = m_runs.find(task); left != m_runs.end()) {
     left->second.isStoppedHere = isStopped;
@@ -453,20 +464,21 @@ bool ResourceSavingTaskManager::StartAgain(const Task& task) {
   const bool isScheduled = run->second.isScheduled;
   run->second.isStoppedHere = false;
   QON_TRACE(Tracer(), 600) << "Starting task '" << task.name << "'...";
-  const bool isStarted = qon::QON_SUCCEEDED(RequestStart(task.name, isScheduled));
-  if (isStarted) {
-    m_pendingStarts.erase(task);
-  } else {
+  const result_t started = RequestStart(task.name, isScheduled);
+  if (bl::IsRefused(started)) {
     m_runs[task] = {.isScheduled = isScheduled, .isStoppedHere = true};
+    return false;
   }
-  return isStarted;
+  m_pendingStarts.erase(task);
+  if (!qon::QON_SUCCEEDED(started)) m_runs.erase(task);  // its user has deleted it
+  return true;
 }
 
 void ResourceSavingTaskManager::TryPendingStart(const Task& task) {
   const auto start = m_pendingStarts.find(task);
   if (start == m_pendingStarts.end() || m_startsUnderWay.contains(task)) return;
   const Schedule schedule = start->second;
-  if (IsRefused(CheckStart(task, !schedule))) return;
+  if (IsHeldBack(CheckStart(task, !schedule))) return;
   if (schedule && !MayRunBySchedule(task.name, *schedule)) return;
   if (!m_startsUnderWay.insert(task).second) return;
   FireAsync([this, task] {
@@ -487,8 +499,10 @@ bool ResourceSavingTaskManager::MayRunBySchedule(const std::string& name,
 result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   constexpr std::uint32_t kNoTimeout = ~std::uint32_t{0};
   std::unique_lock lock(m_decisions);
+  const auto run = m_runs.find(task);
+  if (run != m_runs.end() && !run->second.isStoppedHere) m_pendingStarts.erase(task);
   const auto start = m_pendingStarts.find(task);
-  if (start == m_pendingStarts.end() || IsRefused(CheckStart(task, !start->second))) {
+  if (start == m_pendingStarts.end() || IsHeldBack(CheckStart(task, !start->second))) {
     m_startsUnderWay.erase(task);
     return qon::sFalse;
   }
@@ -496,7 +510,7 @@ result_t ResourceSavingTaskManager::RunPendingStart(const Task& task) {
   lock.unlock();
   QON_TRACE(Tracer(), 700) << "Restarting task " << task.name;
   const result_t started = RequestStart(task.name, isScheduled, kNoTimeout);
-  if (!qon::QON_SUCCEEDED(started)) return started;
+  if (bl::IsRefused(started)) return started;
   lock.lock();
   m_pendingStarts.erase(task);
   m_startsUnderWay.erase(task);

@@ -65,6 +65,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   using Schedule = std::optional<tessel::cTaskSchedule>;  // none for a manual start
 
   result_t OnTaskStart(const tessel::cProfileBase& profile, qon::RecordRef parameters);
+  void OnTaskPreprocessed(const tessel::cProfileBase& profile, qon::RecordRef, result_t);
   bool OnScheduledTaskStart(const tessel::cProfileBase& profile, qon::RecordRef schedule);
   void OnScheduledTaskStartDone(const tessel::cProfileBase& profile, qon::RecordRef schedule,
                                 bool isAllowed);
@@ -111,7 +112,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   std::set<Task> m_startsUnderWay;       // of pending ones, until they succeed
   std::map<Task, Schedule> m_earlyRuns;  // they become pending with the delayed start
   Names m_scheduledRuns;
-  Names m_scheduledRestarts;  // scheduled runs that are being started here
+  Names m_scheduledRestarts;  // requested here, until the host asks about them or they run
   bool m_isStarted = false;   // until then the runs that were put off before are still kept
 
   Signal<bool(const std::string&, const std::string&), AnyTrue> m_forceRun;

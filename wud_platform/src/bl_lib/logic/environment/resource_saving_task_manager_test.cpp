@@ -247,6 +247,53 @@ TEST_F(ResourceSavingTaskManagerTest, WhoGoesOnAfterAPauseDecidesWhoseRunItIs) {
   }
 }
 
+TEST_F(ResourceSavingTaskManagerTest, KnowsWhoseRunItIsWheneverTheHostAsksAboutItsStart) {
+  fake::StoppedClock clock;
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
+  const char* const scan = "Scan_My_Computer";
+  const auto runsOn = [&](bool isOnBattery) {
+    isOnBattery ? manager->EnableMode(kPower) : manager->DisableMode(kPower);
+    core.WaitForTasks();
+    clock.Advance(1);
+    return IsRunning(scan);
+  };
+  for (const bool isLater : {false, true}) {
+    SCOPED_TRACE(isLater);
+    core.tasks.AskAfterAnswer(isLater);
+    RunBySchedule(scan);
+    for (int day = 0; day < 3; ++day) {
+      EXPECT_FALSE(runsOn(/*isOnBattery=*/true));
+      EXPECT_TRUE(runsOn(/*isOnBattery=*/false));
+    }
+    runsOn(/*isOnBattery=*/true);
+    core.tasks.StartTask(scan);  // the user wants it now
+    RunBySchedule(scan, /*runMissed=*/true);
+    EXPECT_TRUE(runsOn(/*isOnBattery=*/false));
+    EXPECT_TRUE(runsOn(/*isOnBattery=*/true));
+    core.tasks.Finish(scan);
+    core.tasks.StartTask(scan);
+    EXPECT_TRUE(IsRunning(scan));
+    core.tasks.Finish(scan);
+    EXPECT_FALSE(runsOn(/*isOnBattery=*/false));
+  }
+}
+
+TEST_F(ResourceSavingTaskManagerTest, AsksForNoTaskThatItsUserHasDeleted) {
+  fake::StoppedClock clock;
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kBoth}}, kOnBattery);
+  core.tasks.StartTask("Scan_Objects");
+  core.tasks.StartTask("Scan_Rootkits");
+  manager->EnableMode(kPower);
+  core.tasks.StartTask("Scan_Startup");
+  for (const char* scan : {"Scan_Objects", "Scan_Startup"}) core.tasks.DeleteProfile(scan);
+  manager->DisableMode(kPower);
+  EXPECT_THAT(Take(), ::testing::Contains("Start Scan_Startup"));
+  for (int hour = 0; hour < 2; ++hour) {
+    clock.Advance(3'600'000);
+    EXPECT_THAT(Take(), IsEmpty());
+  }
+}
+
 TEST_F(ResourceSavingTaskManagerTest, AStoppedTaskThatIsAskedForAgainStartsOnce) {
   manager->SetModeTaskTypes(kBusy, {{"ods", TaskLaunch::kBoth}}, qon::eCancelled);
   core.tasks.StartTask("Scan_Objects");

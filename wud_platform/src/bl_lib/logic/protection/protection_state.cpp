@@ -208,6 +208,9 @@ result_t ProtectionState::UpdateProtectionState() {
     QON_TRACE(Tracer(), 300) << "Failed to get protection profile";
     return result;
   }
+  // Tasks that end with the product are no news. Asked after they were read, or it could come too
+  // early.
+  if (IsStopping()) return qon::sFalse;
   if (UpdateItems(protection, turn)) m_eventSink->Process(eNtfRTPTaskOnOff, protection);
   QON_TRACE(Tracer(), 600) << "UpdateProtectionState done";
   return qon::sOk;

@@ -269,7 +269,7 @@ void StatisticsLogic::OnObjectDetected(std::uint32_t messageClass, const tessel:
 
 void StatisticsLogic::OnTaskStateChanged(const tessel::Message& message) {
   const auto* task = message.As<tessel::cProfileBase>();
-  if (!task) return;
+  if (!task || IsStopping()) return;
   if (task->name == tessel::profile::kProtection && task->state == tessel::kTaskRunning) {
     SetSchedule(kStateTraceName, kStateTraceDelayOnceProtected, 0, kStateTraceSchedule);
   }

@@ -152,7 +152,8 @@ result_t ComponentsUpdater::OnUpdateReport(const product::UpdateReport& report) 
 }
 
 void ComponentsUpdater::OnTaskFinished(const tessel::cProfileBase& task) {
-  if (task.type == tessel::task_type::kUpdater) FireAsync([this] { RestartPendingProfiles(); });
+  if (task.type != tessel::task_type::kUpdater || IsStopping()) return;
+  FireAsync([this] { RestartPendingProfiles(); });
 }
 
 void ComponentsUpdater::RestartPendingProfiles() {

@@ -168,6 +168,10 @@ TEST_F(ComponentsUpdaterTest, RestartsWhatMalfunctionsAfterTheUpdate) {
   core.calls->Take();
   FinishTask(u"ods");
   EXPECT_THAT(core.calls->Take(), IsEmpty());
+  core.lifeCycle->isStopping = true;  // the update ends with the product
+  FinishTask(u"updater");
+  EXPECT_THAT(core.calls->Take(), IsEmpty());
+  core.lifeCycle->isStopping = false;
   core.tasks.SetResult("GetProfileInfo GUARD", qon::eNotReady);
   FinishTask(u"updater");
   EXPECT_THAT(core.calls->Take(), IsEmpty());
