@@ -161,7 +161,6 @@ struct TaskManager::Impl final : IMessageReceiver, Object {
   std::mutex lock;  // guards the following; others are called without it
   Object* core = nullptr;
   ProfileTree tree;
-  // Reports tell tasks apart by their numbers for good, so these go on after a restart.
   std::uint32_t lastTaskId =
       static_cast<std::uint32_t>(windows::GetSystemTimeAsFileTime() / 10'000'000);
   std::optional<TaskState> endAtStop;
@@ -617,6 +616,12 @@ void TaskManager::SetCore(Object* core) {
   ILegacyBlService* service = settings ? m_impl->Service() : nullptr;
   if (service) service->SetSettings(settings);
   if (core) m_impl->alarms.Enable(true);
+}
+
+void TaskManager::NumberTasksAnew() {
+  std::scoped_lock guard(m_impl->lock);
+  m_impl->lastTaskId = 0;
+  m_impl->tree.ForEach([](ProfileEntry& profile) { profile.taskId = kNoTask; });
 }
 
 cProfileBase TaskManager::Profile(const ProfileName& name) const {

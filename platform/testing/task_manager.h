@@ -33,6 +33,10 @@ class TaskManager final : public tessel::ITaskManager {
   // start then, and records of types that only the module knows are kept for the next one.
   void SetCore(tessel::Object* core);
 
+  // Between two starts: some hosts forget their tasks then, and number new ones from 1 on.
+  // Otherwise no number comes again.
+  void NumberTasksAnew();
+
   // Starts the product as the host does: the module first, then, if it agrees, all tasks that run
   // from the start; at last the module hears that the start is finished.
   result_t Start() { return Start(1); }

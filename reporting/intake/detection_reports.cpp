@@ -36,9 +36,10 @@ struct Detection {
 };
 
 // Nothing for a threat that no task has found, and for one that is not to be reported.
-std::optional<Detection> TakeUp(const ReportRoad& road, product::IThreatContext& context) {
+std::optional<Detection> TakeUp(const ReportRoad& road, product::IThreatContext& context,
+                                bool isFoundNow = false) {
   ThreatReader threat(road, context);
-  auto task = threat.GetTaskInfo();
+  auto task = threat.GetTaskInfo(isFoundNow);
   if (!task) return std::nullopt;
   auto verdict = threat.GetVerdict();
   if (!verdict) return std::nullopt;
@@ -366,7 +367,7 @@ SystemWatcherRollbackResultEnum MapRollbackResult(qon::ITracer* tracer,
 }  // namespace
 
 void OnDetect(const ReportRoad& road, product::IThreatContext& context) {
-  const auto detection = TakeUp(road, context);
+  const auto detection = TakeUp(road, context, /*isFoundNow=*/true);
   if (!detection) return;
   const std::u16string& taskType = detection->task.taskType;
   if (detection->IsPupware()) {

@@ -791,6 +791,23 @@ TEST_F(LegacyEventSinkTreatmentTest, ReportsTheTreatmentAfterTheNextScan) {
   EXPECT_THAT(TakeRows(), ElementsAre(row));
 }
 
+TEST_F(LegacyEventSinkTreatmentTest, ReportsTheTreatmentThoughAnotherTaskHasGotTheNumber) {
+  core.tasks.NumberTasksAnew();
+  const auto old = Threat(u"ods", MalwareTypeEnum::Trojware);
+  Fire(kDetected, 0, old);
+  core.tasks.Finish("Task_ods");
+  core.tasks.NumberTasksAnew();
+  const auto recent = Threat(u"oas", MalwareTypeEnum::Trojware);
+  TakeRows();
+  Fire(kTreated, product::threat_action::kDelete, old);
+  EXPECT_THAT(TakeRows(), ElementsAre("ODSInfectedObjectProcessedEvent|0|C:\\a|Bad|0|0|0|2|task"));
+  Fire(kDetected, 0, recent);
+  Fire(kTreated, product::threat_action::kDelete, recent);
+  EXPECT_THAT(TakeRows(),
+              ElementsAre("OASInfectedObjectFoundEvent|0|C:\\a|System|Bad|0|0|0|0",
+                          "OASInfectedObjectProcessedEvent|0|C:\\a|System|Bad|0|0|0|2"));
+}
+
 TEST_F(LegacyEventSinkTreatmentTest, NamesTheProcessThatWasTerminated) {
   const auto threat = Threat(u"SW2", MalwareTypeEnum::Trojware);
   threat->objects = {{0, u"C:\\1"}, {0, u"C:\\2"}};

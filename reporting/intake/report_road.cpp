@@ -59,7 +59,10 @@ bool ReportRoad::IsProcessKnown(std::optional<std::uint64_t> processId) const {
   return false;
 }
 
-std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId) const {
+std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId,
+                                                         bool isFoundNow) const {
+  auto remembered = m_threatTasks->Find(taskId);
+  if (remembered && !isFoundNow) return remembered;
   tessel::cProfileBase profile;
   const result_t result = m_environment.GetTM().GetTaskInfo(taskId, profile);
   if (result >= 0) {
@@ -67,7 +70,6 @@ std::optional<ReportTaskInfo> ReportRoad::FindThreatTask(std::uint32_t taskId) c
     m_threatTasks->Remember(task);
     return task;
   }
-  auto remembered = m_threatTasks->Find(taskId);
   if (!remembered) {
     QON_TRACE(m_tracer, 300) << "Failed to get info for task id " << taskId
                              << ", ts_err: " << std::hex << result;

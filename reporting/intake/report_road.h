@@ -37,8 +37,8 @@ class ReportRoad {
   // Whether the application control knows the process, so that the writer can name its program.
   // True for no process at all and for those of the system.
   bool IsProcessKnown(std::optional<std::uint64_t> processId) const;
-  // The task that has found a threat, also long after its end. Nothing when nobody knows it.
-  std::optional<ReportTaskInfo> FindThreatTask(std::uint32_t taskId) const;
+  // The task that has found a threat, just now or long ago. Nothing when nobody knows it.
+  std::optional<ReportTaskInfo> FindThreatTask(std::uint32_t taskId, bool isFoundNow) const;
   // By name. Throws when there is none.
   qon::objptr_t<product::IOnDemandTask> GetTask(const std::u16string& name) const;
 

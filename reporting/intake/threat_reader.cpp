@@ -34,7 +34,7 @@ ODSObjectTypeEnum MapOdsObjectType(std::uint32_t type) {
 ThreatReader::ThreatReader(const ReportRoad& road, product::IThreatContext& context)
     : m_road(road), m_context(context), m_properties(GetProperties(context)) {}
 
-std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo() const {
+std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo(bool isFoundNow) const {
   try {
     qon::variant_t value;
     qon::CheckResult(m_properties ? m_properties->Get(property::kTaskId, value) : qon::eNotFound,
@@ -42,7 +42,7 @@ std::optional<ReportTaskInfo> ThreatReader::GetTaskInfo() const {
     const auto* taskId = value.GetIf<std::uint32_t>();
     qon::CheckResult(taskId ? qon::sOk : qon::eInvalidType, kIntakeSource, 3495);
     if (*taskId == product::kAntimalwareService) return std::nullopt;
-    return m_road.FindThreatTask(*taskId);
+    return m_road.FindThreatTask(*taskId, isFoundNow);
   } catch (const std::exception& e) {
     QON_TRACE(m_road.Tracer(), 300) << "Cannot get profile & taskId: " << e;
   }

@@ -22,7 +22,7 @@ class ThreatReader {
   ThreatReader(const ReportRoad& road, product::IThreatContext& context);
 
   // The task that has found the threat. Nothing, too, for what no task has found.
-  std::optional<ReportTaskInfo> GetTaskInfo() const;
+  std::optional<ReportTaskInfo> GetTaskInfo(bool isFoundNow = false) const;
   // Nothing, too, for a verdict that is not to be reported, unless `evenSilent`.
   std::optional<product::VerdictInfo> GetVerdict(bool evenSilent = false) const;
 

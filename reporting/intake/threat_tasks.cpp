@@ -28,7 +28,11 @@ void ThreatTasks::Remember(const ReportTaskInfo& task) {
   {
     std::scoped_lock lock(m_lock);
     auto& tasks = m_list.tasks;
-    if (std::ranges::find(tasks, task.taskId, &ThreatTask::id) != tasks.end()) return;
+    const auto known = std::ranges::find(tasks, task.taskId, &ThreatTask::id);
+    if (known != tasks.end()) {
+      if (known->name == task.taskName && known->type == task.taskType) return;
+      tasks.erase(known);
+    }
     tasks.push_back({task.taskId, task.taskName, task.taskType});
     if (tasks.size() > kMostTasks) tasks.erase(tasks.begin());
   }

@@ -1,6 +1,6 @@
 // Remembers the tasks that have found threats. A threat may be treated when the host has forgotten
-// its task: after the task's next run, or after a restart of the machine. No other task gets the
-// same number.
+// its task: after the task's next run, or after a restart of the machine, when another task may
+// have the number.
 #pragma once
 
 #include <mutex>

@@ -541,6 +541,50 @@ TEST_F(ReportsDbModelTest, UpdatesAndBackupsHaveOneRowThatFollowsThem) {
   EXPECT_THROW(model.MakeOperations(restore, BackupFinishedEvent{unknown}), std::logic_error);
 }
 
+// The host numbers its tasks anew after each start.
+TEST_F(ReportsDbModelTest, TasksOfTwoDaysWithOneNumberHaveARowEach) {
+  using enum OnDemandTaskStateEnum;
+  const ReportTaskInfo scan{u"Scan_Objects$5", u"ods", 3}, update{u"Updater", u"updater", 3},
+      backup{u"Backup", u"backup", 3}, other{u"Scan_My_Computer", u"ods", 4};
+  for (const std::uint32_t day : {1, 2}) {
+    const std::u16string folder = day == 1 ? u"C:\\old" : u"C:\\new";
+    const auto start = model.MakeOperations(
+        scan, ScanStartedEvent{ODSScanTypeEnum::CustomScan, {}, {}, {{folder}, {u"D:"}}});
+    // Found while the start is still queued.
+    model.AccumulateStatistics(scan, OnDemandScanStatistics{.threats = day});
+    WriteStatistics();
+    for (const DbOperation& operation : start) operation(db);
+    Publish(other, ScanStartedEvent{ODSScanTypeEnum::FullScan});
+    Publish(other, OnDemandScanStatistics{.threats = 10 * day});
+    Publish(scan, OnDemandScanStatistics{.cured = day});
+    Publish(scan, ScanStateChangedEvent{TaskCompleted, {{day}}, day});
+
+    Publish(update, TaskStateChangedEvent{TaskStateEnum::TaskStarted});
+    Publish(update, UpdaterProgressEvent{day, day, 10 * day});
+    Publish(update, TaskStateChangedEvent{day == 1 ? TaskStateEnum::TaskCompleted
+                                                   : TaskStateEnum::TaskFailed});
+    Publish(backup, BackupStartedEvent{});
+    Publish(backup, BackupStateChangedEvent{TaskPaused});
+    if (day == 1) Publish(backup, BackupFinishedEvent{TaskFailed, {}});
+    WriteStatistics();
+  }
+  EXPECT_EQ(Query("select taskId,taskState,finishTime,threats,cured,untreated "
+                  "from ODSTaskStatisticsEvent"),
+            "3|3|1|1|1|1 4|0|NULL|10|0|0 3|3|2|2|2|2 4|0|NULL|20|0|0");
+  EXPECT_EQ(Query("select name from CustomScanObjects"), "C:\\new D:");
+  EXPECT_EQ(Query("select taskState,downloadedSizeTotal,progress from UpdaterTaskStatisticsEvent"),
+            "3|1|10 2|2|20");
+  EXPECT_EQ(Query("select taskState from MireBackupTaskStatisticsEvent"), "2 4");
+
+  // A scan that goes on after a restart.
+  FixInterruptedTaskStates(db);
+  Publish(other, ScanStateChangedEvent{TaskResumed});
+  Publish(other, OnDemandScanStatistics{.threats = 1});
+  WriteStatistics();
+  EXPECT_EQ(Query("select taskState,threats from ODSTaskStatisticsEvent where taskId=4"),
+            "1|10 5|21");
+}
+
 // A damaged file was replaced meanwhile, or a full disk cleared.
 TEST_F(ReportsDbModelTest, TasksThatHaveLostTheirRowGetANewOne) {
   using enum OnDemandTaskStateEnum;

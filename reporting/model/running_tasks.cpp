@@ -19,13 +19,17 @@ const SavedTable kSavedTables[] = {
 
 }  // namespace
 
+sqlite_wrappers::Statement PrepareTaskUpdate(sqlite_wrappers::SqliteDb& db,
+                                             const std::string& table, const char* assignments) {
+  return db.Prepare("update " + table + " set " + assignments +
+                    " where TaskEvent_id=(select max(TaskEvent_id) from " + table +
+                    " where taskId=?);");
+}
+
 DbOperation UpdateTaskState(const std::string& table, std::uint32_t taskId,
                             OnDemandTaskStateEnum state) {
   return [=, stored = detail::ToStoredNumber(state)](sqlite_wrappers::SqliteDb& db) {
-    db.Prepare("update " + table + " set taskState=? where taskId=?;")
-        .Bind(stored)
-        .Bind(taskId)
-        .StepDone();
+    PrepareTaskUpdate(db, table, "taskState=?").Bind(stored).Bind(taskId).StepDone();
   };
 }
 

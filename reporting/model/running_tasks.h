@@ -8,6 +8,10 @@
 
 namespace bl::reporting {
 
+// "taskState=?,result=?" for the row of a task, whose number is bound last. The host may number its
+// tasks anew after each start: a number means the last one that had it.
+sqlite_wrappers::Statement PrepareTaskUpdate(sqlite_wrappers::SqliteDb& db,
+                                             const std::string& table, const char* assignments);
 // For the row of the task in the table of its kind.
 DbOperation UpdateTaskState(const std::string& table, std::uint32_t taskId,
                             OnDemandTaskStateEnum state);

@@ -18,7 +18,7 @@ DbOperation UpdateTaskStateAndResult(std::uint32_t taskId, const BackupFinishedE
   std::optional<std::int64_t> result;
   if (event.result) result = detail::ToStoredNumber(*event.result);
   return [=, state = detail::ToStoredNumber(event.taskState)](SqliteDb& db) {
-    db.Prepare("update MireBackupTaskStatisticsEvent set\ttaskState=?,\tresult=? where taskId=?;")
+    PrepareTaskUpdate(db, "MireBackupTaskStatisticsEvent", "taskState=?,result=?")
         .Bind(state)
         .Bind(result)
         .Bind(taskId)

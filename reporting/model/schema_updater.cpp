@@ -26,9 +26,8 @@ EventSeverityEnum SeverityOfError(const TaskFinishedEvent& event) {
 
 DbOperation UpdateProgress(std::uint32_t taskId, const UpdaterProgressEvent& event) {
   return [=](SqliteDb& db) {
-    db.Prepare(
-          "update UpdaterTaskStatisticsEvent set\tdownloadedSizeTotal=?,\tdownloadSpeed=?,"
-          "\tprogress=? where taskId=?;")
+    PrepareTaskUpdate(db, "UpdaterTaskStatisticsEvent",
+                      "downloadedSizeTotal=?,downloadSpeed=?,progress=?")
         .Bind(event.downloadedSizeTotal)
         .Bind(event.downloadSpeed)
         .Bind(event.progress)
@@ -92,8 +91,10 @@ void SchemaDeclarer::DeclareUpdater() {
         if (task.taskType != kUpdater) return DbOperation();
         Update update;
         update.taskState = static_cast<OnDemandTaskStateEnum>(event.taskState);
+        DbOperation insert = updates.MakeEventInsert(task, update);
+        if (event.taskState == TaskStateEnum::TaskStarted) return insert;
         return UpdateElseInsert(UpdateTaskState(updates.Name(), task.taskId, update.taskState),
-                                updates.MakeEventInsert(task, update));
+                                std::move(insert));
       });
   AddEventHandler<UpdaterProgressEvent>(
       [&updates](const ReportTaskInfo& task, const UpdaterProgressEvent& event) {

@@ -13,6 +13,7 @@
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/database.h"
 #include "platform/testing/system_info.h"
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
@@ -387,6 +388,32 @@ TEST_F(LifeCycle, FailsWithoutTheHostsObjects) {
   const auto core = product.tessel.Root().CreateObject(BlCore::kClassId);
   EXPECT_EQ(core->Init(), qon::eUnknownException);
   core->Close();
+}
+
+TEST_F(LifeCycle, ReportsTheTasksOfEachDayThoughTheirNumbersComeAgain) {
+  fake::StoppedClock clock;
+  std::u16string folder;
+  product.environment->Expand(u"%Report%", folder);
+  for (int day = 0; day < 3; ++day) {
+    product.tasks.NumberTasksAnew();
+    ASSERT_EQ(product.Load(), qon::sOk);
+    EXPECT_EQ(product.tasks.Start(), qon::sOk);
+    for (const char* task : {"Scan_My_Computer", "Updater"}) {
+      product.tasks.StartTask(task);
+      product.tasks.Finish(task);
+    }
+    product.WaitForTasks();
+    product.SendPrepareToStop();
+    product.Unload();
+    clock.Advance(86'400'000);
+  }
+  for (const char* table : {"ODSTaskStatisticsEvent", "UpdaterTaskStatisticsEvent"}) {
+    EXPECT_EQ(fake::QueryDatabase(folder + u"\\Database\\reports.db",
+                                  std::string("select count(*),count(distinct timestamp) from ") +
+                                      table + " join TaskEvent on id=TaskEvent_id"),
+              "3|3")
+        << table;
+  }
 }
 
 TEST_F(LifeCycle, MakesUpForScansThatWereMissedWhileItWasOff) {

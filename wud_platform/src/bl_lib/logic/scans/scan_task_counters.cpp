@@ -10,15 +10,15 @@ namespace {
 
 constexpr const char* kSource = "logic\\scan_task_state_provider";
 
-// A scan that was interrupted and resumed may have several rows.
-constexpr const char* kFirstRowOfScan =
+// Older scans may have had the same number.
+constexpr const char* kRowOfScan =
     "SELECT threats, untreated, cured, deleted, quarantined, totalScanned, "
-    "tbl.taskState IN (SELECT value FROM OnDemandTaskStateEnum "
+    "taskState IN (SELECT value FROM OnDemandTaskStateEnum "
     "WHERE name IN('TaskStopped', 'TaskFailed', 'TaskCompleted')) "
-    "FROM ODSTaskStatisticsEvent AS tbl INNER JOIN TaskEvent AS evt ON tbl.TaskEvent_id = evt.id "
-    "WHERE tbl.taskId = ? AND scanType IN (SELECT value FROM ODSScanTypeEnum "
+    "FROM ODSTaskStatisticsEvent WHERE taskId = ? AND scanType IN (SELECT value FROM "
+    "ODSScanTypeEnum "
     "WHERE name IN('CustomScan', 'VulnerabilityScan', 'RootkitScan', 'QuickScan', "
-    "'ActiveThreatCure', 'FullScan', 'IdleScan', 'StartupScan')) ORDER BY evt.timestamp";
+    "'ActiveThreatCure', 'FullScan', 'IdleScan', 'StartupScan')) ORDER BY TaskEvent_id DESC";
 
 // What is left untreated need not be a threat that was detected, as vulnerabilities are none.
 std::uint32_t Without(std::uint32_t all, std::uint32_t part) { return all - std::min(all, part); }
@@ -56,7 +56,7 @@ qon::result_t ScanTaskCounters::GetStatisticsFromReports(std::uint32_t taskId,
     std::shared_ptr<sqlite_wrappers::SqliteDb> db;
     m_reports->OpenExternalConnection(db);
     qon::Check(db != nullptr, kSource, 655);
-    auto scan = db->Prepare(kFirstRowOfScan);
+    auto scan = db->Prepare(kRowOfScan);
     if (!scan.Bind(taskId).Step().HasRow()) return qon::eNotFound;
     const auto column = [&](int i) { return static_cast<std::uint32_t>(scan.GetInt64(i)); };
     counters.threatsDetected = column(0);

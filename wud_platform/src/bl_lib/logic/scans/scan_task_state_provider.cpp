@@ -266,7 +266,8 @@ void ScanTaskStateProvider::RecallTask(Profile info) {
     std::scoped_lock lock(m_dataLock);
     m_states.try_emplace(info.m_nRuntimeId, scan);
   }
-  if (isJustOver) FillStatisticsFromThreatsInfoProvider(info, kAlways);
+  // Before the row of a scan that runs is written, an older one may have its number.
+  if (isJustOver || IsAlive(info.state)) FillStatisticsFromThreatsInfoProvider(info, kAlways);
   CatchUp(info.m_nRuntimeId);
 }
 

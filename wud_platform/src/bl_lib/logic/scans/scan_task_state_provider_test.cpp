@@ -228,12 +228,14 @@ TEST_F(ScanTaskStateProviderTest, JoinsAScanThatRunsAlready) {
 
 TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
   const std::uint32_t taskId = Start("Scan_My_Computer");
+  // An older scan had the number, before the host was started again and the clock set back.
+  reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
+  reports->db->Exec("update ODSTaskStatisticsEvent set threats=77,taskState=3");
+  reports->db->Exec("update TaskEvent set timestamp=timestamp+1");
   reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
   reports->db->Exec(
       "update ODSTaskStatisticsEvent set threats=9,vulnerabilities=99,cured=1,"
-      "deleted=2,quarantined=3,untreated=4,totalScanned=50");
-  reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
-  reports->db->Exec("update TaskEvent set timestamp=id");
+      "deleted=2,quarantined=3,untreated=4,totalScanned=50 where TaskEvent_id=2");
   reports->Add(taskId,
                reporting::ScanStateChangedEvent{reporting::OnDemandTaskStateEnum::TaskCompleted,
                                                 qon::datetime_t{kNow}, 4});
@@ -251,9 +253,16 @@ TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
   reports->db->Exec("delete from ODSTaskStatisticsEvent");
   EXPECT_EQ(Get(taskId).counters.scanned, 50u);
 
-  // It was asked about while it ran, so its end counts, but nobody else hears of it.
+  // It was asked about while it ran, so its end counts, but nobody else hears of it. The reports
+  // only know an older one with its number yet.
   const std::uint32_t second = Start("Scan_My_Computer");
-  EXPECT_EQ(Get(second).state, kRunning);
+  reports->Add(second,
+               reporting::ScanStateChangedEvent{reporting::OnDemandTaskStateEnum::TaskCompleted,
+                                                qon::datetime_t{kNow}, 8});
+  SetThreats(second, 1, 0);
+  const ScanTaskState running = Get(second);
+  EXPECT_EQ(running.state, kRunning);
+  EXPECT_EQ(running.counters.threatsNotDisinfected, 0u);
   SetThreats(second, 4, 0);
   ScanTaskThreatCounters live;
   EXPECT_EQ(provider->GetScanTaskThreatCountersByType(ScanTaskType::kMyComputer, live), qon::sOk);
