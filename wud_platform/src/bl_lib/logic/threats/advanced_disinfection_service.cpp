@@ -1,7 +1,9 @@
 #include "advanced_disinfection_service.h"
 
+#include "platform/qon/system_info.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
+#include "platform/windows/machine.h"
 #include "wud_platform/bl/bl_core.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
@@ -58,6 +60,17 @@ AdvancedDisinfectionService::AdvancedDisinfectionService(LogicEnvironment& envir
   Connect(Signals().OnTaskStateChanged, &AdvancedDisinfectionService::OnTaskStateChanged);
   SubscribeMessage(kTaskMessageClass, kTaskCannotRun,
                    &AdvancedDisinfectionService::OnTaskCannotRun);
+  SubscribeEvents<qon::ISessionEventsSource>(this, nullptr, [this] { m_news->Tell(); });
+}
+
+void AdvancedDisinfectionService::OnStop() {
+  m_isStarted = false;
+  m_news->Tell();
+}
+
+result_t AdvancedDisinfectionService::OnSessionChange(qon::SessionChange) {
+  m_news->Tell();
+  return qon::sOk;
 }
 
 void AdvancedDisinfectionService::OnTaskStateChanged(const cProfileBase& task) {
@@ -206,7 +219,7 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
     QON_TRACE(Tracer(), 300) << "Failed to create AD task";
     return qon::eUnspecified;
   }
-  AskOsRestart(tasks, taskId);
+  if (!AskOsRestart(tasks, taskId)) return qon::eCancelled;
   // The user has agreed to it, and is not asked again.
   const result_t result = TryThreeTimes([&] {
     return tasks.SetProfileState(profile::kActiveDisinfection, TaskRequest::kStart, nullptr,
@@ -221,14 +234,34 @@ result_t AdvancedDisinfectionService::CreateAndStartTask(bool waitForStart, std:
   return result;
 }
 
-// Who has chosen the disinfection may have left since.
-void AdvancedDisinfectionService::AskOsRestart(ITaskManager& tasks, std::uint32_t taskId) const {
-  const auto ask = [&tasks, taskId, tracer = qon::objptr_t<qon::ITracer>(Tracer())] {
-    const result_t result = tasks.AskOsRestart(taskId, 0, cOsRestartRequest());
-    QON_TRACE(tracer, 800) << "Ask OS restart result " << qon::ResultText{result};
-  };
-  OutsideCalls calls;
-  calls.Wait(calls.Add(ask), OutsideCalls::Clock::now() + OutsideCalls::kPatience);
+// The user may save his documents before he answers. He may also have left with the question on his
+// screen: once somebody else is at the machine, nobody waits for him. False when the product stops.
+bool AdvancedDisinfectionService::AskOsRestart(ITaskManager& tasks, std::uint32_t taskId) const {
+  const std::uint32_t asked = windows::WTSGetActiveConsoleSessionId();
+  // Ends with the call, whether it is made, throws or is dropped.
+  std::shared_ptr<void> open(nullptr, [news = m_news](void*) { news->Tell(); });
+  const std::weak_ptr<void> question = open;
+  OutsideCalls().Add(
+      [&tasks, taskId, tracer = qon::objptr_t<qon::ITracer>(Tracer()), open = std::move(open)] {
+        const result_t result = tasks.AskOsRestart(taskId, 0, cOsRestartRequest());
+        QON_TRACE(tracer, 800) << "Ask OS restart result " << qon::ResultText{result};
+      });
+  for (;;) {
+    const std::uint32_t known = m_news->count;
+    if (IsStopping()) return false;
+    if (question.expired() || IsSomebodyElseAtConsole(asked)) return true;
+    m_news->count.wait(known);
+  }
+}
+
+// The logon screen has a session, too, but nobody is active in it.
+bool AdvancedDisinfectionService::IsSomebodyElseAtConsole(std::uint32_t session) const {
+  const std::uint32_t present = windows::WTSGetActiveConsoleSessionId();
+  const auto systemInfo = qon::TryGetInterface<qon::ISystemInfo>(GetServiceLocator());
+  if (present == session || !systemInfo) return false;
+  bool isActive = false;
+  TryThreeTimes([&] { return systemInfo->IsSessionActive(present, isActive); });
+  return isActive;
 }
 
 void AdvancedDisinfectionService::OpenTaskWindow(std::uint32_t taskId, std::int64_t processId) {

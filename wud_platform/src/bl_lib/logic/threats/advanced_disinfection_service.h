@@ -6,8 +6,10 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <optional>
 
+#include "platform/qon/accounts.h"
 #include "platform/tessel/records/alerts.h"
 #include "platform/tessel/task_manager.h"
 #include "wud_platform/bl/interfaces/active_disinfection.h"
@@ -16,18 +18,21 @@
 
 namespace bl {
 
-class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionService> {
+class AdvancedDisinfectionService final
+    : public Logic<IAdvancedDisinfectionService, qon::ISessionEvents> {
  public:
   explicit AdvancedDisinfectionService(LogicEnvironment& environment);
 
   result_t StartAdvancedDisinfectionAsync(qon::RecordRef request) override;
   result_t StartActiveDisinfectTask(bool waitForStart, std::uint32_t& taskId) override;
 
+  result_t OnSessionChange(qon::SessionChange) override;
+
  private:
   using Request = tessel::cAskObjectAction;
 
   result_t OnLegacyAskAction(std::uint32_t actionId, qon::RecordRef request);
-  void OnStop() { m_isStarted = false; }
+  void OnStop();
   void OnTaskStateChanged(const tessel::cProfileBase& task);
   void OnTaskCannotRun(const tessel::cProfileBase& task);
 
@@ -40,7 +45,8 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   void StopAskingScan(tessel::ITaskManager& tasks, std::uint32_t taskId);
   bool IsAdmitted(tessel::ITaskManager& tasks) const;
   result_t CreateAndStartTask(bool waitForStart, std::uint32_t& taskId);
-  void AskOsRestart(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
+  bool AskOsRestart(tessel::ITaskManager& tasks, std::uint32_t taskId) const;
+  bool IsSomebodyElseAtConsole(std::uint32_t session) const;
   void OpenTaskWindow(std::uint32_t taskId, std::int64_t processId);
 
   bool IsDone() const;
@@ -49,6 +55,16 @@ class AdvancedDisinfectionService final : public Logic<IAdvancedDisinfectionServ
   OutsideCalls m_windows;                // the user interface may take its time
   OutsideCalls m_scans;                  // so may a scan that is to stop
   std::atomic<bool> m_isStarted{false};  // from the moment on when it is about to start
+
+  // Wakes whoever waits for the user's answer, whose question may outlive the component.
+  struct News {
+    void Tell() {
+      ++count;
+      count.notify_all();
+    }
+    std::atomic<std::uint32_t> count{0};
+  };
+  const std::shared_ptr<News> m_news = std::make_shared<News>();
 };
 
 }  // namespace bl

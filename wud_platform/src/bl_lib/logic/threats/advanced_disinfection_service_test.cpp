@@ -5,6 +5,8 @@
 #include <future>
 
 #include "platform/tessel/messages.h"
+#include "platform/testing/accounts.h"
+#include "platform/testing/machine.h"
 #include "wud_platform/bl/interfaces/ask_threat_disinfect_action.h"
 #include "wud_platform/bl/interfaces/gui_service.h"
 #include "wud_platform/bl/product_sync_data.h"
@@ -119,6 +121,46 @@ TEST_F(AdvancedDisinfectionServiceTest, HangsInNoThreadOfAScanThatDoesNotEnd) {
       });
   EXPECT_THAT(Run(), Contains("Start Active_Disinfect"));
   answer.set_value();
+}
+
+// Before the machine restarts he may have documents to save, also after a while at the logon
+// screen.
+TEST_F(AdvancedDisinfectionServiceTest, BeginsWhenTheUserHasAnsweredOrAnotherOneHasCome) {
+  fake::Machine machine;
+  machine->sessions.push_back({.id = 2});
+  const auto comeToConsole = [&](std::uint32_t session, windows::SessionState state) {
+    machine->sessions[1].state = state;
+    machine->consoleSession = session;
+    core.Get<fake::SessionEvents>().Fire(&qon::ISessionEvents::OnSessionChange,
+                                         qon::SessionChange::kConsoleConnect);
+  };
+  enum End { kStop, kAnswer, kOtherUser };
+  for (const End end : {kStop, kAnswer, kOtherUser}) {
+    std::promise<void> asked, answer;
+    core.tasks.SetAnswerOfSession(
+        1, [&, until = answer.get_future().share()](qon::RecordRef) -> result_t {
+          asked.set_value();
+          core.Hang(until);
+          return qon::sOk;
+        });
+    EXPECT_EQ(core.Signals().LegacyAskAction(tessel::kRunAdvancedDisinfection, request), qon::sOk);
+    asked.get_future().wait();
+    comeToConsole(2, windows::WTSConnected);
+    comeToConsole(1, windows::WTSConnected);
+    if (end == kStop) {
+      core.lifeCycle->isStopping = true;
+      core.Signals().OnStop();
+    }
+    if (end == kOtherUser) comeToConsole(2, windows::WTSActive);
+    if (end == kAnswer) answer.set_value();
+    core.WaitForTasks();
+    EXPECT_EQ(core.tasks.State("Active_Disinfect") == tessel::kTaskRunning, end != kStop) << end;
+
+    if (end != kAnswer) answer.set_value();
+    core.WaitForTasks();
+    core.lifeCycle->isStopping = false;
+    core.tasks.Finish("Active_Disinfect", tessel::kTaskStopped);
+  }
 }
 
 TEST_F(AdvancedDisinfectionServiceTest, LeavesOtherQuestionsAndTasksAlone) {
