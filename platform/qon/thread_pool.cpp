@@ -59,11 +59,12 @@ class ThreadPool final : public qon::Object<qon::IFrameworkThreadPool> {
     if (!task) return qon::eInvalidArgument;
     std::scoped_lock lock(m_state->lock);
     if (m_state->stopped) return qon::eInvalidState;
-    m_state->tasks->Begin();
-    m_state->queue.emplace_back(task);
-    if (m_state->queue.size() > m_state->idle && m_workers.size() < m_maximum) {
+    // Whoever gets an exception may count on it that the task does not run.
+    if (m_state->queue.size() >= m_state->idle && m_workers.size() < m_maximum) {
       m_workers.emplace_back(Work, m_state);
     }
+    m_state->queue.emplace_back(task);
+    m_state->tasks->Begin();
     m_state->changed.notify_one();
     return qon::sOk;
   }

@@ -62,7 +62,7 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
       std::scoped_lock lock(s_lock);
       s_refused.remove(this);
     }
-    if (timer) timer->Stop(this);
+    if (timer) qon::Guard(ModuleTracer().Get(), [&] { return timer->Stop(this); });
   }
 
  private:
@@ -71,7 +71,8 @@ class DelayedCall::Call final : public qon::Object<qon::ITask> {
     const std::uint64_t now = windows::GetTickCount64();
     const auto wait = static_cast<std::uint32_t>(m_due > now ? m_due - now : 0);
     if (!m_timer) m_timer = qon::TryGetInterface<qon::ITimer>(m_locator.Get());
-    m_isRefused = !m_timer || !qon::QON_SUCCEEDED(m_timer->RunOnce(this, wait));
+    const auto set = [&] { return m_timer ? m_timer->RunOnce(this, wait) : qon::eNotFound; };
+    m_isRefused = !qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), set));
     if (!m_isRefused) return true;
     std::scoped_lock lock(s_lock);
     s_refused.splice(s_refused.end(), m_place);

@@ -3,9 +3,8 @@
 // leaves its items to it.
 #pragma once
 
-#include <deque>
+#include <list>
 #include <mutex>
-#include <optional>
 #include <utility>
 
 #include "wud_platform/bl/signal.h"
@@ -27,9 +26,11 @@ class DeliveryQueue {
       std::scoped_lock lock(m_lock);
       if (std::exchange(m_isDelivering, true)) return;
     }
-    while (const std::optional<Item> item = Next()) {
+    for (;;) {
+      const std::list<Item> next = TakeNext();
+      if (next.empty()) return;
       try {
-        deliver(*item);
+        deliver(next.front());
       } catch (...) {
         ManageHandlerException();
       }
@@ -37,19 +38,17 @@ class DeliveryQueue {
   }
 
  private:
-  std::optional<Item> Next() {
+  // One or none. To move it might need memory, and without any the others would wait for ever.
+  std::list<Item> TakeNext() {
+    std::list<Item> next;
     std::scoped_lock lock(m_lock);
-    if (m_items.empty()) {
-      m_isDelivering = false;
-      return std::nullopt;
-    }
-    std::optional<Item> item(std::move(m_items.front()));
-    m_items.pop_front();
-    return item;
+    m_isDelivering = !m_items.empty();
+    if (m_isDelivering) next.splice(next.end(), m_items, m_items.begin());
+    return next;
   }
 
   std::mutex m_lock;
-  std::deque<Item> m_items;
+  std::list<Item> m_items;
   bool m_isDelivering = false;
 };
 

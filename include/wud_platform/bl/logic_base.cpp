@@ -393,7 +393,7 @@ void LogicBase::FireAsync(std::function<void()> action) {
     }
   };
   const auto submit = [this, run] { return RunAsync(m_environment->Core().get(), run); };
-  if (qon::QON_SUCCEEDED(submit())) return;
+  if (qon::QON_SUCCEEDED(Guard(submit))) return;
   static std::atomic<std::uint64_t> refusedTasks{0};
   RetryLater(++refusedTasks, submit);
 }

@@ -1,7 +1,7 @@
 #include "wud_platform/bl/outside_calls.h"
 
 #include <condition_variable>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -26,7 +26,8 @@ class OutsideCalls::Workers : public std::enable_shared_from_this<Workers> {
 
  private:
   bool Submit(const auto& work) {
-    return qon::QON_SUCCEEDED(m_pool->Submit(MakeTask(work).Get(), 0));
+    const auto submit = [&] { return m_pool->Submit(MakeTask(work).Get(), 0); };
+    return qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), submit));
   }
   void Leave(const std::shared_ptr<Line>& line);
 
@@ -64,7 +65,9 @@ class OutsideCalls::Line : public std::enable_shared_from_this<Line> {
     m_begun = Clock::now();
     lock.unlock();
     const auto workers = CurrentWorkers();
-    workers ? workers->Run(shared_from_this()) : MakeCalls();
+    const auto run = [&] { workers->Run(shared_from_this()); };
+    const bool isRun = workers && qon::QON_SUCCEEDED(qon::Guard(ModuleTracer().Get(), run));
+    if (!isRun) MakeCalls();
     return number;
   }
 
@@ -80,7 +83,7 @@ class OutsideCalls::Line : public std::enable_shared_from_this<Line> {
   }
 
   void Close() {
-    std::deque<Numbered> dropped;  // outside the lock, too
+    std::list<Numbered> dropped;  // outside the lock, too
     std::scoped_lock lock(m_lock);
     m_isClosed = true;
     dropped.swap(m_waiting);
@@ -123,7 +126,7 @@ class OutsideCalls::Line : public std::enable_shared_from_this<Line> {
 
   std::mutex m_lock;  // guards the members below
   std::condition_variable m_changed;
-  std::deque<Numbered> m_waiting;
+  std::list<Numbered> m_waiting;  // which needs no memory while it is empty
   std::uint64_t m_last = 0;
   std::uint64_t m_current = 0;  // the call that is being made
   Clock::time_point m_begun;
@@ -168,10 +171,14 @@ void OutsideCalls::Workers::Release(qon::IObject& object) {
 void OutsideCalls::Workers::Stop(std::chrono::milliseconds longest) {
   std::unique_lock lock(m_lock);
   m_isStopped = true;
-  const Lines busy = m_busy;
-  lock.unlock();
-  for (const auto& line : busy) line->Close();
-  lock.lock();
+  // One by one, as a copy of them all would need memory.
+  std::shared_ptr<Line> line;
+  for (auto next = m_busy.begin(); next != m_busy.end(); next = m_busy.upper_bound(line)) {
+    line = *next;
+    lock.unlock();
+    line->Close();
+    lock.lock();
+  }
   const bool isIdle =
       m_workerLeft.wait_for(lock, longest, [this] { return m_busy.empty() && m_releases == 0; });
   lock.unlock();

@@ -4,11 +4,9 @@
 #include <mutex>
 
 #include "platform/qon/settings_manager.h"
-#include "qon/exception.h"
 #include "qon/sync.h"
 #include "qon/tessel_result.h"
 #include "wud_platform/bl/delayed_call.h"
-#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 namespace {
@@ -118,14 +116,6 @@ void RetriedStep::Cancel() { m_tries->Cancel(); }
 bool IsRefused(qon::result_t result) {
   return !qon::QON_SUCCEEDED(result) && result != qon::ISettingsManager::eSettingsNotFound &&
          ts_qon::TesselErrorToQonResult(result) != qon::eNotFound;
-}
-
-qon::result_t TryThreeTimes(const RetriedStep::Step& step) {
-  qon::result_t result = qon::eUnexpected;
-  for (int tries = 0; tries < 3 && IsRefused(result); ++tries) {
-    result = qon::Guard(ModuleTracer().Get(), step);
-  }
-  return result;
 }
 
 }  // namespace bl

@@ -15,7 +15,9 @@
 #include <memory>
 
 #include "platform/qon/service_locator.h"
+#include "qon/exception.h"
 #include "qon/result.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 
@@ -51,7 +53,14 @@ class RetriedStep {
 // and service.
 bool IsRefused(qon::result_t result);
 // For what has to be known or done at once: up to three tries, one right after the other. What a
-// try throws counts as a refusal.
-qon::result_t TryThreeTimes(const RetriedStep::Step& step);
+// try throws counts as a refusal. Needs no memory of its own: there may be none on the way out.
+template <class Step>
+qon::result_t TryThreeTimes(const Step& step) {
+  qon::result_t result = qon::eUnexpected;
+  for (int tries = 0; tries < 3 && IsRefused(result); ++tries) {
+    result = qon::Guard(ModuleTracer().Get(), step);
+  }
+  return result;
+}
 
 }  // namespace bl

@@ -3,9 +3,13 @@
 
 #include <cstdlib>
 #include <new>
+#include <optional>
 
+#include "platform/testing/clock.h"
+#include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
+#include "wud_platform/bl/outside_calls.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace {
@@ -90,6 +94,69 @@ TEST(OutOfMemory, AMessageThatCannotBeHandedOnDoesNotReachTheHostAsAnException) 
   EXPECT_NO_THROW(host.tessel.Send(kSessionClass, 7));
   g_untilFailure = -1;
   EXPECT_EQ(first->messages + second->messages, 1);
+}
+
+TEST(OutOfMemory, WhatIsDelayedComesAllTheSame) {
+  fake::StoppedClock clock;
+  const TestEnvironment host;
+  qon::IServiceLocator* const locator = host.Environment().GetServiceLocator();
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    int calls = 0;
+    DelayedCall call(locator, [&calls] { ++calls; });
+    g_untilFailure = successes;
+    call.Start(1000);
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    DelayedCall(locator, [] {}).Start(1000);
+    clock.Advance(1000);
+    EXPECT_EQ(calls, 1) << successes;
+  }
+}
+
+class OutOfMemoryThreads : public ::testing::Test {
+ protected:
+  OutOfMemoryThreads() {
+    qon::objptr_t<qon::IFrameworkThreadPool> pool;
+    qon::GetInterface<qon::IThreadPoolFactory>(host.Environment().GetServiceLocator())
+        ->Create({.workers = 100}, nullptr, pool.Ref());
+    workers.emplace(std::move(pool));
+  }
+
+  TestEnvironment host;
+  std::optional<OutsideWorkers> workers;
+};
+
+TEST_F(OutOfMemoryThreads, AUserInterfaceIsGivenBackAllTheSame) {
+  const int before = qon::g_objectCount;
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    std::shared_ptr<void> hold = HoldOutside(*qon::MakeObject<qon::Object<qon::IObject>>());
+    g_untilFailure = successes;
+    hold = nullptr;
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    host.WaitForTasks();
+    EXPECT_EQ(qon::g_objectCount, before) << successes;
+  }
+}
+
+TEST_F(OutOfMemoryThreads, WhoCouldNotBeCalledIsCalledTheNextTime) {
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    OutsideCalls calls;
+    g_untilFailure = successes;
+    try {
+      calls.Add([] {});
+    } catch (const std::bad_alloc&) {
+    }
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    std::atomic<bool> isCalled{false};
+    calls.Add([&isCalled] { isCalled = true; });
+    host.WaitForTasks();
+    EXPECT_TRUE(isCalled) << successes;
+    g_untilFailure = 0;
+    EXPECT_NO_THROW(calls.Close());
+    g_untilFailure = -1;
+  }
 }
 
 }  // namespace

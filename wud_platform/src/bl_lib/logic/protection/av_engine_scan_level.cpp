@@ -40,10 +40,11 @@ result_t AVEngineScanLevel::SetScanLevel(std::uint32_t level, bool lock, bool wa
 
 // In a thread of its own: the engine may start while this one waits for its answer.
 result_t AVEngineScanLevel::OnAvEngineStarted() {
-  FireAsync([this] {
-    if (m_lateSwitch.IsAwaited()) m_lateSwitch.Take();
+  return Guard([this] {
+    FireAsync([this] {
+      if (m_lateSwitch.IsAwaited()) m_lateSwitch.Take();
+    });
   });
-  return qon::sOk;
 }
 
 result_t AVEngineScanLevel::SwitchLateEngine() {

@@ -247,8 +247,7 @@ void AskActionService::AskAll(const Question& question, IUIServiceLocator::Inter
 }
 
 result_t AskActionService::FollowUsersAsync(std::optional<std::uint64_t> startedAnew) {
-  FireAsync([=, this] { FollowUsers(startedAnew); });
-  return qon::sOk;
+  return Guard([&] { FireAsync([=, this] { FollowUsers(startedAnew); }); });
 }
 
 // Asks those who have come. A question whose users have all left is taken back: whoever has put it
