@@ -275,7 +275,11 @@ class ProductUpdateThreads : public ::testing::Test {
   void BeginInstallation() {
     server.SetScript("1 result 0\n3 result 0\ninstall hold\n");
     Publish(Offer("a"));
-    clock.Advance(kDay);
+    // No further: a download that has lasted for a day is begun anew.
+    tessel::cSimpleSchedule offer;
+    ASSERT_EQ(schedules->GetSchedule(kFirstNotification, offer), qon::sOk);
+    const qon::FileTime due = qon::datetime::RebaseTime({offer.firstRunTime});
+    clock.Advance((std::max(due, qon::GetCurrentUtcTime()) - qon::GetCurrentUtcTime()) / 10'000);
     ASSERT_TRUE(Reaches(State::WaitSilentInstRes));
   }
 
