@@ -408,6 +408,13 @@ bool ProductUpdate::UpdateNotificationsEnabled() const {
 
 // --- The installation ---
 
+// While the new version only waits for other tasks, no patch begins. But there may be no room for
+// it for months.
+void ProductUpdate::UpdateSystemState() {
+  m_conditions.Update(m_record.setupSize.Get());
+  m_patchInstaller->HoldPatches(m_conditions.HasFreeSpace());
+}
+
 bool ProductUpdate::CanStartDownload() const {
   return !m_isPaidNetwork && !m_silentBalloonMode && m_conditions.HasFreeSpace();
 }

@@ -181,7 +181,7 @@ class ProductUpdate final
   bool UpdateNotificationsEnabled() const;
 
   // Installation.
-  void UpdateSystemState() { m_conditions.Update(m_record.setupSize.Get()); }
+  void UpdateSystemState();
   void CheckFreeSpace() { m_conditions.CheckFreeSpace(m_record.setupSize.Get()); }
   bool CanStartDownload() const;
   bool CanStartInstall() const;

@@ -223,7 +223,7 @@ void ProductUpdate::BuildMainMachine(State state) {
   m_mainMachine->OnTransition = [this](State from, State to) {
     QON_TRACE(Tracer(), 700) << "Main state machine transition " << qon::NameOf(from) << " -> "
                              << qon::NameOf(to);
-    if (to != Stopped) m_patchInstaller->HoldPatches(to == WaitConflictTasks || IsInstallation(to));
+    if (to != Stopped) m_patchInstaller->HoldPatches(IsInstallation(to));
   };
   // The stop ends this run of the product, not what the next one has to go on with.
   m_mainMachine->OnStateChanged = [this](State, State to) {

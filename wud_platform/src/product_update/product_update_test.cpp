@@ -814,6 +814,12 @@ TEST_F(ProductUpdateThreads, TakesTurnsWithPatches) {
   EXPECT_FALSE(machinery->arePatchesHeld);
   EXPECT_EQ(After(kDay), State::WaitConflictTasks);
   EXPECT_TRUE(machinery->arePatchesHeld) << "one would begin with each update";
+  drives.SetFreeSpace(500'000'000);
+  EXPECT_EQ(After(60 * kMinute), State::WaitConflictTasks);
+  EXPECT_FALSE(machinery->arePatchesHeld) << "there may be no room for months";
+  drives.SetFreeSpace(10'000'000'000);
+  EXPECT_EQ(After(60 * kMinute), State::WaitConflictTasks);
+  EXPECT_TRUE(machinery->arePatchesHeld);
   machinery->isPatching = false;
   clock.Advance(60 * kMinute);
   EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
