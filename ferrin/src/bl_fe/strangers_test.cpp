@@ -16,6 +16,7 @@
 #include "qon/datetime.h"
 #include "wud_platform/bl/interfaces/error_reporting.h"
 #include "wud_platform/bl/interfaces/password_handler.h"
+#include "wud_platform/bl/interfaces/patch_installer.h"
 #include "wud_platform/bl/interfaces/shell_service.h"
 #include "wud_platform/bl/signal_hub.h"
 #include "wud_platform/src/bl_lib/logic/network/caller_service_locator.h"
@@ -133,6 +134,12 @@ TEST_F(StrangersThreads, KeepNobodyWaitingWhoKnowsThePassword) {
         EXPECT_EQ(Connect<ISecureShellService>(kOwner)->CheckPassword(u"1234", "Settings"),
                   qon::sOk);
       });
+}
+
+// Who holds the patches keeps what they mend broken.
+TEST_F(StrangersThreads, KeepNoPatchesAway) {
+  ASSERT_EQ(product.Load(), qon::sOk);
+  EXPECT_FALSE(Connect<IPatchInstaller>(kStranger));
 }
 
 // His own folder becomes a link to theirs between the search and the packing.

@@ -91,7 +91,8 @@ bool IsSequenceLess(const PatchPackageRecord& a, const PatchPackageRecord& b) {
   return ParseSequence(a.Sequence) < ParseSequence(b.Sequence);
 }
 
-const LogicConstructor kConstructor = Constructs<MspWatcher, IPersistentStorage>(0x760D4E11);
+const LogicConstructor kConstructor =
+    Constructs<MspWatcher, IPersistentStorage>(0x760D4E11, Inside<IPatchInstaller>());
 
 MspWatcher::MspWatcher(LogicEnvironment& environment,
                        const qon::objptr_t<IPersistentStorage>& storage)
