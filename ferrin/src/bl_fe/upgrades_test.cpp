@@ -14,6 +14,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/application_control.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/settings.h"
 #include "platform/testing/settings_export.h"
 #include "platform/windows/file.h"
@@ -245,6 +246,23 @@ TEST_F(Upgrades, KeepEverythingWhereASlowStartFollowsWeeksOff) {
   clock.Advance(10 * 60'000);
   product->WaitForTasks();
   giveBack();
+  LiveAndStop();
+  EXPECT_EQ(SettingsOf<tessel::cProductSettings>("Product").BackupDays, 41u);
+}
+
+TEST_F(Upgrades, KeepEverythingWhereTheFirstStartHasAFullDisk) {
+  product.emplace();
+  InstallOver(14);
+  const auto giveBack = TakeAway<product::ITesselSettingsExporter>();
+  {
+    const fake::FullDisk disk;
+    Start();
+  }
+  clock.Advance(60'000);
+  product->SendPrepareToStop();
+  product->Unload();
+  giveBack();
+  Start();
   LiveAndStop();
   EXPECT_EQ(SettingsOf<tessel::cProductSettings>("Product").BackupDays, 41u);
 }

@@ -24,9 +24,9 @@ struct PersistentStorage::Shared {
   qon::objptr_t<qon::IBinarySerializer> serializer;
   std::function<void(std::function<result_t()> write)> writeLater;
 
-  // Makes the key when there is none. A full disk may refuse that for a while.
-  result_t OpenRoot() {
-    return root ? qon::sOk : storages->OpenStorage(path, root.Ref(), /*create=*/true);
+  // A full disk may refuse to make the key. Who only reads finds that nothing is stored.
+  result_t OpenRoot(bool create) {
+    return root ? qon::sOk : storages->OpenStorage(path, root.Ref(), create);
   }
 };
 
@@ -100,7 +100,7 @@ class PersistentEntry : public qon::Object<Interface> {
         m_name(name) {}
 
   result_t Read(qon::variant_t& value) const {
-    const result_t found = m_shared->OpenRoot();
+    const result_t found = m_shared->OpenRoot(/*create=*/false);
     if (!qon::QON_SUCCEEDED(found)) return found;
     qon::objptr_t<qon::IStorage> key = m_shared->root;
     const result_t opened =
@@ -109,7 +109,7 @@ class PersistentEntry : public qon::Object<Interface> {
   }
 
   result_t Write(const qon::variant_t& value) const {
-    result_t result = m_shared->OpenRoot();
+    result_t result = m_shared->OpenRoot(/*create=*/true);
     qon::objptr_t<qon::IStorage> key = m_shared->root;
     if (qon::QON_SUCCEEDED(result) && !m_section.empty()) {
       result = m_shared->root->CreateNode(m_section, key.Ref());
@@ -328,11 +328,10 @@ PersistentStorage::PersistentStorage(LogicEnvironment& environment)
     : Logic(environment, "PersistentStorage"), m_shared(std::make_shared<Shared>()) {
   m_shared->path = "hklm\\" + qon::ToUtf8(LoadProductVersionInfo().GetRegistryRoot()) + "\\data";
   m_shared->storages = qon::GetInterface<qon::IRegistryStorageFactory>(GetServiceLocator());
-  result_t result =
-      m_shared->storages->OpenStorage(m_shared->path, m_shared->root.Ref(), /*create=*/false);
+  result_t result = m_shared->OpenRoot(/*create=*/false);
   if (IsAbsent(result)) {
     QON_TRACE(Tracer(), 500) << m_shared->path << " not found! Try to create...";
-    result = m_shared->OpenRoot();
+    result = m_shared->OpenRoot(/*create=*/true);
   }
   // Without its key the storage lives on with defaults, and tries again at each access.
   if (!qon::QON_SUCCEEDED(result)) {

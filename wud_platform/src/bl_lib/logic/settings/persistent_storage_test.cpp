@@ -7,6 +7,7 @@
 #include "platform/qon/storage.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/last_error.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -260,6 +261,24 @@ TEST_F(PersistentValues, AreReadAgainWhenTheRegistryDidNotAnswer) {
   machine->registryErrors.clear();
   EXPECT_EQ(GetPersistentValue<std::string>(value), "stored");
   EXPECT_EQ(habits->Get().As<Habits>()->scans, 7u);
+}
+
+// Reading makes no key: what is not there would pass for something that the registry keeps back.
+TEST(PersistentValuesOnDisk, AreWrittenLaterWhenTheFirstStartHasAFullDisk) {
+  fake::StoppedClock clock;
+  fake::DriveRoot drives;
+  TestEnvironment host;
+  const auto open = [](const qon::objptr_t<IPersistentStorage>& storage) {
+    return OpenPersistentValue<bool>(storage, "", "IsDue", false);
+  };
+  qon::objptr_t<IPersistentStorage> storage;
+  {
+    const fake::FullDisk disk;
+    storage = MakeLogic<PersistentStorage>(host.Environment());
+    SetPersistentValue(open(storage), true);
+  }
+  clock.Advance(60'000);
+  EXPECT_TRUE(GetPersistentValue<bool>(open(MakeLogic<PersistentStorage>(host.Environment()))));
 }
 
 // A writer that is killed in the middle of its work, again and again.
