@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 #include "ferrin/src/bl_fe/registration_table.h"
 #include "ferrin/src/bl_fe/testing/test_product.h"
@@ -13,6 +14,7 @@
 
 namespace {
 constexpr std::uint32_t kFailures = 300;  // what a host traces at customers'
+constexpr std::uint32_t kStarts = 500;
 std::atomic<std::ptrdiff_t> g_allocated{0};
 }  // namespace
 
@@ -59,12 +61,18 @@ BENCHMARK(Start)->Unit(benchmark::kMicrosecond);
 
 void Stop(benchmark::State& state) {
   bl::TestProduct product;
-  product.tracer->SetLevel(kFailures);
   for (auto _ : state) {
     state.PauseTiming();
     ForgetCalls(product);
+    product.tracer->Clear();
+    product.tracer->SetLevel(kStarts);
     product.Load();
     product.SendStartup();
+    // The opening of their database is no part of the stop.
+    while (product.tracer->Text().find("Reports started") == std::string::npos) {
+      std::this_thread::yield();
+    }
+    product.tracer->SetLevel(kFailures);
     state.ResumeTiming();
     product.SendPrepareToStop();
     product.Unload();
