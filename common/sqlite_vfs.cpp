@@ -7,11 +7,9 @@
 #include <utility>
 
 #include "common/system_owned.h"
-#include "common/temp_file.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/reparse_point.h"
-#include "qon/number_text.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
@@ -50,20 +48,8 @@ bool IsOnlyOurs(const std::u16string& path) {
 
 // Puts an empty file there that others may only read.
 bool MakeReadable(const std::u16string& path) {
-  using windows::ConvertStringSidToSid;
-  const windows::AccessList list = {
-      {*ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL},
-      {*ConvertStringSidToSid(windows::kAdministrators), windows::GENERIC_ALL},
-      {*ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}};
-  const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
-  windows::File file;
-  if (!file.Open(made.Path(), windows::GENERIC_WRITE | windows::WRITE_DAC, 0,
-                 windows::CREATE_NEW) ||
-      !windows::SetFileAccessList(file, list, /*isProtected=*/true)) {
-    return false;
-  }
-  file.Close();
-  return windows::MoveFile(made.Path(), path, /*replace=*/true);
+  return WriteClosedToOthers(
+      path, "", {{*windows::ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}});
 }
 
 int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {

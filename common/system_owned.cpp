@@ -2,12 +2,24 @@
 
 #include <algorithm>
 
+#include "common/temp_file.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
+#include "qon/number_text.h"
 
 namespace bl {
+namespace {
+
+windows::AccessList GetAccessOfSystem() {
+  using namespace windows;
+  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
+  return {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
+          {*ConvertStringSidToSid(kAdministrators), GENERIC_ALL, kAllBelow}};
+}
+
+}  // namespace
 
 bool IsOfSystem(const windows::Sid& user) {
   const std::u16string text = windows::ConvertSidToStringSid(user);
@@ -36,6 +48,34 @@ bool IsOpenToOthers(const windows::File& entry) {
            return rights.mask & windows::kRightsToChange && !IsOfSystem(rights.user) &&
                   windows::ConvertSidToStringSid(rights.user) != windows::kCreatorOwner;
          });
+}
+
+bool CloseToOthers(const std::u16string& path) {
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  windows::File entry;
+  windows::Sid owner;
+  return entry.Open(path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll,
+                    windows::OPEN_EXISTING,
+                    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+         windows::GetFileOwner(entry, owner) && IsOfSystem(owner) &&
+         windows::SetFileAccessList(entry, GetAccessOfSystem(), /*isProtected=*/true);
+}
+
+bool WriteClosedToOthers(const std::u16string& path, std::string_view content,
+                         const windows::AccessList& others) {
+  windows::AccessList list = GetAccessOfSystem();
+  list.insert(list.end(), others.begin(), others.end());
+  const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
+  windows::File file;
+  if (!file.Open(made.Path(), windows::GENERIC_WRITE | windows::WRITE_DAC, 0,
+                 windows::CREATE_NEW) ||
+      !windows::SetFileAccessList(file, list, /*isProtected=*/true) ||
+      !file.Write(content.data(), content.size()) || !(content.empty() || file.Flush())) {
+    return false;
+  }
+  file.Close();
+  return windows::MoveFile(made.Path(), path, /*replace=*/true);
 }
 
 bool IsForeign(const std::u16string& path) {

@@ -23,6 +23,12 @@ std::optional<std::string> ReadSystemOwned(const std::u16string& path,
 
 // Whether others than those may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);
+// From now on others can't even open such a file or folder, nor what is in it. Whoever has opened a
+// file without sharing keeps the service out.
+bool CloseToOthers(const std::u16string& path);
+// Replaces a file as a whole. Others never have more than the rights in the list.
+bool WriteClosedToOthers(const std::u16string& path, std::string_view content,
+                         const windows::AccessList& others = {});
 
 // Users may add files where the product keeps its own. Who puts one there before the service makes
 // it could change it for ever. A link counts as foreign, and what is not there doesn't.

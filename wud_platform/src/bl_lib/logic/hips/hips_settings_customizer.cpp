@@ -1,5 +1,6 @@
 #include "hips_settings_customizer.h"
 
+#include "common/system_owned.h"
 #include "platform/product/application_control.h"
 #include "platform/qon/storage.h"
 #include "platform/tessel/legacy_bl_service.h"
@@ -268,15 +269,14 @@ std::uint64_t HipsSettingsCustomizer::GetDatabaseTime() const {
 
 std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const {
   const std::u16string path = GetDatabasePath();
-  if (qon::filesystem::CheckExists(path) != qon::sOk) {
+  // Where there are no databases, users may have added one.
+  if (!QON_SUCCEEDED(RemoveForeign(path)) || qon::filesystem::CheckExists(path) != qon::sOk) {
     QON_TRACE(Tracer(), 300) << "LoadUpdatedSettings(), file '" << path << "' is not found.";
     return std::nullopt;
   }
   // A backup program may hold it for a moment. It stays open until it is read.
   windows::File held;
-  constexpr std::uint32_t kShareAll =
-      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
-  if (!held.Open(path, windows::GENERIC_READ, kShareAll, windows::OPEN_EXISTING)) {
+  if (!OpenSystemOwned(path, held)) {
     qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
   }
   qon::anyptr_t record;
@@ -288,6 +288,7 @@ std::optional<CHipsSettings> HipsSettingsCustomizer::LoadUpdatedSettings() const
     return qon::GetInterface<qon::IStorageSerializer>(GetServiceLocator())
         ->DeserializeAny(file.Get(), record);
   });
+  held.Close();  // an update may replace it
   // Another document would pass for a database without rules, and take those in force away.
   if (auto* settings = record.As<CHipsSettings>()) {
     qon::CheckResult(upgrade::TakeAppIdsFromProcmon(*settings), kSource, 0);

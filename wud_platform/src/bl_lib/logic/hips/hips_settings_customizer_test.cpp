@@ -280,6 +280,8 @@ TEST_F(HipsSettingsCustomizerTest, ANewReportDatabaseBringsSettingsAndProgramsTo
 
 struct ProgramsOfTheMaker : HipsSettingsCustomizerTest {
   static constexpr std::uint32_t kTrusted = kGroup | 2, kLow = kGroup | 3, kLocked = kGroup | 9;
+  static constexpr const char16_t* kPlaces = u"C:\\Data\\hips_places.txt";
+  const windows::Token kUser{*windows::ConvertStringSidToSid(u"S-1-5-21-1")};
 
   ProgramsOfTheMaker() {
     SetDatabase({u"a.exe", u"b.exe", u"c.exe"}, {});
@@ -454,7 +456,7 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   Start();
   check();
   {
-    const auto held = Hold(u"C:\\Data\\hips_places.txt");
+    const auto held = Hold(kPlaces);
     Start();
   }
   clock.Advance(1000);
@@ -467,7 +469,7 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   // Nobody knows any more who has put them there.
   for (const char* content : {"", "x\n5\n99999999999 a.exe\n7 \xFF\n\n"}) {
     Move(u"a.exe", Group(u"locked"));
-    drives.Write(u"C:\\Data\\hips_places.txt", content);
+    drives.Write(kPlaces, content);
     Start();
     EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"c.exe"));
     EXPECT_THAT(Names(Group(u"mine")), ElementsAre(u"b.exe"));
@@ -475,14 +477,39 @@ TEST_F(ProgramsOfTheMaker, StayWhereTheUserHasPutThem) {
   }
 }
 
-// Users may add files where it is noted.
-TEST_F(ProgramsOfTheMaker, FollowTheMakerWhateverSomebodyElseNotesOfTheirPlaces) {
-  drives.Write(u"C:\\Data\\hips_places.txt", std::to_string(Group(u"locked").id) + " a.exe\n");
-  windows::SetFileOwner(u"C:\\Data\\hips_places.txt",
-                        *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
+// Users may add files where it is noted, and where the databases are.
+TEST_F(ProgramsOfTheMaker, FollowTheMakerAndNobodyElse) {
+  const auto belongToUser = [this](const char16_t* path) {
+    EXPECT_TRUE(windows::SetFileOwner(path, kUser.user));
+  };
+  drives.Write(kPlaces, std::to_string(Group(u"locked").id) + " a.exe\n");
+  belongToUser(kPlaces);
   SetDatabase({}, {u"a.exe"});
   Start();
   EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+
+  SetDatabase({u"a.exe"}, {u"b.exe"});
+  belongToUser(u"C:\\Bases\\hipsdb5.xml");
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+}
+
+TEST_F(ProgramsOfTheMaker, FollowTheMakerWhoeverOpensTheNoteOfTheirPlaces) {
+  for (const bool isLeftByAnOlderVersion : {false, true}) {
+    if (isLeftByAnOlderVersion) {
+      const auto note = windows::ReadWholeFile(kPlaces);
+      windows::DeleteFile(kPlaces);
+      drives.Write(kPlaces, note.value());
+      Start();
+    }
+    windows::ImpersonateLoggedOnUser(kUser);
+    windows::File held;
+    held.Open(kPlaces, windows::GENERIC_READ, 0, windows::OPEN_EXISTING);
+    windows::RevertToSelf();
+    isLeftByAnOlderVersion ? SetDatabase({u"a.exe"}, {}) : SetDatabase({}, {u"a.exe"});
+    Start();
+    EXPECT_EQ(Names(Group(u"locked")).empty(), isLeftByAnOlderVersion);
+  }
 }
 
 TEST_F(ProgramsOfTheMaker, FollowTheMakerThoughTheyWereThereBefore) {

@@ -4,7 +4,6 @@
 
 #include "common/hips_tree.h"
 #include "common/system_owned.h"
-#include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -59,6 +58,7 @@ ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMak
 
 ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
   RemoveForeign(path);
+  CloseToOthers(path);  // older versions have left one that anybody may open
   const auto text = ReadSystemOwned(path, kMaximumSize);
   if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
     throw qon::ResultCodeException("program_places", 0, qon::eLocked);
@@ -78,7 +78,7 @@ qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces
     text += std::to_string(id) + ' ' + qon::ToUtf8(name) + '\n';
   }
   qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
-  if (windows::WriteFileAtomically(path, text)) return qon::sOk;
+  if (WriteClosedToOthers(path, text)) return qon::sOk;
   return qon::Win32ErrorToResult(windows::GetLastError());
 }
 

@@ -3,7 +3,6 @@
 #include <sstream>
 
 #include "common/system_owned.h"
-#include "platform/windows/file_security.h"
 #include "qon/system.h"
 #include "qon/utf.h"
 
@@ -30,15 +29,6 @@ bool IsContentOfSystem(const std::u16string& folder, bool mayFoldersBeOpen) {
     return OpenSystemOwned(path, file) &&
            ((mayFoldersBeOpen && entry.IsDirectory()) || !IsOpenToOthers(file));
   });
-}
-
-bool CloseToOthers(const std::u16string& folder) {
-  using namespace windows;
-  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
-  return SetFileAccessList(folder,
-                           {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
-                            {*ConvertStringSidToSid(kAdministrators), GENERIC_ALL, kAllBelow}},
-                           /*isProtected=*/true);
 }
 
 }  // namespace
