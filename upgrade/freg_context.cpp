@@ -2,10 +2,12 @@
 
 #include <charconv>
 
+#include "common/system_owned.h"
 #include "common/temp_file.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/tessel/property.h"
 #include "platform/tessel/structure.h"
+#include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/tessel_result.h"
@@ -432,7 +434,10 @@ result_t LoadDefaults(const std::u16string& name, std::shared_ptr<FregContext>& 
   std::u16string folder;
   const result_t result = environment ? environment->Expand(u"%Data%", folder) : qon::eNoInterface;
   if (result < 0) return ts_qon::QonResultToTesselError(result);
-  return LoadConfiguration(qon::filesystem::Join(folder, name) + u".cfg", settings);
+  const std::u16string path = qon::filesystem::Join(folder, name) + u".cfg";
+  windows::File held;  // users may add files there
+  if (!OpenSystemOwned(path, held)) return qon::Win32ErrorToResult(windows::GetLastError());
+  return LoadConfiguration(path, settings);
 }
 
 }  // namespace bl::upgrade

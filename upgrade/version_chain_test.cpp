@@ -3,7 +3,7 @@
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/testing/accounts.h"
-#include "platform/windows/file.h"
+#include "platform/windows/file_security.h"
 #include "qon/filesystem.h"
 #include "upgrade/profile_context.h"
 #include "upgrade/testing/upgrade_test.h"
@@ -150,7 +150,11 @@ TEST_F(VersionChainTest, EndsWithTheFirstFailure) {
   EXPECT_EQ(Run(without(13, u"Product\\profiles", u"Updater")), "8000004C Upgrading from 13 to 13");
   EXPECT_EQ(Run(without(16, u"Product", u"profiles")), "8000004C Upgrading from 16 to 16");
 
-  qon::filesystem::DeleteFile(kData + std::u16string(u"\\15.0.2.361.cfg"));
+  const std::u16string defaults = kData + std::u16string(u"\\15.0.2.361.cfg");
+  // Somebody who is logged on may have added a file that the installation lacks.
+  windows::SetFileOwner(defaults, *windows::ConvertStringSidToSid(u"S-1-5-21-7"));
+  EXPECT_THAT(Run(Load(MakeOldSettings(14))), HasSubstr("Loading defaults for version 15"));
+  qon::filesystem::DeleteFile(defaults);
   EXPECT_EQ(Run(Load(MakeOldSettings(14))), "80010102 Loading defaults for version 15");
   EXPECT_EQ(Settings().BackupDays, 30u);
   EXPECT_EQ(Run(Load(MakeOldSettings(16))), "");

@@ -13,7 +13,7 @@
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/records/requests.h"
 #include "platform/testing/clock.h"
-#include "platform/windows/security.h"
+#include "platform/windows/file_security.h"
 #include "wud_platform/bl/interfaces/orvik.h"
 #include "wud_platform/bl/interfaces/proxy_provider.h"
 #include "wud_platform/bl/signal_hub.h"
@@ -290,6 +290,13 @@ TEST_F(HostMessages, MergesListFilesIntoTheSettingsOfNewTasks) {
   };
   write(u"C:\\Data\\asbl1.dat", u"1 100 gamma\r\n0 50 beta\r\nno number\r\n");
   write(u"C:\\Data\\asbl2.dat", u"-5 7 beta");
+  // Whoever is logged on may add files there. These are no lists of the maker's.
+  const char16_t* const kTheirs[] = {u"C:\\Data\\asbl3.dat", u"C:\\Data\\asol.dat",
+                                     u"C:\\Data\\mask_list.dat"};
+  for (const char16_t* path : kTheirs) {
+    write(path, u"1 1 theirs");
+    windows::SetFileOwner(path, *windows::ConvertStringSidToSid(u"S-1-5-21-7"));
+  }
   tessel::cAntiSpamSettings settings;
   settings.blackList = {{.value = 9, .text = u"gamma"}, {.text = u"alpha"}, {.text = u"alpha"}};
   Legacy().CustomizeSettings("Anti_Spam", settings, 0, tessel::kSettingsDefaults, nullptr);
@@ -299,6 +306,10 @@ TEST_F(HostMessages, MergesListFilesIntoTheSettingsOfNewTasks) {
   EXPECT_EQ(settings.blackList[1].value, 0u);
   EXPECT_EQ(settings.blackList[1].weight, 50u);
   EXPECT_EQ(settings.blackList[2].value, 9u);  // the settings' own entry stays
+  EXPECT_TRUE(settings.whiteList.empty());
+  tessel::cMailMonitoringSettings mail;
+  Legacy().CustomizeSettings("Mail_Monitoring", mail, 0, tessel::kSettingsDefaults, nullptr);
+  EXPECT_TRUE(mail.masks.empty());
 
   tessel::cVulnerabilitiesScanSettings scan;
   Legacy().CustomizeSettings("ohv_scan_vulnerabilities", scan, 0, tessel::kSettingsDefaults,

@@ -1,7 +1,9 @@
 #include "settings_reader.h"
 
+#include "common/system_owned.h"
 #include "platform/qon/packed_io.h"
 #include "platform/qon/storage.h"
+#include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
@@ -25,7 +27,10 @@ qon::objptr_t<qon::IStream> OpenSqueezedFile(qon::IServiceLocator* locator,
     throw qon::CheckResultFailedException(kSource, 68, result, u"Can't get IPackedIOFactory");
   }
   qon::objptr_t<qon::IStream> stream;
-  result = factory->Open(path, factory->kRead, factory->kOpenExisting, stream.Ref());
+  windows::File held;  // users may add files there
+  result = OpenSystemOwned(path, held)
+               ? factory->Open(path, factory->kRead, factory->kOpenExisting, stream.Ref())
+               : qon::Win32ErrorToResult(windows::GetLastError());
   if (!qon::QON_SUCCEEDED(result)) {
     throw qon::CheckResultFailedException(kSource, 73, result,
                                           u"Can't unsqueeze base file " + path);

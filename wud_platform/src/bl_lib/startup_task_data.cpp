@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "common/system_owned.h"
 #include "platform/tessel/records/profile.h"
 #include "platform/tessel/records/task_settings.h"
 #include "platform/tessel/task_manager.h"
@@ -19,9 +20,10 @@ namespace {
 using tessel::profile::kAntiSpam;
 using tessel::profile::kMailMonitoring;
 
-// List files are UTF-16 texts; an odd last byte belongs to no unit.
+// List files are UTF-16 texts; an odd last byte belongs to no unit. Users may add some there.
 std::u16string ReadText(const std::u16string& path) {
-  const auto bytes = windows::ReadWholeFile(path);
+  RemoveForeign(path);
+  const auto bytes = ReadSystemOwned(path);
   std::u16string text(bytes ? bytes->size() / 2 : 0, u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes->data(), 2 * text.size());
   return text;

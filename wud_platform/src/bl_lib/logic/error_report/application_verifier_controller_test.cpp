@@ -5,6 +5,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/packed_io.h"
+#include "platform/windows/file_security.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -91,6 +92,9 @@ TEST_F(ApplicationVerifierControllerTest, LeavesAllAsItIsWithoutParameters) {
   EXPECT_THAT(host.tracer->Text(), HasSubstr("Failed to parse config"));
   drives.Write(u"C:\\Data\\csprmz.xms", "not packed");
   EXPECT_THAT(Start(), IsEmpty());
+  Write(Params(kNow, 80));
+  windows::SetFileOwner(u"C:\\Data\\csprmz.xms", *windows::ConvertStringSidToSid(u"S-1-5-21-7"));
+  EXPECT_THAT(Start(), IsEmpty()) << "whoever is logged on may add a file there";
 }
 
 }  // namespace
