@@ -184,7 +184,7 @@ TEST_F(ZipArchive, LeavesNothingOfWhatIsDiscarded) {
   EXPECT_TRUE(archive.AddFile(u"C:\\Data\\a.log"));
   archive.Discard();
   windows::FileSearch search;
-  windows::FileData found;
+  windows::EntryData found;
   EXPECT_FALSE(search.FindFirst(u"C:\\Out\\archive*", found));
 }
 

@@ -61,7 +61,7 @@ std::uint32_t GetProcAddress(windows::ModuleHandle module, const char* name, voi
 result_t GetModulePath(const void* address, std::u16string& path);
 
 // An entry of a folder. A junction or another link is neither a file nor a directory.
-struct FindData : windows::FileData {
+struct FindData : windows::EntryData {
   bool IsDirectory() const { return Is(true, false); }
   bool IsFile() const { return Is(false, false); }
   bool IsDirectoryReparsePoint() const { return Is(true, true); }

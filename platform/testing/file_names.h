@@ -13,7 +13,7 @@ namespace fake {
 inline std::vector<std::u16string> FileNames(std::u16string_view pattern) {
   std::vector<std::u16string> names;
   windows::FileSearch search;
-  windows::FileData file;
+  windows::EntryData file;
   for (bool found = search.FindFirst(pattern, file); found; found = search.FindNext(file)) {
     if (file.name != u"." && file.name != u"..") names.push_back(file.name);
   }

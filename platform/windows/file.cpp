@@ -92,6 +92,7 @@ struct Sharing {
   ino_t file;
   std::uint32_t uses;
   std::uint32_t allows;
+  EntryData lastClosed;  // of a file that is written
 };
 
 struct SharingTable {
@@ -105,6 +106,15 @@ struct SharingTable {
       if (uses & ~other.allows || other.uses & ~allows) return false;
     }
     return true;
+  }
+  // A folder learns of changes once all who make them have closed the file.
+  EntryData GetLastClosed(const FileData& present) const {
+    for (const auto& [id, other] : files) {
+      const bool isSame = static_cast<std::uint32_t>(other.device) == present.volumeSerialNumber &&
+                          other.file == present.fileIndex;
+      if (isSame && other.uses & FILE_SHARE_WRITE) return other.lastClosed;
+    }
+    return present;
   }
 };
 
@@ -268,7 +278,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExist
   return Fail(GetLastError() == ERROR_ALREADY_EXISTS ? ERROR_FILE_EXISTS : GetLastError());
 }
 
-bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
+bool FileSearch::FindFirst(std::u16string_view pattern, EntryData& data) {
   m_open = false;
   m_names.clear();
   const std::size_t maskStart = pattern.find_last_of(u"\\/:") + 1;
@@ -297,13 +307,19 @@ bool FileSearch::FindFirst(std::u16string_view pattern, FileData& data) {
   return Fail(ERROR_FILE_NOT_FOUND);
 }
 
-bool FileSearch::FindNext(FileData& data) {
+bool FileSearch::FindNext(EntryData& data) {
   if (!m_open) return Fail(ERROR_INVALID_HANDLE);
   while (!m_names.empty()) {
     const std::string name = std::move(m_names.back());
     m_names.pop_back();
     // An entry that has gone since the search began is left out.
-    if (!GetNativeFileData(m_folder + "/" + name, data)) continue;
+    FileData present;
+    if (!GetNativeFileData(m_folder + "/" + name, present)) continue;
+    {
+      SharingTable& table = OpenFiles();
+      std::scoped_lock lock(table.lock);
+      data = table.GetLastClosed(present);
+    }
     data.name = qon::FromUtf8(name);
     return true;
   }
@@ -352,20 +368,28 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (fstat(file.m_descriptor, &status) != 0) return FailWithErrno(errno);
   const bool isReadOnly = existed && IsReadOnly(status.st_mode);
   if (isReadOnly && access & GENERIC_WRITE) return Fail(ERROR_ACCESS_DENIED);
+  if (!existed) {
+    StampWrite(file.m_descriptor);
+    BelongToThreadUser(native);
+  }
   if (const std::uint32_t uses = UsesOf(access)) {
     SharingTable& table = OpenFiles();
     std::scoped_lock lock(table.lock);
     if (!table.Allows(status, uses, share)) return Fail(ERROR_SHARING_VIOLATION);
+    FileData present;
+    if (uses & FILE_SHARE_WRITE && !file.GetData(present)) return false;
     const bool lockable = access & (GENERIC_READ | GENERIC_WRITE | GENERIC_EXECUTE);
     if (lockable && flock(file.m_descriptor, (share ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
       return Fail(ERROR_SHARING_VIOLATION);
     }
     file.m_sharing = ++table.last;
-    table.files.emplace(file.m_sharing, Sharing{status.st_dev, status.st_ino, uses, share});
+    table.files.emplace(file.m_sharing, Sharing{status.st_dev, status.st_ino, uses, share,
+                                                table.GetLastClosed(present)});
   }
-  if (truncates && ftruncate(file.m_descriptor, 0) != 0) return FailWithErrno(errno);
-  if (truncates || !existed) StampWrite(file.m_descriptor);
-  if (!existed) BelongToThreadUser(native);
+  if (truncates) {
+    if (ftruncate(file.m_descriptor, 0) != 0) return FailWithErrno(errno);
+    StampWrite(file.m_descriptor);
+  }
   file.m_access = access;
   *this = std::move(file);
   // As Windows does, tell a caller that always gets a file whether it was there.

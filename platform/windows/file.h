@@ -19,14 +19,19 @@ inline constexpr std::uint32_t FILE_ATTRIBUTE_NORMAL = 0x80;
 inline constexpr std::uint32_t FILE_ATTRIBUTE_REPARSE_POINT = 0x400;  // a symbolic link here
 inline constexpr std::uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;
 
-// Times are file times; creation is never later than the last write.
-struct FileData {
+// What a folder knows of an entry. Times are file times; creation is never later than the last
+// write.
+struct EntryData {
   std::u16string name;  // set by searches only
   std::uint32_t attributes = 0;
   std::uint64_t size = 0;
   std::uint64_t creationTime = 0;
   std::uint64_t lastAccessTime = 0;
   std::uint64_t lastWriteTime = 0;
+};
+
+// What only the entry itself tells.
+struct FileData : EntryData {
   std::uint32_t volumeSerialNumber = 0;
   std::uint64_t fileIndex = 0;
   std::uint32_t links = 0;
@@ -35,7 +40,8 @@ struct FileData {
 std::uint32_t GetFileAttributes(std::u16string_view path);
 // Of these only "read only" is kept.
 bool SetFileAttributes(std::u16string_view path, std::uint32_t attributes);
-// Looks at a link itself; a File that is open looks at what the link leads to.
+// Opens the entry to ask it, a link itself; a File that is open looks at what the link leads to.
+// That takes no right to the content, and nobody who holds the file open minds.
 bool GetFileData(std::u16string_view path, FileData& data);
 
 bool CreateDirectory(std::u16string_view path);
@@ -47,12 +53,14 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace = f
 bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists = false);
 
 // The entries that match a pattern such as "C:\Data\*.xml", ordered by name; "." and ".." are first
-// and match "*".
+// and match "*". Of a file that is open for writing a folder knows the size and times of when it
+// was last closed, and of a new one no size; ask the file itself where that matters. What other
+// processes write counts as closed here.
 class FileSearch {
  public:
-  bool FindFirst(std::u16string_view pattern, FileData& data);
+  bool FindFirst(std::u16string_view pattern, EntryData& data);
   // Leaves ERROR_NO_MORE_FILES at the end.
-  bool FindNext(FileData& data);
+  bool FindNext(EntryData& data);
   bool Close();
 
  private:

@@ -148,7 +148,7 @@ TEST_F(FileSecurity, KeepsAUserFromReadingWhatIsClosedToHim) {
   for (const bool isClosed : {false, true}) {
     ASSERT_TRUE(SetFileAccessList(u"C:\\Windows\\Minidump", {}, isClosed));
     ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
-    FileData data;
+    EntryData data;
     EXPECT_NE(FileSearch().FindFirst(u"C:\\Windows\\Minidump\\*", data), isClosed);
     EXPECT_NE(ReadWholeFile(u"C:\\Windows\\Minidump\\a.dmp").has_value(), isClosed);
     RevertToSelf();

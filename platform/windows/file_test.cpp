@@ -97,7 +97,7 @@ TEST(Path, FindsEntriesWhateverTheirCase) {
   EXPECT_EQ(ReadWholeFile(u"\\\\?\\C:\\данные\\ОТЧЁТ.txt"), "text");
   ASSERT_TRUE(WriteFileAtomically(u"C:\\ДАННЫЕ\\отчёт.txt", "new"));
   FileSearch search;
-  FileData data;
+  EntryData data;
   ASSERT_TRUE(search.FindFirst(u"C:\\данные\\*.txt", data));
   EXPECT_EQ(data.name, u"Отчёт.TXT");
   EXPECT_FALSE(search.FindNext(data));
@@ -110,7 +110,7 @@ TEST(File, SearchGivesEntriesInOrderWithTheirKind) {
   drives.Link(u"C:\\a\\d", u"C:\\Windows");
   drives.Link(u"C:\\a\\c", u"C:\\a\\b.txt");
   FileSearch search;
-  FileData data;
+  EntryData data;
   std::vector<std::pair<std::u16string, std::uint32_t>> found;
   ASSERT_TRUE(search.FindFirst(u"C:\\a\\*", data));
   do found.emplace_back(data.name, data.attributes);
@@ -237,6 +237,36 @@ TEST(File, GetsTheTimeOfTheClockThatATestHolds) {
   EXPECT_EQ(data.creationTime, fake::StoppedClock::kDefaultTime);
 }
 
+TEST(File, IsKnownToItsFolderAsItWasLastClosed) {
+  fake::DriveRoot drives;
+  fake::StoppedClock clock;
+  constexpr std::uint32_t kAll = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+  const auto expect = [](std::uint64_t folderKnows, std::uint64_t size, std::uint64_t seconds) {
+    EntryData entry;
+    FileData file;
+    ASSERT_TRUE(FileSearch().FindFirst(u"C:\\a.log", entry) && GetFileData(u"C:\\a.log", file));
+    EXPECT_EQ(entry.size, folderKnows);
+    EXPECT_EQ(entry.lastWriteTime, fake::StoppedClock::kDefaultTime + seconds * 10'000'000);
+    EXPECT_EQ(file.size, size);
+  };
+  File writer, second, reader;
+  ASSERT_TRUE(writer.Open(u"C:\\a.log", GENERIC_WRITE, kAll, CREATE_NEW));
+  clock.Advance(1000);
+  writer.Write("123", 3);
+  expect(0, 3, 0);
+  ASSERT_TRUE(second.Open(u"C:\\a.log", GENERIC_WRITE, kAll, OPEN_EXISTING));
+  ASSERT_TRUE(reader.Open(u"C:\\a.log", GENERIC_READ, kAll, OPEN_EXISTING));
+  writer.Close();
+  expect(0, 3, 0);
+  second.Close();
+  expect(3, 3, 1);
+  clock.Advance(1000);
+  ASSERT_TRUE(writer.Open(u"C:\\a.log", GENERIC_WRITE, kAll, CREATE_ALWAYS));
+  expect(3, 0, 1);
+  writer.Close();
+  expect(0, 0, 2);
+}
+
 TEST(File, MovesAndCopies) {
   fake::DriveRoot drives;
   drives.Write(u"C:\\a", "a");
@@ -244,7 +274,7 @@ TEST(File, MovesAndCopies) {
   EXPECT_TRUE(MoveFile(u"C:\\b", u"C:\\a", true));
   EXPECT_TRUE(MoveFile(u"C:\\a", u"C:\\A"));  // only its spelling changes
   FileSearch search;
-  FileData data;
+  EntryData data;
   ASSERT_TRUE(search.FindFirst(u"C:\\a", data));
   EXPECT_EQ(data.name, u"A");
   const std::u16string temporary = GetTempFileName(GetTempPath(), u"tw");

@@ -34,7 +34,7 @@ std::vector<std::u16string> FindFiles(LogicEnvironment& environment, const char1
   if (!qon::QON_SUCCEEDED(environment.GetEnvironment()->Expand(pattern, expanded))) return {};
   std::vector<std::u16string> files;
   windows::FileSearch search;
-  windows::FileData data;
+  windows::EntryData data;
   for (bool found = search.FindFirst(expanded, data); found; found = search.FindNext(data)) {
     if (data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY) continue;
     files.push_back(qon::filesystem::Join(qon::filesystem::GetParentPath(expanded), data.name));

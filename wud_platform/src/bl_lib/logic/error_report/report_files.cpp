@@ -119,17 +119,21 @@ void ReportFileScanner::AddFiles(const Search& search, ReportFileKind kind, cons
                              rule)) {
     return;
   }
-  for (const windows::FileData& file : files) {
+  for (const std::u16string& path : files) {
     // Windows lets its user choose any name for the full dump.
-    if (!HasExtension(file.name, *rule) && file.name != search.folders.fullDumpFile) continue;
-    if (search.isForNew && (IsLink(file) || !IsLargeEnough(file, rule->minimalSize))) continue;
+    if (!HasExtension(path, *rule) && path != search.folders.fullDumpFile) continue;
+    windows::FileData file;
+    if (!GetData(search.folders, path, file)) continue;
+    if (search.isForNew && (IsLink(file) || !IsLargeEnough(path, file.size, rule->minimalSize))) {
+      continue;
+    }
     const bool isWanted = search.isForNew ? IsNew(file.lastWriteTime, search.time)
                                           : file.lastWriteTime <= search.time;
     if (!isWanted) continue;
-    if (kind == ReportFileKind::kBlueScreen && !IsOfProduct(search.folders, file.name)) continue;
-    QON_TRACE(m_tracer, 700) << "Found file " << file.name;
+    if (kind == ReportFileKind::kBlueScreen && !IsOfProduct(search.folders, path)) continue;
+    QON_TRACE(m_tracer, 700) << "Found file " << path;
     found.push_back({.kind = kind,
-                     .path = file.name,
+                     .path = path,
                      .size = file.size,
                      .packedSize = file.size >> rule->packing,
                      .creationTime = file.creationTime});
@@ -150,8 +154,7 @@ ReportFileScanner::Listing ReportFileScanner::ListFolder(const ReportPlaces& fol
   }
   for (; more == qon::sOk; more = search.Next()) {
     if (search.Current().attributes & windows::FILE_ATTRIBUTE_DIRECTORY) continue;
-    files.push_back(search.Current());
-    files.back().name = qon::filesystem::Join(folder, search.GetName());
+    files.push_back(qon::filesystem::Join(folder, search.GetName()));
   }
   return files;
 }
@@ -159,7 +162,7 @@ ReportFileScanner::Listing ReportFileScanner::ListFolder(const ReportPlaces& fol
 ReportFileScanner::Listing ReportFileScanner::ListTraceFolder(const ReportPlaces& folders) const {
   Listing files = ListFolder(folders, folders.traceFolder);
   if (!files.empty() && !IsFolderOfProduct(folders.traceFolder)) {
-    std::erase_if(files, [](const auto& file) { return GetReportFileEnding(file.name).empty(); });
+    std::erase_if(files, [](const auto& path) { return GetReportFileEnding(path).empty(); });
   }
   return files;
 }
@@ -169,22 +172,24 @@ ReportFileScanner::Listing ReportFileScanner::ListBlueScreenDumps(
   Listing dumps = ListFolder(folders, folders.minidumpFolder);
   const std::u16string& path = folders.fullDumpFile;
   const auto asOwner = folders.ActForOwnerOf(path);
-  if (path.empty() || qon::filesystem::CheckExists(path) == qon::sFalse) return dumps;
-  windows::FileData full;
-  if (windows::GetFileData(path, full)) {
-    full.name = path;
-    dumps.push_back(std::move(full));
-  } else {
-    QON_TRACE(m_tracer, 500) << "Cannot get file size for " << path << " - size = 0 - error = "
-                             << qon::ResultText{qon::Win32ErrorToResult(windows::GetLastError())};
-  }
+  if (!path.empty() && qon::filesystem::CheckExists(path) != qon::sFalse) dumps.push_back(path);
   return dumps;
 }
 
-bool ReportFileScanner::IsLargeEnough(const windows::FileData& file,
+// Of the file itself: its folder doesn't know yet what is being written.
+bool ReportFileScanner::GetData(const ReportPlaces& folders, const std::u16string& path,
+                                windows::FileData& data) const {
+  const auto asOwner = folders.ActForOwnerOf(path);
+  if (windows::GetFileData(path, data)) return true;
+  QON_TRACE(m_tracer, 500) << "Cannot get file size for " << path << " - size = 0 - error = "
+                           << qon::ResultText{qon::Win32ErrorToResult(windows::GetLastError())};
+  return false;
+}
+
+bool ReportFileScanner::IsLargeEnough(const std::u16string& path, std::uint64_t size,
                                       std::uint64_t minimalSize) const {
-  if (file.size >= minimalSize) return true;
-  QON_TRACE(m_tracer, 500) << "Skip " << file.name << " - size = " << file.size
+  if (size >= minimalSize) return true;
+  QON_TRACE(m_tracer, 500) << "Skip " << path << " - size = " << size
                            << " - error = " << qon::ResultText{qon::sOk};
   return false;
 }

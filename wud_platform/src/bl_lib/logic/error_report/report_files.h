@@ -54,7 +54,7 @@ class ReportFileScanner {
   ReportFiles FindOld(const ReportPlaces& folders, Kinds kinds, qon::FileTime until);
 
  private:
-  using Listing = std::vector<windows::FileData>;  // with whole paths as names
+  using Listing = std::vector<std::u16string>;  // whole paths
   struct Search {
     const ReportPlaces& folders;
     bool isForNew;
@@ -67,7 +67,10 @@ class ReportFileScanner {
   Listing ListFolder(const ReportPlaces& folders, const std::u16string& folder) const;
   Listing ListTraceFolder(const ReportPlaces& folders) const;
   Listing ListBlueScreenDumps(const ReportPlaces& folders) const;
-  bool IsLargeEnough(const windows::FileData& file, std::uint64_t minimalSize) const;
+  bool GetData(const ReportPlaces& folders, const std::u16string& path,
+               windows::FileData& data) const;
+  bool IsLargeEnough(const std::u16string& path, std::uint64_t size,
+                     std::uint64_t minimalSize) const;
   bool IsOfProduct(const ReportPlaces& folders, const std::u16string& dump);
 
   DumpTester m_tester;

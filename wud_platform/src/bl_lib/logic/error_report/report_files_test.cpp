@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/host.h"
 #include "platform/windows/path.h"
 #include "qon/exception.h"
@@ -75,6 +76,20 @@ TEST_F(ReportFilesTest, TellsNewFilesFromOldOnes) {
   EXPECT_THAT(NamesOf(scanner.FindOld(folders, {kTrace, kDump}, kNow)),
               ElementsAre("b.log", "a.dmp"));
   EXPECT_THAT(scanner.FindOld(folders, {kTrace, kDump}, kNow - 1), IsEmpty());
+}
+
+// The service's own log is as old as its start to all who only look into the folder, and empty.
+TEST_F(ReportFilesTest, KnowsWhatIsBeingWritten) {
+  fake::StoppedClock clock(kNow);
+  windows::File log;
+  ASSERT_TRUE(log.Open(Trace(u"a.log"), windows::GENERIC_WRITE,
+                       windows::FILE_SHARE_READ | windows::FILE_SHARE_DELETE, windows::CREATE_NEW));
+  clock.Advance(60'000);
+  log.Write("text", 4);
+  const ReportFiles files = scanner.FindNew(folders, {kTrace}, kNow);
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_EQ(files[0].size, 4u);
+  EXPECT_THAT(scanner.FindOld(folders, {kTrace}, kNow), IsEmpty());
 }
 
 TEST_F(ReportFilesTest, LeavesLinksAndFoldersOut) {

@@ -29,7 +29,7 @@ bool IsEmpty(const std::u16string& folder) {
 
 bool HasXmlFiles(const std::u16string& folder) {
   windows::FileSearch search;
-  windows::FileData found;
+  windows::EntryData found;
   return search.FindFirst(qon::filesystem::Join(folder, u"*.xml"), found);
 }
 

@@ -45,7 +45,7 @@ bool IsRecentMonitor(std::u16string_view device) {
 bool IsAnyThere(const std::u16string& mask, qon::ITracer* tracer) {
   std::optional<qon::Wow64FsRedirectionGuard> asOnTheMachine;
   qon::Guard(tracer, [&] { asOnTheMachine.emplace(); });
-  windows::FileData data;
+  windows::EntryData data;
   return windows::FileSearch().FindFirst(mask, data);
 }
 

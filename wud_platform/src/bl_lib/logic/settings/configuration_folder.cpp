@@ -47,9 +47,12 @@ std::string ListFiles(const std::u16string& folder) {
   std::string files = "\n";
   const bool isComplete =
       VisitAll(folder, [&](const std::u16string& path, const qon::FindData& entry) {
-        if (!entry.IsDirectory()) {
-          files += qon::ToUtf8(path) + '|' + std::to_string(entry.size) + '|' +
-                   std::to_string(entry.lastWriteTime) + '\n';
+        // Only the file itself knows what somebody is writing there. One that is being deleted is
+        // none.
+        windows::FileData file;
+        if (!entry.IsDirectory() && windows::GetFileData(path, file)) {
+          files += qon::ToUtf8(path) + '|' + std::to_string(file.size) + '|' +
+                   std::to_string(file.lastWriteTime) + '\n';
         }
         return true;
       });

@@ -185,15 +185,22 @@ TEST_F(PostponedConfigurations, GiveWayToNewerOnesOfTheirName) {
     windows::File reader;
     ASSERT_TRUE(
         reader.Open(file, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING));
-    importer->StartImport();
+    const auto former = MakeImporter();
+    former->StartImport();
     core.WaitForTasks();
     reader.Close();
     if (isInTime) {
       clock.Advance(1000);
       EXPECT_FALSE(Exists(u"good"));
     }
-    drives.Write(file, "newer");
+    drives.MakeFolder(kFolder + u"good");
+    windows::File writer;
+    ASSERT_TRUE(writer.Open(file, windows::GENERIC_WRITE,
+                            windows::FILE_SHARE_READ | windows::FILE_SHARE_DELETE,
+                            windows::CREATE_ALWAYS));
+    writer.Write("newer", 5);
     clock.Advance(600'000);
+    writer.Close();
     EXPECT_THAT(ImportAnew(), ElementsAre(u"good"));
     EXPECT_THAT(fake::FileNames(kFolder + u"*"), IsEmpty());
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <set>
 
 #include "common/recursive_directory_walk.h"
@@ -46,25 +47,29 @@ bool ReadStructAt(qon::IStream& io, std::int64_t offset, Struct& target) {
 
 // A drive is walked as a whole, so that links within it lead to nothing new. On other drives, to
 // which links may lead as well, each folder is entered once: folders that link to each other would
-// be walked in countless ways.
+// be walked in countless ways. Only there is each one asked who it is: any other that is no link
+// lies on the drive itself.
 class LinkGuard {
  public:
-  explicit LinkGuard(const std::u16string& drive) : m_drive(ReadIdentity(drive).first) {}
+  explicit LinkGuard(const std::u16string& drive)
+      : m_drive(ReadIdentity(drive).value_or(Identity()).first) {}
 
   bool MayEnter(const std::u16string& path, const qon::FindData& entry) {
     const bool isLink = !entry.IsDirectory();
-    const Identity folder = isLink ? ReadIdentity(path) : IdentityOf(entry);
-    return folder.first == m_drive ? !isLink : m_entered.insert(folder).second;
+    const bool isElsewhere = !m_link.empty() && path.starts_with(m_link);
+    if (!isLink && !isElsewhere) return true;
+    const std::optional<Identity> folder = ReadIdentity(path);
+    if (!folder) return !isLink;
+    if (folder->first == m_drive || !m_entered.insert(*folder).second) return false;
+    if (!isElsewhere) m_link = path + u'\\';
+    return true;
   }
 
  private:
   // Size and time are left out: they change while somebody writes into the folder.
   using Identity = std::pair<std::uint32_t, std::uint64_t>;
 
-  static Identity IdentityOf(const windows::FileData& data) {
-    return {data.volumeSerialNumber, data.fileIndex};
-  }
-  static Identity ReadIdentity(const std::u16string& path) {
+  static std::optional<Identity> ReadIdentity(const std::u16string& path) {
     constexpr std::uint32_t kShareAll =
         windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
     windows::File file;
@@ -72,10 +77,12 @@ class LinkGuard {
     const bool isRead = file.Open(path, 0, kShareAll, windows::OPEN_EXISTING,
                                   windows::FILE_FLAG_BACKUP_SEMANTICS) &&
                         file.GetData(data);
-    return isRead ? IdentityOf(data) : Identity();
+    if (!isRead) return {};
+    return Identity(data.volumeSerialNumber, data.fileIndex);
   }
 
   const std::uint32_t m_drive;
+  std::u16string m_link;  // the last one that has led to another drive
   std::set<Identity> m_entered;
 };
 

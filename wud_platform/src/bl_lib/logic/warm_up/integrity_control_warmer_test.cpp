@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
@@ -77,6 +80,28 @@ TEST_F(IntegrityControlWarmerTest, WalksTheDrivesOfBrowsersThroughLinksWithoutEn
   const auto files = info.TakeFiles();
   EXPECT_THAT(files, ::testing::IsSupersetOf({u"d:\\a\\1", u"d:\\b\\2", u"d:\\a\\up"}));
   EXPECT_LT(files.size(), 12);
+}
+
+// Another file system is another drive.
+TEST_F(IntegrityControlWarmerTest, WarmsUpEachFileOfOtherDrivesOnceHoweverManyLinksLeadThere) {
+  std::string other = "/dev/shm/drive.XXXXXX";
+  ASSERT_TRUE(mkdtemp(other.data()));
+  std::filesystem::create_directories(other + "/a/b/c");
+  for (const char* file : {"/1", "/a/2", "/a/b/3", "/a/b/c/4"}) std::ofstream(other + file);
+  std::filesystem::create_symlink(other, other + "/a/up");
+  drives.LinkNative(u"D:\\d\\inner", other + "/a/b");
+  drives.LinkNative(u"D:\\d\\outer", other);
+  for (const char16_t* file : {u"D:\\5", u"D:\\d\\6", u"D:\\e\\7", u"D:\\e\\f\\8"})
+    drives.Write(file, "");
+  InstallBrowser(u"D:\\Firefox\\firefox.exe");
+  Start();
+  std::filesystem::remove_all(other);
+  std::u16string names;
+  for (const std::u16string& file : info.TakeFiles()) {
+    if (file.back() >= u'1' && file.back() <= u'8') names += file.back();
+  }
+  std::ranges::sort(names);
+  EXPECT_EQ(names, u"12345678");
 }
 
 TEST_F(IntegrityControlWarmerTest, BeginsNothingThatItCouldNotComplete) {
