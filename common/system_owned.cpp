@@ -54,11 +54,13 @@ bool CloseToOthers(const std::u16string& path) {
   constexpr std::uint32_t kShareAll =
       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
   windows::File entry;
+  windows::FileData data;
   windows::Sid owner;
   return entry.Open(path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll,
                     windows::OPEN_EXISTING,
                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
-         windows::GetFileOwner(entry, owner) && IsOfSystem(owner) &&
+         windows::GetFileOwner(entry, owner) && IsOfSystem(owner) && entry.GetData(data) &&
+         (data.links == 1 || data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY) &&
          windows::SetFileAccessList(entry, GetAccessOfSystem(), /*isProtected=*/true);
 }
 

@@ -23,8 +23,9 @@ std::optional<std::string> ReadSystemOwned(const std::u16string& path,
 
 // Whether others than those may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);
-// From now on others can't even open such a file or folder, nor what is in it. Whoever has opened a
-// file without sharing keeps the service out.
+// From now on others can't even open such a file or folder, nor what is made in it. Whoever has
+// opened a file without sharing keeps the service out. A file with a second name stays as it is:
+// that may be a program that everybody needs.
 bool CloseToOthers(const std::u16string& path);
 // Replaces a file as a whole. Others never have more than the rights in the list.
 bool WriteClosedToOthers(const std::u16string& path, std::string_view content,

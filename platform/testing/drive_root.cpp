@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "platform/windows/fs_redirection.h"
+#include "platform/windows/native_file.h"
 #include "platform/windows/path.h"
 
 namespace fake {
@@ -68,6 +69,11 @@ void DriveRoot::LinkNative(std::u16string_view path, const std::string& target) 
   const std::string native = NativeOrThrow(path);
   std::filesystem::create_directories(std::filesystem::path(native).parent_path());
   std::filesystem::create_symlink(target, native);
+}
+
+void DriveRoot::AddName(std::u16string_view path, std::u16string_view file) {
+  windows::KeepInherited(NativeOrThrow(file));
+  std::filesystem::create_hard_link(NativeOrThrow(file), NativeOrThrow(path));
 }
 
 }  // namespace fake

@@ -22,6 +22,8 @@ class DriveRoot {
   void MakeFolder(std::u16string_view path);
   // A symbolic link, which Windows shows as a reparse point.
   void Link(std::u16string_view path, std::u16string_view target);
+  // A second name for a file, whose rights stay what they are.
+  void AddName(std::u16string_view path, std::u16string_view file);
   // Shows a native file, such as a library that was built, at a Windows path.
   void LinkNative(std::u16string_view path, const std::string& target);
 

@@ -254,6 +254,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
     return Rename(source, target, true);
   }
   if (replace && !CanReplace(target)) return false;
+  if (ParentOf(source) != ParentOf(target)) KeepInherited(source);
   return Rename(source, target, replace);
 }
 

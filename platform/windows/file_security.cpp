@@ -1,5 +1,7 @@
 // Both stand in extended attributes of the native file: the owner as the text of his identifier, a
-// list as "protected" or "open" and the identifier, the mask and the flags of each entry.
+// list as "protected" or "open" and the identifier, the mask and the flags of each entry. What a
+// file has inherited is worked out from its folders until one of them changes; then it is written
+// down beside the list.
 #include "platform/windows/file_security.h"
 
 #include <sys/xattr.h>
@@ -22,6 +24,7 @@ namespace fs = std::filesystem;
 
 constexpr const char* kOwner = "user.owner";
 constexpr const char* kAccess = "user.access";
+constexpr const char* kInherited = "user.inherited";
 constexpr std::string_view kProfiles = "/C/Users/";
 
 Sid GetSystem() { return *ConvertStringSidToSid(kLocalSystem); }
@@ -86,51 +89,71 @@ Sid GetOwner(const fs::path& file) {
   return owner.empty() ? GetDefaultOwner(FollowLinks(file)) : ToSid(owner);
 }
 
-// The entries of a file's own list, and whether that takes nothing from above.
-bool ReadList(const fs::path& file, AccessList& list) {
-  std::istringstream text(ReadAttribute(file, kAccess));
-  std::string kind, user;
-  text >> kind;
-  for (std::uint32_t mask, flags; text >> user >> mask >> flags;) {
-    list.push_back({ToSid(user), mask, static_cast<std::uint8_t>(flags)});
-  }
-  return kind == "protected";
-}
-
 struct GrantedAccess {
   AccessList list;
-  bool isProtected;  // takes nothing from the drive's own list
+  bool isProtected = false;  // takes nothing from the drive's own list
 };
 
-GrantedAccess GetAccess(const fs::path& named) {
-  const fs::path file = FollowLinks(named), drives = GetDrives();
-  std::error_code error;
-  const std::uint8_t inherited =
-      fs::is_directory(file, error) ? CONTAINER_INHERIT_ACE : OBJECT_INHERIT_ACE;
-  AccessList list;
-  bool isComplete = ReadList(file, list);
-  for (fs::path above = file; !isComplete && above != drives && above.has_relative_path();) {
-    above = above.parent_path();
-    AccessList handedDown;
-    isComplete = ReadList(above, handedDown);
-    for (AccessEntry& entry : handedDown) {
-      if (!(entry.flags & inherited)) continue;
-      entry.flags &= ~INHERIT_ONLY_ACE;
-      list.push_back(std::move(entry));
-    }
+std::optional<GrantedAccess> ReadAccess(const fs::path& file, const char* attribute) {
+  std::istringstream text(ReadAttribute(file, attribute));
+  std::string kind, user;
+  if (!(text >> kind)) return {};
+  GrantedAccess access{{}, kind == "protected"};
+  for (std::uint32_t mask, flags; text >> user >> mask >> flags;) {
+    access.list.push_back({ToSid(user), mask, static_cast<std::uint8_t>(flags)});
   }
-  return {list, isComplete};
+  return access;
 }
 
-AccessList GetAccessList(const fs::path& file) { return GetAccess(file).list; }
-
-bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
-  std::string text = isProtected ? "protected" : "open";
-  for (const AccessEntry& entry : list) {
+bool WriteAccess(const fs::path& file, const char* attribute, const GrantedAccess& access) {
+  std::string text = access.isProtected ? "protected" : "open";
+  for (const AccessEntry& entry : access.list) {
     text += "\n" + ToText(entry.user) + " " + std::to_string(entry.mask) + " " +
             std::to_string(entry.flags);
   }
-  return (MayChange(file) || Fail(ERROR_ACCESS_DENIED)) && WriteAttribute(file, kAccess, text);
+  return WriteAttribute(file, attribute, text);
+}
+
+GrantedAccess GetWholeAccess(const fs::path& file);
+
+// What a file gets from its folder when it is made. A folder also takes what is for files only, and
+// hands it down.
+GrantedAccess GetInherited(const fs::path& file) {
+  if (auto kept = ReadAccess(file, kInherited)) return std::move(*kept);
+  if (file == GetDrives() || !file.has_relative_path()) return {};
+  GrantedAccess access = GetWholeAccess(file.parent_path());
+  std::error_code error;
+  const bool isFolder = fs::is_directory(file, error);
+  std::erase_if(access.list, [=](AccessEntry& entry) {
+    const bool isMeant = entry.flags & (isFolder ? CONTAINER_INHERIT_ACE : OBJECT_INHERIT_ACE);
+    const bool isPassedOn = isFolder && entry.flags & OBJECT_INHERIT_ACE;
+    entry.flags = isMeant ? entry.flags & ~INHERIT_ONLY_ACE : entry.flags | INHERIT_ONLY_ACE;
+    return !isMeant && !isPassedOn;
+  });
+  return access;
+}
+
+GrantedAccess GetWholeAccess(const fs::path& file) {
+  GrantedAccess access = ReadAccess(file, kAccess).value_or(GrantedAccess());
+  if (access.isProtected) return access;
+  const GrantedAccess inherited = GetInherited(file);
+  access.list.insert(access.list.end(), inherited.list.begin(), inherited.list.end());
+  access.isProtected = inherited.isProtected;
+  return access;
+}
+
+GrantedAccess GetAccess(const fs::path& named) { return GetWholeAccess(FollowLinks(named)); }
+
+AccessList GetAccessList(const fs::path& file) { return GetAccess(file).list; }
+
+// What lies in a folder keeps its rights.
+bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
+  if (!MayChange(file)) return Fail(ERROR_ACCESS_DENIED);
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator(FollowLinks(file), error)) {
+    KeepInherited(entry.path());
+  }
+  return WriteAccess(file, kAccess, {list, isProtected});
 }
 
 // Who is at the machine is among these, too.
@@ -163,6 +186,12 @@ bool IsNativeFile(const std::string& native) {
 }
 
 }  // namespace
+
+void KeepInherited(const std::string& native) {
+  std::error_code error;
+  if (fs::is_symlink(native, error) || ReadAccess(native, kInherited)) return;
+  WriteAccess(native, kInherited, GetInherited(FollowLinks(native)));
+}
 
 bool MayChange(const std::string& native) { return HasOneOf(kRightsToChange, native); }
 

@@ -26,8 +26,11 @@ bool SetFileOwner(const File& file, const Sid& owner);
 // change its list or its owner: whoever has one of these can make of it what he wants.
 inline constexpr std::uint32_t kRightsToChange = GENERIC_ALL | GENERIC_WRITE | 0xD0156;
 
-// The list that is read ends with what the folders above hand down, unless it was set as a
-// protected one.
+// The list that is read ends with what the file has inherited, unless it was set as a protected
+// one. A file inherits when it is made, and keeps that when it is moved. Setting the list of a
+// folder changes the folder alone, as SetKernelObjectSecurity does. SetNamedSecurityInfo and
+// SetSecurityInfo would hand it down to all that lies there, also to a file of somebody else that a
+// user has given a second name there: they serve for no folder in which users make entries.
 bool GetFileAccessList(std::u16string_view path, AccessList& list);
 bool GetFileAccessList(const File& file, AccessList& list);
 bool SetFileAccessList(std::u16string_view path, const AccessList& list, bool isProtected = false);

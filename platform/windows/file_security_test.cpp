@@ -22,21 +22,30 @@ class FileSecurity : public testing::Test {
   const std::u16string userText = ConvertSidToStringSid(user);
 };
 
-TEST_F(FileSecurity, FilesInheritWhatTheirFoldersHandDown) {
-  drives.Write(u"C:\\Reports\\reports.db", "");
-  drives.MakeFolder(u"C:\\Reports\\Sub");
-  const AccessEntry entry{*ConvertStringSidToSid(kInteractive), GENERIC_ALL, OBJECT_INHERIT_ACE};
+TEST_F(FileSecurity, FilesInheritWhenTheyAreMade) {
+  drives.Write(u"C:\\Reports\\old", "");
+  drives.MakeFolder(u"C:\\Reports\\Folder");
+  const Sid group = *ConvertStringSidToSid(kInteractive);
+  const AccessEntry entry{group, GENERIC_ALL, OBJECT_INHERIT_ACE};
+  const AccessEntry handedOn{group, GENERIC_ALL, OBJECT_INHERIT_ACE | INHERIT_ONLY_ACE};
   ASSERT_TRUE(SetFileAccessList(u"C:\\reports\\", {entry}));
-  AccessList list;
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports", list));
-  EXPECT_EQ(list, AccessList{entry});
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
-  EXPECT_EQ(list, AccessList{entry});
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\Sub", list));
-  EXPECT_EQ(list, AccessList{});
-  ASSERT_TRUE(SetFileAccessList(u"C:\\Reports\\reports.db", {}, /*isProtected=*/true));
-  ASSERT_TRUE(GetFileAccessList(u"C:\\Reports\\reports.db", list));
-  EXPECT_EQ(list, AccessList{});
+  drives.Write(u"C:\\Reports\\Sub\\reports.db", "");
+  drives.Write(u"C:\\Reports\\moved", "");
+  drives.Write(u"C:\\Reports\\protected", "");
+  ASSERT_TRUE(MoveFile(u"C:\\Reports\\moved", u"C:\\Windows\\moved"));
+  ASSERT_TRUE(SetFileAccessList(u"C:\\Reports\\protected", {}, /*isProtected=*/true));
+  const std::pair<const char16_t*, AccessList> kLists[] = {
+      {u"C:\\Reports", {entry}},
+      {u"C:\\Reports\\old", {}},
+      {u"C:\\Reports\\Folder", {}},
+      {u"C:\\Reports\\Sub", {handedOn}},
+      {u"C:\\Reports\\Sub\\reports.db", {entry}},
+      {u"C:\\Windows\\moved", {entry}},
+      {u"C:\\Reports\\protected", {}}};
+  for (const auto& [path, expected] : kLists) {
+    AccessList list;
+    EXPECT_TRUE(GetFileAccessList(path, list) && list == expected) << qon::ToUtf8(path);
+  }
 }
 
 TEST_F(FileSecurity, BelongsToWhoeverMadeTheFile) {
@@ -144,13 +153,16 @@ TEST_F(FileSecurity, TellsAUserWhatIsThereBeforeWhatHeMay) {
 }
 
 TEST_F(FileSecurity, KeepsAUserFromReadingWhatIsClosedToHim) {
-  drives.Write(u"C:\\Windows\\Minidump\\a.dmp", "dump");
+  drives.MakeFolder(u"C:\\Windows\\Minidump");
   for (const bool isClosed : {false, true}) {
+    const char16_t* const dump =
+        isClosed ? u"C:\\Windows\\Minidump\\b" : u"C:\\Windows\\Minidump\\a";
     ASSERT_TRUE(SetFileAccessList(u"C:\\Windows\\Minidump", {}, isClosed));
+    drives.Write(dump, "dump");
     ASSERT_TRUE(ImpersonateLoggedOnUser({user}));
     EntryData data;
     EXPECT_NE(FileSearch().FindFirst(u"C:\\Windows\\Minidump\\*", data), isClosed);
-    EXPECT_NE(ReadWholeFile(u"C:\\Windows\\Minidump\\a.dmp").has_value(), isClosed);
+    EXPECT_NE(ReadWholeFile(dump).has_value(), isClosed);
     RevertToSelf();
   }
 }

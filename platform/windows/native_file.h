@@ -27,6 +27,8 @@ bool MayChangeFolderOf(const std::string& native);
 bool MayRemove(const std::string& native);
 // For an entry that the thread has just made.
 void BelongToThreadUser(const std::string& native);
+// For an entry that will be somewhere else, or whose folder will hand down other rights.
+void KeepInherited(const std::string& native);
 bool Rename(const std::string& from, const std::string& to, bool replace);
 bool WriteAll(int descriptor, std::string_view data);
 // What is written while a test holds the clock gets that clock's time.

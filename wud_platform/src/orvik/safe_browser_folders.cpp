@@ -22,6 +22,11 @@ constexpr std::u16string_view kProfile = u"SafeBrowserProfile";
 constexpr std::u16string_view kFiles = u"SafeBrowserFiles";
 constexpr std::uint32_t kResourceFlags = 34;
 
+void CheckLast(bool hasSucceeded) {
+  if (hasSucceeded) return;
+  qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
+}
+
 std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro) {
   std::u16string text;
   const auto environment = qon::TryGetInterface<qon::IEnvironment>(locator);
@@ -29,21 +34,9 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
   return text;
 }
 
-// Its user may exchange a folder for a link at any time: what was opened stays the folder itself.
-void OpenFolderItself(const std::u16string& path, windows::File& folder) {
-  constexpr std::uint32_t kShareAll =
-      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
-  constexpr std::uint32_t kAccess =
-      windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
-  const bool isOpen =
-      folder.Open(path, kAccess, kShareAll, windows::OPEN_EXISTING,
-                  windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
-  windows::FileData data;
-  if (!isOpen || !folder.GetData(data)) {
-    qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
-  }
-  qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY, kSource, 0);
-}
+constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
+constexpr std::uint32_t kItself =
+    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT;
 
 // The folders above that of a user, which nobody can exchange meanwhile. One who had made them
 // could lead elsewhere, or read what others keep there.
@@ -77,28 +70,56 @@ bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
          (windows::GetFileOwner(path, owner) && !MayOwn(owner, *user));
 }
 
-// Replaces what the folder itself allows; what comes from above stays. It becomes the user's before
-// he may move it: elsewhere the system's ownership is trusted.
+// Replaces what the entry itself allows; what it has inherited stays. It becomes the user's before
+// he may move it: elsewhere the system's ownership is trusted. He may exchange it for a link at any
+// time, but what was opened stays the entry itself. A file with a second name is left out: it may
+// be another's, which he may only read.
+void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
+  constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
+  windows::File entry;
+  windows::FileData data;
+  windows::Sid owner;
+  CheckLast(entry.Open(path, windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER,
+                       kShareUse | windows::FILE_SHARE_DELETE, windows::OPEN_EXISTING, kItself) &&
+            entry.GetData(data) && windows::GetFileOwner(entry, owner));
+  qon::Check(MayOwn(owner, user), kSource, 0);
+  qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY || data.links == 1, kSource, 0);
+  windows::EnablePrivilege(u"SeRestorePrivilege");  // to make somebody else the owner
+  if (windows::SetFileOwner(entry, user) &&
+      windows::SetFileAccessList(entry, {{user, windows::GENERIC_ALL, kAllBelow}})) {
+    return;
+  }
+  const std::uint32_t error = windows::GetLastError();
+  QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
+  qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
+}
+
+// Nobody can put another folder in the place of one that is held.
+void GiveContent(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
+  windows::File held;
+  if (!held.Open(path, windows::GENERIC_READ, kShareUse, windows::OPEN_EXISTING, kItself)) return;
+  qon::FileFind search;
+  result_t found = qon::OpenFolderSearch(search, path);
+  for (; found == qon::sOk; found = search.Next()) {
+    if (qon::FileFind::IsDotOrDotDot(search.GetName())) continue;
+    const std::u16string entry = qon::filesystem::Join(path, search.GetName());
+    if (search.Current().IsDirectory()) GiveContent(tracer, entry, user);
+    qon::Guard(tracer, [&] { Give(tracer, entry, user); });
+  }
+}
+
+// With what is in it, if an older version has made it.
+enum class Gift { kFolder, kFolderAndContent };
+
 void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
-                         const std::u16string& userSid) {
+                         const std::u16string& userSid, Gift gift) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
   qon::Guard(tracer, [&] {
     const auto user = windows::ConvertStringSidToSid(userSid);
-    if (!user) qon::CheckResult(qon::Win32ErrorToResult(windows::GetLastError()), kSource, 0);
-    constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
+    CheckLast(user.has_value());
     const FoldersAbove held(path);
-    windows::File folder;
-    OpenFolderItself(path, folder);
-    windows::Sid owner;
-    qon::Check(windows::GetFileOwner(folder, owner) && MayOwn(owner, *user), kSource, 0);
-    windows::EnablePrivilege(u"SeRestorePrivilege");  // to make somebody else the owner
-    if (windows::SetFileOwner(folder, *user) &&
-        windows::SetFileAccessList(folder, {{*user, windows::GENERIC_ALL, kAllBelow}})) {
-      return;
-    }
-    const std::uint32_t error = windows::GetLastError();
-    QON_TRACE(tracer, 500) << "SetNamedSecurityInfoW failed. err: " << error;
-    qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
+    if (gift == Gift::kFolderAndContent) GiveContent(tracer, path, *user);
+    Give(tracer, path, *user);
   });
 }
 
@@ -152,7 +173,7 @@ void CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
   const result_t created =
       TraceFailedResult(tracer, kSource, 0, "qon::filesystem::CreateDirectoryRecursively(path)",
                         qon::filesystem::CreateDirectories(folder));
-  if (qon::QON_SUCCEEDED(created)) GrantUserFullAccess(tracer, folder, userSid);
+  if (qon::QON_SUCCEEDED(created)) GrantUserFullAccess(tracer, folder, userSid, Gift::kFolder);
 }
 
 void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
@@ -163,7 +184,9 @@ void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolde
     const std::u16string& name = search.GetName();
     if (qon::FileFind::IsDotOrDotDot(name) || !search.Current().IsDirectory()) continue;
     const std::u16string folder = qon::filesystem::Join(traceFolder, name);
-    if (folders == Folders::kAll || IsSystems(folder)) GrantUserFullAccess(tracer, folder, name);
+    if (folders == Folders::kAll || IsSystems(folder)) {
+      GrantUserFullAccess(tracer, folder, name, Gift::kFolderAndContent);
+    }
   }
 }
 

@@ -43,6 +43,33 @@ TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
   EXPECT_TRUE(IsOpenToAnybody(kFolder));
 }
 
+TEST(SafeBrowserFolders, GiveWhatOlderVersionsHaveLeftThereButNobodyElsesPrograms) {
+  fake::Machine machine;
+  fake::DriveRoot drives;
+  const std::u16string folder(kFolder), program = u"C:\\Program Files\\program.exe";
+  drives.Write(folder + u"\\Profile\\cookies", "");
+  drives.Write(folder + u"\\log", "");
+  drives.Write(program, "");
+  drives.AddName(folder + u"\\program.exe", program);
+  AdjustProfileFolders(nullptr, u"C:\\Trace");
+  drives.AddName(folder + u"\\later.exe", program);
+  drives.Write(folder + u"\\later", "");
+  const struct {
+    const char16_t* name;
+    bool isGiven;
+  } kEntries[] = {{u"", true},
+                  {u"\\Profile", true},
+                  {u"\\Profile\\cookies", true},
+                  {u"\\log", true},
+                  {u"\\later", true},
+                  {u"\\program.exe", false},
+                  {u"\\later.exe", false}};
+  for (const auto& [name, isGiven] : kEntries) {
+    EXPECT_EQ(IsOpenToAnybody((folder + name).c_str()), isGiven) << qon::ToUtf8(name);
+  }
+  EXPECT_FALSE(IsOpenToAnybody(program.c_str()));
+}
+
 // What the system owns is trusted in other places, such as that of configurations to be installed.
 TEST(SafeBrowserFoldersThreads, AreTheirUsersWhereverHeMovesThem) {
   constexpr const char16_t* kElsewhere = u"C:\\Data\\PostponedAddConfiguration";

@@ -31,16 +31,21 @@ bool IsContentOfSystem(const std::u16string& folder, bool mayFoldersBeOpen) {
   });
 }
 
+bool CloseFoldersToOthers(const std::u16string& path) {
+  return CloseToOthers(path) &&
+         VisitAll(path, [](const std::u16string& below, const qon::FindData& entry) {
+           return !entry.IsDirectory() || CloseToOthers(below);
+         });
+}
+
 }  // namespace
 
 // Below "C:\ProgramData" users may add files to any folder, but not change those of others.
 bool OpenConfiguration(const std::u16string& path, windows::File& folder) {
   if (!OpenSystemOwned(path, folder)) return false;
-  if (IsOpenToOthers(folder) &&
-      !(IsContentOfSystem(path, /*mayFoldersBeOpen=*/true) && CloseToOthers(path))) {
-    return false;
-  }
-  return IsContentOfSystem(path, /*mayFoldersBeOpen=*/false);
+  if (!IsOpenToOthers(folder) && IsContentOfSystem(path, /*mayFoldersBeOpen=*/false)) return true;
+  return IsContentOfSystem(path, /*mayFoldersBeOpen=*/true) && CloseFoldersToOthers(path) &&
+         IsContentOfSystem(path, /*mayFoldersBeOpen=*/false);
 }
 
 std::string ListFiles(const std::u16string& folder) {

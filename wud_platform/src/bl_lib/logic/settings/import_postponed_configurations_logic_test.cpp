@@ -100,6 +100,7 @@ TEST_F(PostponedConfigurations, AreTakenFromNobodyButTheSystem) {
   const Sid user = machine->sessions[0].user, users = *ConvertStringSidToSid(kUsers),
             administrators = *ConvertStringSidToSid(kAdministrators);
   // As below "C:\\ProgramData": anybody may add files.
+  drives.MakeFolder(u"C:\\Data");
   SetFileAccessList(u"C:\\Data", {{users, 0x116, CONTAINER_INHERIT_ACE}});
   const auto own = [&](const char16_t* path) { SetFileOwner(kFolder + path, user); };
   const auto open = [&](const char16_t* path, std::uint8_t flags) {
@@ -118,8 +119,13 @@ TEST_F(PostponedConfigurations, AreTakenFromNobodyButTheSystem) {
       {u"with a user's file", [&] { own(u"with a user's file\\below\\a.xml"); }, false},
       {u"with a user's folder", [&] { own(u"with a user's folder\\below"); }, false},
       {u"with an open file", [&] { open(u"with an open file\\below\\a.xml", 0); }, false},
-      {u"with an open folder", [&] { open(u"with an open folder\\below", 0); }, false},
-      {u"with files that were open", [&] { open(u"with files that were open", 1); }, false},
+      {u"with an open folder", [&] { open(u"with an open folder\\below", 0); }, true},
+      {u"with files that were open",
+       [&] {
+         open(u"with files that were open", OBJECT_INHERIT_ACE);
+         drives.Write(kFolder + u"with files that were open\\b.xml", "content");
+       },
+       false},
       {u"with a link", [&] { drives.Link(kFolder + u"with a link\\b.xml", u"C:\\b.xml"); }, false},
   };
   for (const auto& [name, change, isTaken] : kCases) {
