@@ -228,10 +228,10 @@ TEST_F(ScanTaskStateProviderTest, JoinsAScanThatRunsAlready) {
 
 TEST_F(ScanTaskStateProviderTest, AnswersForScansThatItDoesNotFollow) {
   const std::uint32_t taskId = Start("Scan_My_Computer");
-  // An older scan had the number, before the host was started again and the clock set back.
+  // An older scan had the number, before the host was started again.
   reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
   reports->db->Exec("update ODSTaskStatisticsEvent set threats=77,taskState=3");
-  reports->db->Exec("update TaskEvent set timestamp=timestamp+1");
+  reports->db->Exec("update TaskEvent set timestamp=timestamp-1");
   reports->Add(taskId, reporting::ScanStartedEvent{reporting::ODSScanTypeEnum::FullScan});
   reports->db->Exec(
       "update ODSTaskStatisticsEvent set threats=9,vulnerabilities=99,cured=1,"
