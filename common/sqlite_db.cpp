@@ -139,26 +139,14 @@ void SqliteDb::WaitForLocks(std::uint32_t milliseconds) {
   sqlite3_busy_timeout(m_handle, static_cast<int>(milliseconds));
 }
 
-void SqliteDb::IgnoreTriggersViewsAndChecks() {
-  for (const int kind : {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_VIEW}) {
-    sqlite3_db_config(m_handle, kind, 0, nullptr);
-  }
-  Exec("PRAGMA ignore_check_constraints = ON;");
+void SqliteDb::KeepLog() {
+  int keepsLog = 1;
+  sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_PERSIST_WAL, &keepsLog);
 }
 
-void SqliteDb::RefuseComputedValues() {
-  const std::int64_t schema = Prepare("PRAGMA schema_version;").Step().GetInt64(0);
-  if (schema == m_trustedSchema) return;
-  const bool hasAny = Prepare(
-                          "select 1 from sqlite_master t, pragma_table_xinfo(t.name) c "
-                          "where t.type='table' and (t.rootpage=0 or c.hidden) union all "
-                          "select 1 from sqlite_master t, pragma_index_list(t.name) i, "
-                          "pragma_index_xinfo(i.name) c "
-                          "where t.type='table' and (i.partial or c.cid=-2);")
-                          .Step()
-                          .HasRow();
-  if (hasAny) throw SqliteError("the schema computes values", SQLITE_CORRUPT);
-  m_trustedSchema = schema;
+void SqliteDb::LimitSteps(int most) {
+  sqlite3_progress_handler(
+      m_handle, most, [](void*) { return 1; }, nullptr);
 }
 
 void SqliteDb::CopyTo(const std::u16string& path) {
@@ -166,9 +154,11 @@ void SqliteDb::CopyTo(const std::u16string& path) {
 }
 
 void SqliteDb::Empty() {
+  KeepLog();
   try {
-    // SQLite has to know that the file has a write-ahead log: readers may stay then.
-    Prepare("select 1 from sqlite_master;");
+    // SQLite has to know that the file has a write-ahead log: readers may stay then. It needs no
+    // schema for that, which may be what is damaged.
+    Prepare("PRAGMA schema_version;").Step();
   } catch (const SqliteError&) {
     // It is damaged at its head.
   }

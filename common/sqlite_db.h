@@ -91,12 +91,13 @@ class SqliteDb {
   // Instead of failing at once.
   void WaitForLocks(std::uint32_t milliseconds);
 
-  // For a file that others may change: what they have put into it could do anything in the name of
-  // a harmless statement, and never end.
-  void IgnoreTriggersViewsAndChecks();
-  // The same can be done by values that are computed for each row. No statement can do without
-  // them, so that they count as damage. In a transaction that holds until its end.
-  void RefuseComputedValues();
+  // Closing the file leaves the log and its index there. Whoever may only read needs them, and
+  // can't make them.
+  void KeepLog();
+
+  // For a file that others could change. Its schema or a statement that needs more steps is one
+  // that never ends, and counts as damage. 0 for no limit.
+  void LimitSteps(int most);
 
   // Writes all that is committed into a new file.
   void CopyTo(const std::u16string& path);
@@ -119,7 +120,6 @@ class SqliteDb {
   sqlite3* m_handle = nullptr;
   const qon::objptr_t<qon::ITracer> m_tracer;
   FileUse m_use;
-  std::int64_t m_trustedSchema = -1;  // its version
   // Wait for their next use. The last ones that were used stand first, so that comparing texts
   // finds them sooner than a hash would.
   CompiledStatements m_idle;

@@ -20,6 +20,7 @@ bool IsDamage(const SqliteError& error) {
     case SQLITE_ERROR:
     case SQLITE_CORRUPT:
     case SQLITE_NOTADB:
+    case SQLITE_INTERRUPT:  // see SqliteDb::LimitSteps
       return true;
   }
   return false;

@@ -2,9 +2,7 @@
 
 #include <sqlite3.h>
 
-#include <mutex>
 #include <string_view>
-#include <utility>
 
 #include "common/system_owned.h"
 #include "platform/windows/file.h"
@@ -24,7 +22,6 @@ struct Addition {
   sqlite3_io_methods methods;  // SQLite's, other than those below
   const sqlite3_io_methods* disk;
   FileUse* use;
-  bool hasIndex;
 };
 
 Addition& AdditionTo(sqlite3_file* file) {
@@ -46,12 +43,6 @@ bool IsOnlyOurs(const std::u16string& path) {
          windows::GetFileOwner(file, owner) && IsOfSystem(owner) && !IsOpenToOthers(file);
 }
 
-// Puts an empty file there that others may only read.
-bool MakeReadable(const std::u16string& path) {
-  return WriteClosedToOthers(
-      path, "", {{*windows::ConvertStringSidToSid(windows::kInteractive), windows::GENERIC_READ}});
-}
-
 int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {
   const Addition& own = AdditionTo(file);
   const bool isOver = own.use && own.use->isOver && own.use->isOver();
@@ -61,43 +52,15 @@ int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {
   return result;
 }
 
-// One that others may write to is replaced, unless somebody uses it: he would read on without
-// knowing what is written.
-bool SecureIndex(sqlite3_file* file) {
-  static std::mutex making;
-  std::scoped_lock lock(making);
-  const Addition& own = AdditionTo(file);
-  const std::u16string path = own.use->path + u"-shm";
-  if (IsOnlyOurs(path)) return true;
-  if (windows::GetFileAttributes(path) == windows::INVALID_FILE_ATTRIBUTES) {
-    return MakeLogIndex(own.use->path);
-  }
-  const bool isInUse = own.disk->xLock(file, SQLITE_LOCK_EXCLUSIVE) == SQLITE_BUSY;
-  const bool isMade = !isInUse && MakeLogIndex(own.use->path);
-  own.disk->xUnlock(file, SQLITE_LOCK_SHARED);
-  return isMade;
-}
-
-int MapIndex(sqlite3_file* file, int page, int size, int extend, void volatile** memory) {
-  Addition& own = AdditionTo(file);
-  if (!own.hasIndex && own.use) own.hasIndex = SecureIndex(file);
-  return own.hasIndex || !own.use ? own.disk->xShmMap(file, page, size, extend, memory)
-                                  : SQLITE_CANTOPEN;
-}
-
-// SQLite would delete the index with the log. Others couldn't read until the next start then, or
-// put one there.
-int UnmapIndex(sqlite3_file* file, int isLast) {
-  Addition& own = AdditionTo(file);
-  const bool isKept = std::exchange(own.hasIndex, false);
-  const int result = own.disk->xShmUnmap(file, isLast && !isKept);
-  if (isLast && isKept) MakeLogIndex(own.use->path);
-  return result;
-}
-
-// Who may not change a database must not do so by a log that he puts beside it.
-void RemoveForeignLog(const std::u16string& path) {
-  if (IsOnlyOurs(path) && !IsOnlyOurs(path + u"-wal")) RemoveEntry(path + u"-wal");
+// Who may not change a database must not do so by a log that he puts beside it, nor lead the
+// service to another file. Where others read along they can put nothing there, and some programs
+// that make backups give the log a second name meanwhile.
+void RemoveForeignLog(sqlite3_file* database) {
+  const Addition& own = AdditionTo(database);
+  const std::u16string log = own.use->path + u"-wal";
+  int lock = 0;
+  own.disk->xFileControl(database, SQLITE_FCNTL_LOCKSTATE, &lock);
+  if (lock == SQLITE_LOCK_EXCLUSIVE ? !IsOnlyOurs(log) : IsForeign(log)) RemoveEntry(log);
 }
 
 // Only a file that is new has a journal, until it gets its write-ahead log. Nobody else finds it.
@@ -106,16 +69,15 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* out
     name = nullptr;
     flags ^= SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_TEMP_JOURNAL | SQLITE_OPEN_DELETEONCLOSE;
   }
-  const bool isLog = flags & SQLITE_OPEN_WAL;
-  FileUse* const use = isLog ? AdditionTo(sqlite3_database_file_object(name)).use : nullptr;
-  if (use) RemoveForeignLog(use->path);
+  sqlite3_file* const database =
+      flags & SQLITE_OPEN_WAL ? sqlite3_database_file_object(name) : nullptr;
+  FileUse* const use = database ? AdditionTo(database).use : nullptr;
+  if (use) RemoveForeignLog(database);
   const int result = Disk()->xOpen(Disk(), name, file, flags, outFlags);
   if (file->pMethods && flags & (SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_WAL)) {
     Addition& own = AdditionTo(file);
-    own = {*file->pMethods, file->pMethods, use, false};
+    own = {*file->pMethods, file->pMethods, use};
     own.methods.xRead = &Read;
-    own.methods.xShmMap = &MapIndex;
-    own.methods.xShmUnmap = &UnmapIndex;
     file->pMethods = &own.methods;
   }
   return result;
@@ -154,16 +116,6 @@ class Registration {
 };
 
 }  // namespace
-
-bool MakeLogIndex(const std::u16string& database) { return MakeReadable(database + u"-shm"); }
-
-void CloseJournal(const std::u16string& database) {
-  const std::u16string path = database + u"-journal";
-  windows::FileData journal;
-  if (IsOnlyOurs(path) && windows::GetFileData(path, journal) && journal.size == 0) return;
-  RemoveEntry(path);
-  MakeReadable(path);
-}
 
 const char* GetVfsName() {
   static const Registration registration;

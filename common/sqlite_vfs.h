@@ -22,13 +22,4 @@ const char* GetVfsName();
 // For a connection that was just opened so. `use` has to outlive it.
 void SetFileUse(sqlite3* db, FileUse& use);
 
-// The index of a log is memory that all connections share: what somebody writes there ends the
-// process. So others may only read the one that this makes. Any other one is replaced before a
-// connection uses it, as soon as nobody else does; until then the database can't be opened.
-bool MakeLogIndex(const std::u16string& database);
-
-// For a database that users read with their own programs: these would do, with the rights of their
-// user, what a journal says that somebody else has put there. So an empty one stands in its place.
-void CloseJournal(const std::u16string& database);
-
 }  // namespace bl::sqlite_wrappers

@@ -10,7 +10,6 @@
 #include "qon/number_text.h"
 
 namespace bl {
-namespace {
 
 windows::AccessList GetAccessOfSystem() {
   using namespace windows;
@@ -18,8 +17,6 @@ windows::AccessList GetAccessOfSystem() {
   return {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
           {*ConvertStringSidToSid(kAdministrators), GENERIC_ALL, kAllBelow}};
 }
-
-}  // namespace
 
 bool IsOfSystem(const windows::Sid& user) {
   const std::u16string text = windows::ConvertSidToStringSid(user);
@@ -64,15 +61,12 @@ bool CloseToOthers(const std::u16string& path) {
          windows::SetFileAccessList(entry, GetAccessOfSystem(), /*isProtected=*/true);
 }
 
-bool WriteClosedToOthers(const std::u16string& path, std::string_view content,
-                         const windows::AccessList& others) {
-  windows::AccessList list = GetAccessOfSystem();
-  list.insert(list.end(), others.begin(), others.end());
+bool WriteClosedToOthers(const std::u16string& path, std::string_view content) {
   const TempFile made{path + u"-" + qon::GuidToString(qon::CreateGuid())};  // nobody can be there
   windows::File file;
   if (!file.Open(made.Path(), windows::GENERIC_WRITE | windows::WRITE_DAC, 0,
                  windows::CREATE_NEW) ||
-      !windows::SetFileAccessList(file, list, /*isProtected=*/true) ||
+      !windows::SetFileAccessList(file, GetAccessOfSystem(), /*isProtected=*/true) ||
       !file.Write(content.data(), content.size()) || !(content.empty() || file.Flush())) {
     return false;
   }

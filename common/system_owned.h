@@ -21,15 +21,16 @@ bool OpenSystemOwned(const std::u16string& path, windows::File& entry);
 std::optional<std::string> ReadSystemOwned(const std::u16string& path,
                                            std::uint64_t maximum = ~std::uint64_t{0});
 
+// All rights for those, also to what is made in a folder.
+windows::AccessList GetAccessOfSystem();
 // Whether others than those may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);
 // From now on others can't even open such a file or folder, nor what is made in it. Whoever has
 // opened a file without sharing keeps the service out. A file with a second name stays as it is:
 // that may be a program that everybody needs.
 bool CloseToOthers(const std::u16string& path);
-// Replaces a file as a whole. Others never have more than the rights in the list.
-bool WriteClosedToOthers(const std::u16string& path, std::string_view content,
-                         const windows::AccessList& others = {});
+// Replaces a file as a whole, which others never can open.
+bool WriteClosedToOthers(const std::u16string& path, std::string_view content);
 
 // Users may add files where the product keeps its own. Who puts one there before the service makes
 // it could change it for ever. A link counts as foreign, and what is not there doesn't.

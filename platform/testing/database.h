@@ -1,4 +1,5 @@
-// What another program reads in a SQLite file.
+// What another program reads in a SQLite file. A user's program runs as another user of this
+// machine where the test may start one, and finds the rights that the files' lists give users.
 #pragma once
 
 #include <sys/types.h>
@@ -10,10 +11,10 @@ namespace fake {
 
 // Columns are separated by a bar, rows by a blank. The error's text when the statement fails.
 std::string QueryDatabase(std::u16string_view path, const std::string& sql);
-// The same by a user interface, which changes nothing and leaves the log and its index alone.
+// The same by a user's program.
 std::string QueryDatabaseAsUser(std::u16string_view path, const std::string& sql);
 
-// A user interface that opens, reads and closes a database all the time.
+// A user's program that opens, reads and closes a database all the time.
 class DatabaseReader {
  public:
   DatabaseReader(std::u16string_view path, const std::string& sql);
@@ -35,6 +36,7 @@ class DatabaseUser {
   std::string Query(const std::string& sql) const;
 
  private:
+  const std::u16string m_path;
   pid_t m_process;
   int m_talk;
 };

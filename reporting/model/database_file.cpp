@@ -1,4 +1,6 @@
 // The file: its creation from the model, and the way from older versions to the present one.
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <iterator>
 
@@ -80,7 +82,7 @@ void CreateIndex(SqliteDb& db, const IndexModel& index) {
             index.table + " group by " + index.columns + ");");
   }
   db.Exec((index.unique ? "create unique index if not exists " : "create index if not exists ") +
-          index.name + " on " + index.table + "(" + index.columns + ");");
+          index.Text() + ";");
 }
 
 void AddVersion(SqliteDb& db, const std::u16string& productVersion) {
@@ -94,40 +96,24 @@ void AddVersion(SqliteDb& db, const std::u16string& productVersion) {
       .StepDone();
 }
 
-// What a version changed. Rewritten tables got new columns behind the old ones: their rows stay,
-// and have NULL there.
+// What a version no longer has, or has anew.
 struct SchemaChange {
   std::u16string_view version;
   std::vector<std::string_view> droppedTables;
-  std::vector<std::string> rewrittenTables;
 };
 
-std::vector<SchemaChange> SchemaChanges(const ReportsDbModel& model) {
-  std::vector<std::string> oldestTables = {"TaskStateChangedEvent"};
-  for (const auto& table : model.EventTables()) {
-    const std::uint32_t last = GetTableId("ParentalControlKeywordsControlEvent");
-    if (GetTableId(table->Name()) <= last) oldestTables.push_back(table->Name());
-  }
-  return {
-      {u"18",
-       {"ParentalControlComputerControlSessionStartEvent",
-        "ParentalControlComputerControlSessionEndEvent",
-        "ParentalControlApplicationControlAppStartEvent",
-        "ParentalControlApplicationControlAppFinishEvent",
-        "ParentalControlInternetSessionStartedEvent", "ParentalControlInternetSessionEndEvent",
-        "ParentalControlApplicationUsageStatistics", "ParentalControlInstantMessageEvent"},
-       oldestTables},
-      {u"22", {}, {"AggregatedDailyProtectionStatistics", "DailyProtectionStatistics"}},
-      {u"24", {}, {"DoNotTrackTrackingBlockEvent"}},
-      {u"30", {}, {"DefaultDenyApplicationStartBlockedEvent", "DefaultDenyModuleLoadBlockedEvent"}},
-      // Version 33 changed tables that version 43 drops.
-      {u"36", {}, {"ODSTaskStatisticsEvent"}},
-      {u"43",
-       {"PupwareBrowserSettingsChangedEvent", "PupwareSystemSettingsChangedEvent",
-        "PupwareInstallationStartedEvent", "PupwareActionTrackedByOtherProgramEvent"},
-       {}},
-  };
-}
+const SchemaChange kSchemaChanges[] = {
+    {u"18",
+     {"ParentalControlComputerControlSessionStartEvent",
+      "ParentalControlComputerControlSessionEndEvent",
+      "ParentalControlApplicationControlAppStartEvent",
+      "ParentalControlApplicationControlAppFinishEvent",
+      "ParentalControlInternetSessionStartedEvent", "ParentalControlInternetSessionEndEvent",
+      "ParentalControlApplicationUsageStatistics", "ParentalControlInstantMessageEvent"}},
+    {u"43",
+     {"PupwareBrowserSettingsChangedEvent", "PupwareSystemSettingsChangedEvent",
+      "PupwareInstallationStartedEvent", "PupwareActionTrackedByOtherProgramEvent"}},
+};
 
 // With what the base table has of its events: readers would find events that say nothing.
 void DropTable(SqliteDb& db, const ReportsDbModel& model, std::string_view name) {
@@ -140,6 +126,7 @@ void DropTable(SqliteDb& db, const ReportsDbModel& model, std::string_view name)
   }
 }
 
+// Later versions have put new columns behind the old ones: the rows stay, and have NULL there.
 // SQLite itself keeps the text in this form, and a vacuum only re-creates tables that have it.
 void RewriteTableSchema(SqliteDb& db, const TableModel& table) {
   db.Prepare("update sqlite_master set sql=? where type='table' and name=?;")
@@ -174,28 +161,22 @@ void ReportsDbModel::CreateSchema(SqliteDb& db) const {
   changes.Release();
 }
 
-bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
+bool ReportsDbModel::UpgradeSchema(SqliteDb& db, bool couldOthersWrite) const {
   const std::u16string version =
       db.Prepare("select max(schemaVersion) from Version;").Step().GetColumnText16(0);
-  if (version >= qon::FromUtf8(GetSchemaVersion())) return false;
+  const std::u16string current = qon::FromUtf8(GetSchemaVersion());
+  if (couldOthersWrite ? version > current : version >= current) return false;
 
   // Has no effect inside a transaction. Dropped and rewritten tables must not take others along.
   db.Exec("pragma foreign_keys=OFF;");
   Savepoint changes(db);
-  db.Exec("pragma writable_schema=ON;");
-  if (version < u"18") {
-    db.Exec(
-        "drop index if exists ParentalControlWebSiteEventDomainIndex;"
-        "drop index if exists ParentalControlWebSiteEventUserIndex;");
-  }
-  for (const SchemaChange& change : SchemaChanges(*this)) {
+  DropAllButReports(db);
+  for (const SchemaChange& change : kSchemaChanges) {
     if (version >= change.version) continue;
     for (const std::string_view table : change.droppedTables) DropTable(db, *this, table);
-    for (const std::string& table : change.rewrittenTables) {
-      RewriteTableSchema(
-          db, table == m_dailyStatisticsTable->Name() ? *m_dailyStatisticsTable : FindTable(table));
-    }
   }
+  db.Exec("pragma writable_schema=ON;");
+  for (const TableModel* table : ReportTables()) RewriteTableSchema(db, *table);
   db.Exec("pragma writable_schema=RESET;");
   CreateSchema(db);
   if (version < u"36") db.Exec("update ODSTaskStatisticsEvent set basesType = 0;");
@@ -213,6 +194,49 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db) const {
   return true;
 }
 
+std::vector<const TableModel*> ReportsDbModel::ReportTables() const {
+  std::vector<const TableModel*> tables = {m_baseTable.get(), m_dailyStatisticsTable.get()};
+  for (const TableList* list : {&m_eventTables, &m_plainTables}) {
+    for (const auto& table : *list) tables.push_back(table.get());
+  }
+  return tables;
+}
+
+// All else follows from the model, and others may have changed it: one index or trigger can keep
+// reports out for good. Indices that refuse nothing take long to be made, and stay.
+void ReportsDbModel::DropAllButReports(SqliteDb& db) const {
+  std::string tables = "'Version'", indices = "''";
+  for (const TableModel* table : ReportTables()) tables += ",'" + table->Name() + "'";
+  for (const IndexModel& index : m_indices) {
+    if (!index.unique) indices += ",'CREATE INDEX " + index.Text() + "'";
+  }
+  const std::string others = " from sqlite_master where sql not null and sql not in (" + indices +
+                             ") and not (type='table' and name in (" + tables + "))";
+  std::string drops;
+  {
+    Statement rows = db.Prepare("select printf('drop %s if exists \"%w\";', type, name)" + others +
+                                " and type in ('trigger','view','index','table')");
+    while (rows.Step().HasRow()) drops += qon::ToUtf8(rows.GetColumnText16(0));
+  }
+  db.Exec(drops);
+  const bool isAnyLeft = db.Prepare("select 1" + others).Step().HasRow();
+  if (isAnyLeft) throw SqliteError("something has a wrong name", SQLITE_CORRUPT);
+}
+
+bool HasForeignRules(SqliteDb& db) {
+  db.Exec("PRAGMA ignore_check_constraints = ON;");
+  return db
+      .Prepare(
+          "select 1 from pragma_table_list where type='virtual' or wr or "
+          "(type='view' and name='Version' collate nocase) union all "
+          "select 1 from pragma_table_list l, pragma_table_xinfo(l.name) c "
+          "where l.type='table' and c.hidden union all "
+          "select 1 from pragma_table_list l, pragma_index_list(l.name) i "
+          "where l.type='table' and i.origin!='c';")
+      .Step()
+      .HasRow();
+}
+
 std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
   const std::u16string folder = ExpandEnvironmentVars(environment, u"%Report%");
   if (folder.empty()) return {};
@@ -220,6 +244,7 @@ std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
 }
 
 void ApplyConnectionPragmas(SqliteDb& db, sqlite_wrappers::OpenMode mode) {
+  db.KeepLog();
   db.Exec("PRAGMA synchronous = OFF;");
   // It is written to the file, which would fail while somebody else writes.
   if (mode == sqlite_wrappers::OpenMode::kCreate) db.Exec("PRAGMA auto_vacuum = INCREMENTAL;");

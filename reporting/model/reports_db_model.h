@@ -62,6 +62,9 @@ struct IndexModel {
   std::string table;
   std::string columns;  // separated by commas
   bool unique = false;
+
+  // The text behind "create index ".
+  std::string Text() const { return name + " on " + table + "(" + columns + ")"; }
 };
 
 // The fixed number of an event table. Throws for a name that has none.
@@ -89,8 +92,9 @@ class ReportsDbModel {
   bool IsSchemaCurrent(sqlite_wrappers::SqliteDb& db) const;
   // Creates whatever is missing, and adds a row to the table of versions.
   void CreateSchema(sqlite_wrappers::SqliteDb& db) const;
-  // False for a file that is not older than this model; it is unchanged then.
-  bool UpgradeSchema(sqlite_wrappers::SqliteDb& db) const;
+  // False for a file that is not older than this model; it is unchanged then. One to which others
+  // could write gets its schema anew though it is of this version.
+  bool UpgradeSchema(sqlite_wrappers::SqliteDb& db, bool couldOthersWrite = false) const;
 
   // Tables.
   const TableModel& BaseTable() const { return *m_baseTable; }
@@ -110,6 +114,9 @@ class ReportsDbModel {
 
   template <class Function>
   static const std::vector<Function>& Find(const ByEventType<Function>& all, qon::RecordRef event);
+
+  std::vector<const TableModel*> ReportTables() const;
+  void DropAllButReports(sqlite_wrappers::SqliteDb& db) const;
 
   const std::u16string m_productVersion;
   const Programs m_programs;
@@ -131,6 +138,9 @@ std::u16string GetReportsDatabasePath(qon::IEnvironment& environment);
 // Run on every connection to the database before anything else.
 void ApplyConnectionPragmas(sqlite_wrappers::SqliteDb& db,
                             sqlite_wrappers::OpenMode mode = sqlite_wrappers::OpenMode::kCreate);
+// Whether others have given a table what no version has: rules that refuse reports, or compute
+// something for each row. Checks, which are only text, are ignored from now on.
+bool HasForeignRules(sqlite_wrappers::SqliteDb& db);
 // Marks the tasks as stopped that were running when the product ended.
 void FixInterruptedTaskStates(sqlite_wrappers::SqliteDb& db);
 

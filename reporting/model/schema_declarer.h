@@ -6,8 +6,8 @@
 // 1. Raise GetSchemaVersion(). Users have files of the present version: the writer would take them
 //    for damaged, as rows no longer fit, and delete all their reports.
 // 2. Declare a new column behind the others, and let it be NULL: older rows have no value for it.
-// 3. Say in SchemaChanges(), in database_file.cpp, which older tables are rewritten or dropped. A
-//    table that is only missing in older files is created there by itself.
+// 3. Say in kSchemaChanges, in database_file.cpp, which older tables are dropped. What is only
+//    missing in older files is added there by itself.
 // 4. Run the test of this folder. It writes the text of the new schema, which is kept here, and
 //    shows whether files of each earlier version become the same. Their texts never change.
 #pragma once

@@ -21,22 +21,37 @@ using sqlite_wrappers::SqliteError;
 namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
+// Pages may name each other, and a schema may have no end: whoever could write to a file may have
+// made it such that a harmless statement never ends. This is many times what opening one takes.
+constexpr int kMostSteps = 10'000'000;
 
 template <class... Codes>
 bool HasCode(const SqliteError& error, Codes... codes) {
   return (... || (error.PrimaryCode() == codes));
 }
 
+bool HasDamagedPages(SqliteDb& db, qon::ITracer* tracer) {
+  db.LimitSteps(0);
+  const std::u16string found = db.Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
+  QON_TRACE(tracer, 500) << "Checked reports: " << found;
+  if (const int failed = db.TakeFailedRead()) throw SqliteError("a page can't be read", failed);
+  // Other findings are rows that lack a value: an upgraded file has them.
+  return found.starts_with(u"*** in database");
+}
+
 }  // namespace
 
 ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string path,
-                                 qon::ITracer* tracer, ProtectFile protectFile, MustEnd mustEnd)
+                                 qon::ITracer* tracer, ProtectFile protectFile, MustEnd mustEnd,
+                                 qon::objptr_t<IPersistentValue> isOurs)
     : m_model(model),
       m_path(std::move(path)),
       m_walPath(m_path + u"-wal"),
       m_tracer(tracer),
       m_protectFile(std::move(protectFile)),
-      m_mustEnd(std::move(mustEnd)) {}
+      m_mustEnd(std::move(mustEnd)),
+      m_keptIsOurs(std::move(isOurs)),
+      m_isOurs(m_keptIsOurs && GetPersistentValue<bool>(m_keptIsOurs)) {}
 
 bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
   return !sqlite_wrappers::IsDamage(error) &&
@@ -64,8 +79,9 @@ bool ReportsDatabase::MakeReady() {
 
 void ReportsDatabase::OpenOrCreate() {
   LeaveFileThatIsGone();
-  KeepSharedReports();
-  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
+  const ReportsFolder reports = SecureReportsFolder(m_path, m_tracer.Get());
+  if (KeepSharedReports() || reports.couldOthersWrite) m_isOurs = false;
+  if (!m_isOurs) m_isLookDueAgain = CanOthersStillWrite(m_path);
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
       OpenExisting();
@@ -90,29 +106,33 @@ void ReportsDatabase::LeaveFileThatIsGone() {
   if (isFileGone) sqlite_wrappers::DeleteLog(m_path);
 }
 
+bool ReportsDatabase::AreShared() const {
+  return HasSecondName(m_path) || HasSecondName(m_walPath);
+}
+
 // Some programs that make backups give the files second names. The service writes to no file that
-// may be somebody else's, so that the reports go on in one of their own. What holds none is left,
-// and removed like anything foreign.
-void ReportsDatabase::KeepSharedReports() const {
-  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get(), SecondNames::kOfReports);
-  const bool isShared = HasSecondName(m_path) || HasSecondName(m_walPath);
-  if (!isShared || qon::filesystem::CheckExists(m_path) != qon::sOk) return;
+// may be somebody else's, so that the reports go on in one of their own. What holds none is left.
+bool ReportsDatabase::KeepSharedReports() const {
+  if (!AreShared()) return false;
   const std::u16string copy = m_path + u"-copy";
-  if (!CopyReports(copy)) return;
-  qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
+  if (qon::filesystem::CheckExists(m_path) == qon::sOk && CopyReports(copy)) {
+    qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
+    QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
+  } else {
+    qon::filesystem::DeleteFile(m_path);
+  }
   sqlite_wrappers::DeleteLog(m_path);
-  QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
+  return true;
 }
 
 bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
-  qon::filesystem::DeleteFile(copy);
   try {
     SqliteDb shared(m_path, m_tracer, OpenMode::kOnlyRead);
     shared.StopReadingWhen(m_mustEnd);
-    shared.IgnoreTriggersViewsAndChecks();
+    shared.LimitSteps(kMostSteps);
     shared.WaitForLocks(m_lockTimeout);
-    shared.RefuseComputedValues();
     shared.Prepare("select 1 from Version, TaskEvent;").Step();
+    if (HasForeignRules(shared) || HasDamagedPages(shared, m_tracer.Get())) return false;
     shared.CopyTo(copy);
     return true;
   } catch (const SqliteError& error) {
@@ -123,19 +143,30 @@ bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
   }
 }
 
+// From now on the file holds nothing but what the service has written.
+void ReportsDatabase::SetOurs() {
+  m_db->LimitSteps(0);
+  m_isOurs = true;
+  if (m_keptIsOurs) SetPersistentValue(m_keptIsOurs, !m_isLookDueAgain);
+}
+
 void ReportsDatabase::Create() {
   Open();
   m_model.CreateSchema(*m_db);
+  SetOurs();
 }
 
 void ReportsDatabase::OpenExisting() {
   QON_TRACE(m_tracer, 700) << "Opening existing reports database: " << m_path;
-  // Whoever ends in order leaves no new rows. Somebody who has read since leaves an empty file.
+  // Whoever ends in order leaves an empty log.
   std::uint64_t newRows = 0;
   qon::filesystem::GetFileSize(m_walPath, newRows);
   m_wasInterrupted = newRows > 0;
   Open();
-  if (!m_model.IsSchemaCurrent(*m_db) && !Upgrade()) {
+  if (!m_isOurs && (HasForeignRules(*m_db) || HasDamagedPages(*m_db, m_tracer.Get()))) {
+    throw SqliteError("others have written to the reports", SQLITE_CORRUPT);
+  }
+  if ((!m_isOurs || !m_model.IsSchemaCurrent(*m_db)) && !Upgrade()) {
     QON_TRACE(m_tracer, 700) << "Version is incompatible, recovering: " << m_path;
     Replace();
   }
@@ -146,29 +177,32 @@ void ReportsDatabase::OpenExisting() {
 bool ReportsDatabase::Upgrade() {
   QON_TRACE(m_tracer, 700) << "Version is incompatible, converting: " << m_path;
   try {
-    m_model.UpgradeSchema(*m_db);
+    m_model.UpgradeSchema(*m_db, !m_isOurs);
   } catch (const SqliteError& error) {
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot convert db for reports " << error;
     if (IsCauseOutside(error)) throw;
     return false;
   }
+  const bool isCurrent = m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
+  if (isCurrent) SetOurs();
   Open();
-  return m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
+  return isCurrent;
 }
 
 // A log that was left behind is read while the connection is made, however large it is.
 std::unique_ptr<SqliteDb> ReportsDatabase::Connect(OpenMode mode, std::uint32_t lockTimeout,
                                                    const MustEnd& mustEnd) const {
-  const windows::File folder = mode == OpenMode::kExisting
-                                   ? HoldReportsFolder(m_path)
-                                   : SecureReportsFolder(m_path, m_tracer.Get());
   auto db = std::make_unique<SqliteDb>(m_path, m_tracer, mode);
   db->StopReadingWhen(mustEnd);
-  db->IgnoreTriggersViewsAndChecks();
+  if (!m_isOurs) db->LimitSteps(kMostSteps);
   db->WaitForLocks(lockTimeout);
-  db->RefuseComputedValues();
   ApplyConnectionPragmas(*db, mode);
   return db;
+}
+
+std::unique_ptr<SqliteDb> ReportsDatabase::Connect() const {
+  qon::Check(m_isOurs, kSource, 0);
+  return Connect(OpenMode::kExisting, 0, {});
 }
 
 void ReportsDatabase::WaitForOthers(std::uint32_t milliseconds) {
@@ -193,8 +227,9 @@ void ReportsDatabase::Replace() {
 }
 
 void ReportsDatabase::Remove() {
-  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
+  const ReportsFolder folder = SecureReportsFolder(m_path, m_tracer.Get());
   m_db.reset();
+  if (AreShared()) qon::filesystem::DeleteFile(m_path);  // the other one stays as it is
   const qon::result_t removed = sqlite_wrappers::RemoveDatabase(m_path);
   if (!qon::QON_SUCCEEDED(removed)) {
     QON_TRACE(m_tracer, 500) << "Failed to remove database, error = " << qon::ResultText{removed};
@@ -216,12 +251,10 @@ std::optional<bool> ReportsDatabase::CheckContent() {
   try {
     const auto isOver = [this] { return m_areChecksOver || (m_mustEnd && m_mustEnd()); };
     const auto db = Connect(OpenMode::kExisting, 0, isOver);
-    const std::u16string found = db->Prepare("PRAGMA quick_check(1);").Step().GetColumnText16(0);
-    QON_TRACE(m_tracer, 500) << "Checked reports: " << found;
-    if (const int failed = db->TakeFailedRead()) throw SqliteError("a page can't be read", failed);
+    const bool isDamaged =
+        (!m_isOurs && HasForeignRules(*db)) || HasDamagedPages(*db, m_tracer.Get());
     m_damageForChecks.OnSuccess();
-    // Other findings are rows that lack a value: an upgraded file has them.
-    return found.starts_with(u"*** in database");
+    return isDamaged;
   } catch (const SqliteError& error) {
     QON_TRACE(m_tracer, 300) << "Cannot check reports: " << error;
     return m_damageForChecks.IsDamage(error) ? std::optional(true) : std::nullopt;
@@ -274,13 +307,8 @@ void ReportsDatabase::FreeDroppedPages() {
 
 bool ReportsDatabase::ApplyLimits(const ReportsLimits& limits, const MayGoOn& mayGoOn) {
   if (!m_db) return true;
-  const auto isSameFile = [&, db = m_db.get()] {
-    if (!mayGoOn() || m_db.get() != db) return false;
-    db->RefuseComputedValues();
-    return true;
-  };
+  const auto isSameFile = [&, db = m_db.get()] { return mayGoOn() && m_db.get() == db; };
   try {
-    m_db->RefuseComputedValues();
     RemoveOldReports(m_model, *m_db, limits, GetSize(), m_ages, isSameFile);
   } catch (const SqliteError& error) {
     if (HasCode(error, SQLITE_BUSY, SQLITE_LOCKED)) return false;

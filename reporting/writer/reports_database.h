@@ -2,7 +2,10 @@
 // and, when SQLite finds it damaged, emptied. One thread uses it, except where any may.
 #pragma once
 
+#include <atomic>
+
 #include "reporting/writer/old_reports.h"
+#include "wud_platform/bl/interfaces/persistent_storage.h"
 
 namespace bl::reporting {
 
@@ -13,8 +16,10 @@ class ReportsDatabase {
   // Whether the product stops and can't wait any longer.
   using MustEnd = std::function<bool()>;
 
+  // `isOurs` keeps that only the service has written to the file. Without it each start looks.
   ReportsDatabase(const ReportsDbModel& model, std::u16string path, qon::ITracer* tracer,
-                  ProtectFile protectFile, MustEnd mustEnd = {});
+                  ProtectFile protectFile, MustEnd mustEnd = {},
+                  qon::objptr_t<IPersistentValue> isOurs = nullptr);
 
   // Opens or creates the file if it isn't open, and replaces a damaged one. False when something
   // keeps it from that, which may pass: the next call tries again.
@@ -33,10 +38,9 @@ class ReportsDatabase {
   // or no free handle.
   static bool IsCauseOutside(const sqlite_wrappers::SqliteError& error);
 
-  // Another connection, for whoever reads reports. Any thread may ask, and never waits.
-  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const {
-    return Connect(sqlite_wrappers::OpenMode::kExisting, 0, {});
-  }
+  // Another connection, for whoever reads reports. Any thread may ask, and never waits. Throws
+  // until MakeReady has looked at what others may have written.
+  std::unique_ptr<sqlite_wrappers::SqliteDb> Connect() const;
 
   // Stands in the transaction of each batch: age limits go by what the file knows of the time.
   void KeepAges() {
@@ -72,8 +76,10 @@ class ReportsDatabase {
                                                      const MustEnd& mustEnd) const;
   void OpenOrCreate();
   void LeaveFileThatIsGone();
-  void KeepSharedReports() const;
+  bool AreShared() const;
+  bool KeepSharedReports() const;
   bool CopyReports(const std::u16string& copy) const;
+  void SetOurs();
   void Open();
   void Create();
   void OpenExisting();
@@ -90,6 +96,9 @@ class ReportsDatabase {
   const qon::objptr_t<qon::ITracer> m_tracer;
   const ProtectFile m_protectFile;
   const MustEnd m_mustEnd;
+  const qon::objptr_t<IPersistentValue> m_keptIsOurs;  // may be absent
+  std::atomic<bool> m_isOurs;
+  bool m_isLookDueAgain = false;  // at the next start, as others still write
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;
   sqlite_wrappers::DatabaseAges m_ages;
   sqlite_wrappers::DamageJudge m_damage;

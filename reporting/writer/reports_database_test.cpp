@@ -2,12 +2,15 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sqlite3.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 
-#include "common/system_owned.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
 #include "platform/testing/drive_root.h"
@@ -19,18 +22,18 @@
 #include "qon/filesystem.h"
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/updater.h"
-#include "reporting/writer/folder_access.h"
+#include "reporting/writer/reports_folder.h"
 
 namespace bl::reporting {
 namespace {
 
 using sqlite_wrappers::SqliteDb;
 using ::testing::Contains;
-using ::testing::ElementsAre;
 
 constexpr const char16_t* kFolder = u"C:\\Report\\Database";
 constexpr const char16_t* kPath = u"C:\\Report\\Database\\reports.db";
 constexpr std::uint64_t kDayOfMilliseconds = 86'400'000;
+const windows::Sid kUsers = *windows::ConvertStringSidToSid(windows::kInteractive);
 
 class ReportsDatabaseTest : public testing::Test {
  protected:
@@ -53,6 +56,15 @@ class ReportsDatabaseTest : public testing::Test {
   void ApplyLimits(const ReportsLimits& limits) {
     EXPECT_TRUE(database.ApplyLimits(limits, [] { return true; }));
   }
+  // Leaves it to users as former versions did: they may do all there.
+  void LeaveToUsers() {
+    database.Close();
+    const windows::AccessEntry all{kUsers, windows::GENERIC_ALL, windows::OBJECT_INHERIT_ACE};
+    windows::SetFileAccessList(kFolder, {all}, /*isProtected=*/true);
+    for (const auto& file : std::filesystem::directory_iterator(windows::NativePath(kFolder))) {
+      windows::SetFileAccessList(windows::WindowsPath(file.path().string()), {all}, true);
+    }
+  }
 
   fake::Machine machine;
   fake::DriveRoot drives;
@@ -64,74 +76,93 @@ class ReportsDatabaseTest : public testing::Test {
                            [this](const std::u16string& path) { isProtected.push_back(path); }};
 };
 
-TEST_F(ReportsDatabaseTest, OnlyANewFolderIsOpenedToUsers) {
-  const auto users = [] {
+TEST_F(ReportsDatabaseTest, UsersOnlyReadWhatIsInTheFolder) {
+  // As Windows has it for what is made below.
+  windows::SetFileAccessList(u"C:\\", {{kUsers, 6, windows::CONTAINER_INHERIT_ACE},
+                                       {kUsers, 0x1200A9, windows::OBJECT_INHERIT_ACE}});
+  const auto rightsOf = [](const std::u16string& path) {
     windows::AccessList list;
-    windows::GetFileAccessList(kFolder, list);
-    return list;
+    EXPECT_TRUE(windows::GetFileAccessList(path, list));
+    std::uint32_t rights = 0;
+    for (const windows::AccessEntry& entry : list) {
+      if (entry.user == kUsers) rights |= entry.mask;
+    }
+    return rights;
   };
-  database.MakeReady();
-  const windows::Sid everybodyThere = *windows::ConvertStringSidToSid(u"S-1-5-4");
-  const windows::AccessEntry files{everybodyThere, 0x10000000, 1 | 8};
-  EXPECT_THAT(users(), ElementsAre(windows::AccessEntry{everybodyThere, 0xE0000000}, files));
+  const auto expectReading = [&](const char* state) {
+    for (const char16_t* side : {u"", u"\\reports.db", u"\\reports.db-wal", u"\\reports.db-shm"}) {
+      const std::uint32_t rights = rightsOf(kFolder + std::u16string(side));
+      EXPECT_TRUE(rights & windows::GENERIC_READ) << state;
+      EXPECT_FALSE(rights & windows::kRightsToChange) << state;
+    }
+  };
+  EXPECT_TRUE(database.MakeReady());
+  expectReading("new");
   EXPECT_THAT(isProtected, Contains(kPath + std::u16string(u"-wal")));
   EXPECT_THAT(isProtected, Contains(kPath));
-
-  database.Close();
-  windows::SetFileAccessList(kFolder, {});
-  database.MakeReady();
-  EXPECT_THAT(users(), ElementsAre());
-
-  // As former versions have left it.
-  database.Close();
-  windows::SetFileAccessList(kFolder, {{everybodyThere, 0x10000000, 1}});
-  database.MakeReady();
-  EXPECT_THAT(users(), ElementsAre(windows::AccessEntry{everybodyThere, 0xE0000000}, files));
-}
-
-// Whoever writes to it ends the process.
-TEST_F(ReportsDatabaseTest, OthersOnlyReadTheIndexOfNewReports) {
-  const std::u16string index = kPath + std::u16string(u"-shm");
-  const auto isOurs = [&] {
-    windows::File file;
-    return file.Open(index, windows::READ_CONTROL, 7, windows::OPEN_EXISTING) &&
-           !IsOpenToOthers(file);
-  };
-  database.MakeReady();
-  EXPECT_TRUE(isOurs());
-  Add(4);
-  database.Close();
-  EXPECT_TRUE(isOurs());
-  EXPECT_EQ(windows::ReadWholeFile(index), "");
-  drives.Write(index, "theirs");
-  windows::SetFileAccessList(index, {});
-  EXPECT_FALSE(isOurs());
-  {
-    const fake::DatabaseUser reader(kPath);
-    EXPECT_EQ(reader.Query("select count(*) from TaskEvent"), "4");
-    EXPECT_FALSE(database.MakeReady());
-  }
+  LeaveToUsers();
   EXPECT_TRUE(database.MakeReady());
-  EXPECT_TRUE(isOurs());
+  expectReading("of a former version");
+
+  database.Close();
+  windows::SetFileAccessList(kFolder, {}, /*isProtected=*/true);
+  EXPECT_TRUE(database.MakeReady());
+  EXPECT_EQ(rightsOf(kFolder), 0u);  // somebody wants it so
 }
 
-TEST_F(ReportsDatabaseTest, UsersReadAllReportsAlsoWhileTheProductIsOff) {
-  database.MakeReady();
-  Add(4);
-  const auto read = [&](const fake::DatabaseUser& user) {
+// One window stays open over all that, the other one since a former version.
+TEST_F(ReportsDatabaseTest, UsersReadAllReportsWhateverTheServiceDoes) {
+  const auto read = [](const fake::DatabaseUser& user) {
     return user.Query("select count(*) from TaskEvent");
   };
-  const fake::DatabaseUser early(kPath);
-  EXPECT_EQ(read(early), "4");
-  database.Close();
-  EXPECT_EQ(read(early), "4");
-  const fake::DatabaseUser late(kPath);
-  EXPECT_EQ(read(late), "4");
-  // They keep nobody from going on.
-  EXPECT_TRUE(database.MakeReady());
-  Add(2);
-  EXPECT_EQ(read(early), "6");
-  EXPECT_EQ(read(late), "6");
+  database.MakeReady();
+  Add(1);
+  LeaveToUsers();
+  const fake::DatabaseUser former(kPath);
+  EXPECT_EQ(read(former), "1");
+  ASSERT_TRUE(database.MakeReady());
+  const fake::DatabaseUser window(kPath);
+  int reports = 1;
+  const auto expectAll = [&](const char* state) {
+    const std::string all = std::to_string(reports);
+    EXPECT_EQ(read(former), all) << state;
+    EXPECT_EQ(read(window), all) << state;
+    EXPECT_EQ(read(fake::DatabaseUser(kPath)), all) << state;
+  };
+  for (int life = 0; life < 3; ++life) {
+    ASSERT_TRUE(database.MakeReady());
+    Add(2), reports += 2;
+    expectAll("written");
+    database.Clear(), reports = 0;
+    expectAll("cleared");
+    Add(2), reports += 2;
+    database.Close();
+    expectAll("stopped");
+    const pid_t service = fork();
+    if (service == 0) {
+      database.MakeReady();
+      Add(2);
+      kill(getpid(), SIGKILL);
+    }
+    waitpid(service, nullptr, 0), reports += 2;
+    expectAll("killed");
+  }
+}
+
+TEST_F(ReportsDatabaseTest, UsersReadWhileNobodyElseDoes) {
+  for (const bool isKilled : {false, true}) {
+    const pid_t service = fork();
+    if (service == 0) {
+      database.MakeReady();
+      Add(2);
+      if (!isKilled) database.Close();
+      kill(getpid(), SIGKILL);
+    }
+    waitpid(service, nullptr, 0);
+    const std::string expected = isKilled ? "4" : "2";
+    EXPECT_EQ(fake::QueryDatabaseAsUser(kPath, "select count(*) from TaskEvent"), expected);
+    EXPECT_EQ(fake::QueryDatabaseAsUser(kPath, "select count(*) from TaskEvent"), expected);
+  }
 }
 
 // Anybody may leave a log that takes minutes to be read. What is refused then is no damage, however
@@ -302,22 +333,195 @@ TEST_F(ReportsDatabaseTest, AFileOfALaterFormatIsReplaced) {
   EXPECT_EQ(Events(), 0);
 }
 
-// Whoever is logged on may change the file. A trigger could also keep the writer busy for ever.
-TEST_F(ReportsDatabaseTest, NoTriggerOrCheckHidesAReport) {
+// Pages of 4,096 bytes that a user writes into a database by himself.
+std::string Numbers(std::initializer_list<std::pair<std::uint32_t, int>> numbers) {
+  std::string text;
+  for (const auto& [number, bytes] : numbers) {
+    for (int byte = bytes; byte-- > 0;) text += static_cast<char>(number >> 8 * byte);
+  }
+  return text;
+}
+
+// A table's page that only names others: the first one, and then again and again the second one.
+std::string PageOfPages(std::uint32_t first, std::uint32_t second, std::string head = {}) {
+  constexpr int kPages = 90, kCell = 5;
+  std::string page =
+      head +
+      Numbers({{5, 1}, {0, 2}, {kPages, 2}, {4096 - kCell * kPages, 2}, {0, 1}, {second, 4}});
+  for (int i = 1; i <= kPages; ++i) page += Numbers({{4096u - kCell * i, 2}});
+  page.resize(4096 - kCell * kPages);
+  for (std::uint32_t i = kPages; i > 0; --i)
+    page += Numbers({{i == 1 ? first : second, 4}, {i, 1}});
+  return page;
+}
+
+// From the root page of a table on all pages name the next one 90 times. Whoever reads all rows of
+// the last one is never done. `last` stands for rows that may come again and again, after the real
+// ones.
+void NamePagesWithoutEnd(std::uint32_t root, std::string last = {}) {
+  constexpr std::uint32_t kSize = 4096, kLevels = 12;
+  const std::string path = windows::NativePath(kPath);
+  std::fstream file(path);
+  const auto pages = static_cast<std::uint32_t>(std::filesystem::file_size(path) / kSize);
+  std::string head, former(kSize, '\0');
+  file.seekg((root - 1) * kSize).read(former.data(), kSize);
+  if (root == 1) {
+    constexpr int kHead = 100, kRest = 1000;  // of the file, and of what a page knows of its rows
+    head = former.substr(0, kHead);
+    former.replace(0, kRest, former.substr(kHead, kRest));
+  }
+  const auto write = [&](std::uint32_t page, const std::string& content) {
+    file.seekp((page - 1) * kSize) << content;
+  };
+  write(root, PageOfPages(pages + kLevels, pages + 1, head));
+  for (std::uint32_t level = 1; level < kLevels - 1; ++level) {
+    write(pages + level, PageOfPages(pages + level + 1, pages + level + 1));
+  }
+  write(pages + kLevels - 1, last.empty() ? former : last);
+  write(pages + kLevels, former);
+  file.seekp(28) << Numbers({{pages + kLevels, 4}});
+}
+
+// A page of the schema with the index that SQLite makes by itself for a table "T".
+std::string PageOfIndex(std::uint32_t root) {
+  const std::string row = Numbers({{6, 1}, {23, 1}, {53, 1}, {15, 1}, {4, 1}, {0, 1}}) +
+                          "indexsqlite_autoindex_T_1T" + Numbers({{root, 4}});
+  const auto size = static_cast<std::uint32_t>(row.size());
+  const std::uint32_t place = 4096 - size - 2;
+  std::string page = Numbers({{13, 1}, {0, 2}, {1, 2}, {place, 2}, {0, 1}, {place, 2}});
+  page.resize(place);
+  return page + Numbers({{size, 1}, {1, 1}}) + row;
+}
+
+// One start looks at what others could write to until now.
+TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
+  const auto change = [](const char* sql) {
+    return [sql](SqliteDb& db) { db.Exec("pragma writable_schema=on;" + std::string(sql)); };
+  };
+  const auto findRoot = [](SqliteDb& db, const std::string& name) {
+    const std::string root = "select rootpage from sqlite_master where name='";
+    return static_cast<std::uint32_t>(db.Prepare(root + name + "'").Step().GetInt64(0));
+  };
+  const auto namePages = [&](const char* table) {
+    return [&findRoot, table](SqliteDb& db) {
+      const std::uint32_t root = findRoot(db, table);
+      db.Exec("pragma wal_checkpoint(truncate)");
+      db.Close();
+      NamePagesWithoutEnd(root);
+    };
+  };
+  const auto nameSchema = [&](SqliteDb& db) {
+    db.Exec("create table T(v unique)");
+    const std::uint32_t index = findRoot(db, "sqlite_autoindex_T_1");
+    db.Exec("pragma wal_checkpoint(truncate)");
+    db.Close();
+    NamePagesWithoutEnd(1, PageOfIndex(index));
+  };
+  const struct {
+    const char* name;
+    std::function<void(SqliteDb&)> change;
+    bool areReportsKept = true;
+  } cases[] = {
+      {"nothing", change("")},
+      {"a trigger",
+       change("create trigger T after insert on TaskEvent begin delete from TaskEvent; end")},
+      {"a trigger by another name",
+       change("create trigger T after insert on TaskEvent begin delete from TaskEvent; end;"
+              "update sqlite_master set type='index', name='U' where name='T'"),
+       false},
+      {"a unique index", change("update NetworkAttackEvent set attackDescription=TaskEvent_id;"
+                                "create unique index T on NetworkAttackEvent(attackDescription)")},
+      {"an index that computes", change("create index T on TaskEvent(abs(timestamp))")},
+      {"an index of a part", change("create index T on TaskEvent(id) where abs(timestamp) > 0")},
+      {"a check", change("update sqlite_master set sql=substr(sql, 1, length(sql) - 1) || "
+                         "', check (0))' where name='TaskEvent'")},
+      {"a value that must be there",
+       change("update sqlite_master set sql=replace(sql, '\"localPort\" integer', "
+              "'\"localPort\" integer not null') where name='NetworkAttackEvent'")},
+      {"a table that holds on to reports",
+       change("create table T(id references TaskEvent(id)); insert into T select 1")},
+      {"an enumeration without values",
+       change("drop trigger DenyDeleteTaskEventEnum; delete from TaskEventEnum")},
+      {"a value that is computed",
+       change("alter table NetworkAttackEvent add column T as (abs(localPort))"), false},
+      {"a view in place of a table",
+       change("alter table Version rename to T; create view Version as with recursive N(n) as "
+              "(select 1 union all select n+1 from N) select n schemaVersion from N"),
+       false},
+      {"a table without end", namePages("TaskEvent"), false},
+      {"a version without end", namePages("Version"), false},
+      {"a schema without end", nameSchema, false},
+  };
+  for (const auto& [name, change, areReportsKept] : cases) {
+    ASSERT_TRUE(database.MakeReady());
+    database.Clear();
+    Add(4);
+    LeaveToUsers();
+    {
+      SqliteDb user(kPath, nullptr);
+      change(user);
+    }
+    ASSERT_TRUE(database.MakeReady()) << name;
+    EXPECT_EQ(Events(), areReportsKept ? 4 : 0) << name;
+    Add(4);
+    EXPECT_EQ(Events(), areReportsKept ? 8 : 4) << name;
+    EXPECT_EQ(Query("select count(*) from NetworkAttackEvent"), areReportsKept ? "4" : "2") << name;
+    EXPECT_EQ(Query("pragma integrity_check"), "ok") << name;
+    EXPECT_EQ(Query("select name from sqlite_master where name in ('T', 'U')"), "") << name;
+    database.Clear();
+    EXPECT_EQ(Events(), 0) << name;
+  }
+}
+
+class Flag final : public qon::Object<IPersistentValue> {
+ public:
+  qon::result_t Set(const qon::variant_t& value) override {
+    m_value = value;
+    return qon::sOk;
+  }
+  const qon::variant_t& Get() override { return m_value; }
+
+ private:
+  qon::variant_t m_value = false;
+};
+
+// It takes seconds with a large file.
+TEST_F(ReportsDatabaseTest, LooksAtWhatIsThereUntilOnlyTheServiceCanHaveWrittenIt) {
+  const qon::objptr_t<IPersistentValue> isOurs = qon::MakeObject<Flag>();
+  bool mustEnd = false;
+  // Whether a start has looked: it finds what an administrator may add.
+  const auto looks = [&] {
+    {
+      SqliteDb administrator(kPath, nullptr);
+      administrator.Exec("create index if not exists Theirs on TaskEvent(severity)");
+    }
+    ReportsDatabase next(
+        model, kPath, nullptr, [](const std::u16string&) {}, [&] { return mustEnd; }, isOurs);
+    EXPECT_EQ(next.MakeReady(), !mustEnd);
+    if (mustEnd) {
+      EXPECT_THROW(next.Connect(), std::exception);
+    }
+    const char* const find = "select count(*) from sqlite_master where name='Theirs'";
+    return fake::QueryDatabase(kPath, find) == "0";
+  };
   database.MakeReady();
-  database.Connection()->Exec(
-      "create trigger Hide after insert on TaskEvent begin delete from TaskEvent; end");
-  fake::QueryDatabase(
-      kPath,
-      "pragma writable_schema=on; update sqlite_master set "
-      "sql=substr(sql, 1, length(sql) - 1) || ', check (0))' where name='TaskEvent'");
   Add(4);
-  EXPECT_EQ(Events(), 4);
-  database.Connection()->Exec(
-      "alter table Version rename to Old; create view Version as select * from Old");
-  database.Close();
-  EXPECT_TRUE(database.MakeReady());
-  EXPECT_EQ(Query("select type from sqlite_master where name='Version'"), "table");
+  LeaveToUsers();
+  windows::File opened;
+  const std::uint32_t share = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
+  ASSERT_TRUE(opened.Open(kPath, windows::GENERIC_WRITE, share, windows::OPEN_EXISTING));
+  EXPECT_TRUE(looks());
+  EXPECT_TRUE(looks()) << "somebody can still write to it";
+  opened.Close();
+  mustEnd = true;
+  EXPECT_FALSE(looks());
+  mustEnd = false;
+  EXPECT_TRUE(looks()) << "the last start had no time to";
+  EXPECT_FALSE(looks());
+  LeaveToUsers();
+  EXPECT_TRUE(looks()) << "a backup has brought the rights back";
+  EXPECT_FALSE(looks());
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "4");
 }
 
 // Old rows have no values for the columns that an upgrade adds.

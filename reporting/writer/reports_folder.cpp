@@ -1,37 +1,60 @@
 #include "reporting/writer/reports_folder.h"
 
-#include "common/sqlite_vfs.h"
 #include "common/system_owned.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
-#include "platform/windows/security.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
 #include "qon/trace.h"
-#include "reporting/writer/folder_access.h"
 
 namespace bl::reporting {
 namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
+constexpr std::uint32_t kRights = windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
+constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
+
+bool Fail(qon::ITracer* tracer, const char* message) {
+  QON_TRACE(tracer, 300) << message << windows::GetLastError();
+  return false;
+}
+
+// Leaves others the rights to read that they have.
+bool LeaveReading(const windows::File& entry, qon::ITracer* tracer) {
+  using namespace windows;
+  AccessList former, list = GetAccessOfSystem();
+  if (!GetFileAccessList(entry, former)) return Fail(tracer, "Failed to get dacl: ");
+  list.push_back({*ConvertStringSidToSid(kInteractive), GENERIC_READ, OBJECT_INHERIT_ACE});
+  for (AccessEntry& other : former) {
+    if (other.mask & GENERIC_ALL) other.mask |= GENERIC_READ;
+    other.mask &= ~kRightsToChange;
+    if (other.mask && !IsOfSystem(other.user)) list.push_back(std::move(other));
+  }
+  return SetFileAccessList(entry, list, /*isProtected=*/true) ||
+         Fail(tracer, "Failed to set dacl: ");
+}
+
+// Whether others had more rights than those to read, by a former version or by the folders above.
+// These are taken from them.
+bool TakeFromOthers(const windows::File& entry, qon::ITracer* tracer) {
+  windows::Sid owner;
+  const bool isTheirs = !windows::GetFileOwner(entry, owner) || !IsOfSystem(owner);
+  if (!isTheirs && !IsOpenToOthers(entry)) return false;
+  if (isTheirs) {
+    windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  }
+  LeaveReading(entry, tracer);
+  return true;
+}
 
 bool OpenFolder(const std::u16string& path, windows::File& folder) {
-  return folder.Open(path, windows::GENERIC_READ | windows::WRITE_DAC | windows::WRITE_OWNER,
-                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
+  return folder.Open(path, windows::GENERIC_READ | kRights, kShareUse, windows::OPEN_EXISTING,
                      windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
 }
 
-// Refused for a link, and while somebody keeps the folder to himself: he could make it one.
-windows::File Hold(const std::u16string& path) {
-  windows::File folder;
-  qon::Check(OpenFolder(path, folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
-             kSource, 0);
-  return folder;
-}
-
-void Create(const std::u16string& database, qon::ITracer* tracer) {
-  const std::u16string folder(qon::filesystem::GetParentPath(database));
+void Create(const std::u16string& folder, qon::ITracer* tracer) {
   QON_TRACE(tracer, 700) << folder << " not exists";
   const qon::result_t created = qon::filesystem::CreateDirectories(folder);
   if (!qon::QON_SUCCEEDED(created)) {
@@ -40,30 +63,10 @@ void Create(const std::u16string& database, qon::ITracer* tracer) {
                                        qon::FromUtf8(std::to_string(windows::GetLastError())) +
                                        u" code: " + qon::HexText16(created));
   }
-  sqlite_wrappers::MakeLogIndex(database);  // before anybody else can
   if (!SetFolderAccess(folder, tracer)) {
     QON_TRACE(tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
                               "may be inaccessible";
   }
-}
-
-bool IsLink(const std::u16string& path) {
-  windows::FileData entry;
-  return windows::GetFileData(path, entry) &&
-         entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
-}
-
-// What stands in the place of the database or of SQLite's files beside it, and is none of them.
-std::vector<std::u16string> FindForeign(const std::u16string& database, SecondNames allowed) {
-  std::vector<std::u16string> foreign;
-  for (const std::u16string_view ending : {u"", u"-wal", u"-shm", u"-copy"}) {
-    const std::u16string file = database + std::u16string(ending);
-    const bool isFolder = qon::filesystem::CheckIsDirectory(file) == qon::sOk;
-    const bool mayBeShared =
-        allowed == SecondNames::kOfReports && (ending.empty() || ending == u"-wal");
-    if (isFolder || IsLink(file) || (!mayBeShared && HasSecondName(file))) foreign.push_back(file);
-  }
-  return foreign;
 }
 
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
@@ -73,36 +76,71 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
   qon::CheckResult(removed, kSource, 0);
 }
 
+// One with a second name may be somebody else's, and is left alone.
+bool TakeFile(const std::u16string& path, qon::ITracer* tracer) {
+  windows::File file;
+  windows::FileData data;
+  return file.Open(path, kRights, kShareUse, windows::OPEN_EXISTING,
+                   windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+         file.GetData(data) && data.links == 1 && TakeFromOthers(file, tracer);
+}
+
 }  // namespace
 
-// It leads there just as a link does.
+bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
+  windows::File file;
+  if (!file.Open(folder, windows::READ_CONTROL | windows::WRITE_DAC, 0, windows::OPEN_EXISTING,
+                 windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+    return Fail(tracer, "Failed to open reports folder: ");
+  }
+  return LeaveReading(file, tracer);
+}
+
 bool HasSecondName(const std::u16string& file) {
   windows::FileData entry;
-  return windows::GetFileData(file, entry) && entry.links > 1 &&
-         !(entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY);
+  return windows::GetFileData(file, entry) && entry.links > 1;
 }
 
-windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer,
-                                  SecondNames allowed) {
+ReportsFolder SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
+  constexpr std::uint32_t kNoFile =
+      windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT;
   const std::u16string path(qon::filesystem::GetParentPath(database));
-  const bool isFile = qon::filesystem::CheckExists(path) == qon::sOk &&
-                      qon::filesystem::CheckIsDirectory(path) == qon::sFalse;
-  if (isFile || IsLink(path)) Remove(path, tracer);
-  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(database, tracer);
-  windows::File above, folder = Hold(path);
+  windows::FileData found;
+  const bool isThere = windows::GetFileData(path, found);
+  const bool isFolder = (found.attributes & kNoFile) == windows::FILE_ATTRIBUTE_DIRECTORY;
+  if (isThere && !isFolder) Remove(path, tracer);
+  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
+  ReportsFolder reports;
+  // Refused for a link, and while somebody keeps the folder to himself: he could make it one.
+  qon::Check(
+      OpenFolder(path, reports.folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
+      kSource, 0);
+  windows::File above;
   if (OpenFolder(std::u16string(qon::filesystem::GetParentPath(path)), above)) {
-    LimitFolderAccess(above);
+    TakeFromOthers(above, tracer);
   }
-  LimitFolderAccess(folder);
-  for (const std::u16string& file : FindForeign(database, allowed)) Remove(file, tracer);
-  sqlite_wrappers::CloseJournal(database);
-  return folder;
+  reports.couldOthersWrite = TakeFromOthers(reports.folder, tracer);
+  for (const std::u16string ending : {u"-journal", u"-copy", u"-shm", u"-wal", u""}) {
+    const std::u16string file = database + ending;
+    if (!windows::GetFileData(file, found)) continue;
+    const bool isLeft = ending == u"-journal" || ending == u"-copy" ||
+                        (ending == u"-shm" && found.links > 1) || found.attributes & kNoFile;
+    if (isLeft) Remove(file, tracer);
+    if (TakeFile(file, tracer)) reports.couldOthersWrite = true;
+  }
+  return reports;
 }
 
-windows::File HoldReportsFolder(const std::u16string& database) {
-  windows::File folder = Hold(std::u16string(qon::filesystem::GetParentPath(database)));
-  qon::Check(FindForeign(database, SecondNames::kOfNone).empty(), kSource, 0);
-  return folder;
+bool CanOthersStillWrite(const std::u16string& database) {
+  for (const std::u16string ending : {u"", u"-wal", u"-shm"}) {
+    windows::File file;
+    if (!file.Open(database + ending, windows::GENERIC_READ, windows::FILE_SHARE_READ,
+                   windows::OPEN_EXISTING) &&
+        windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
+      return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace bl::reporting

@@ -1,5 +1,7 @@
-// Whoever is logged on may change what is in the folder of the reports, and the folder itself. What
-// he leaves there must not lead the service to files elsewhere.
+// The folder of the reports. Whoever is logged on may read what is in it: the user interface runs
+// under his account. Only the service writes, creates, deletes and renames anything there. Until
+// now he could, if a former version has made the folder, or he himself before the first start: what
+// he has left must not lead the service to files elsewhere.
 #pragma once
 
 #include <string>
@@ -9,21 +11,24 @@
 
 namespace bl::reporting {
 
-bool HasSecondName(const std::u16string& file);
+// For a new folder and the files that it will get.
+bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer);
 
-// Whether a database and its log may have some. What is written to such a file is written to
-// another one, too.
-enum class SecondNames { kOfNone, kOfReports };
+struct ReportsFolder {
+  windows::File folder;  // nobody can put a link in its place while it is open
+  bool couldOthersWrite = false;
+};
 
 // Makes the folder of a database when it isn't there, and removes what else stands in its place and
-// in that of the database's files, never what links lead to. To be called before the database is
-// opened, emptied or deleted: nobody can put a link in the folder's place while the answer is open.
-// Throws when there is no such folder in the end, or while somebody keeps it to himself.
-windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer,
-                                  SecondNames allowed = SecondNames::kOfNone);
+// in that of the database's files, never what links lead to. From then on only the service changes
+// anything there. To be called before the database is opened. Throws when there is no such folder
+// in the end, or while somebody keeps it to himself.
+ReportsFolder SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer);
 
-// The same for whoever comes while the database is in use: throws where that would remove
-// something.
-windows::File HoldReportsFolder(const std::u16string& database);
+// Whether somebody has opened them for that while he could. To be asked before the service does.
+bool CanOthersStillWrite(const std::u16string& database);
+
+// What is written to such a file is written to another one, too.
+bool HasSecondName(const std::u16string& file);
 
 }  // namespace bl::reporting

@@ -138,21 +138,6 @@ TEST(ReportsFolder, IsNotUsedWhileSomebodyElseHoldsIt) {
   EXPECT_TRUE(database.MakeReady());
 }
 
-// It would go on into a file that is gone.
-TEST(ReportsFolder, IsNotTidiedUpByAReaderBesideTheWriter) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  const ReportsDbModel model{u"1.0", {}};
-  ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", nullptr,
-                           [](const std::u16string&) {});
-  EXPECT_TRUE(database.MakeReady());
-  const std::string file = windows::NativePath(u"C:\\Report\\Database\\reports.db");
-  std::filesystem::create_hard_link(file, file + ".copy");
-  EXPECT_THROW(database.Connect(), std::exception);
-  std::filesystem::remove(file + ".copy");
-  EXPECT_NO_THROW(database.Connect());
-}
-
 // Elsewhere the system's ownership of what he moves there would be trusted.
 TEST(ReportsFolder, CannotBeMovedByWhoeverHasMadeItBeforeTheFirstStart) {
   fake::Machine machine;
@@ -170,7 +155,7 @@ TEST(ReportsFolder, CannotBeMovedByWhoeverHasMadeItBeforeTheFirstStart) {
   windows::RevertToSelf();
 }
 
-TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {
+TEST(ReportsFolder, ThatIsMadeAnewIsReadByWhoeverIsLoggedOn) {
   fake::Machine machine;
   fake::DriveRoot drives;
   drives.MakeFolder(kForeign);
@@ -178,10 +163,9 @@ TEST(ReportsFolder, ThatIsMadeAnewIsOpenToWhoeverIsLoggedOn) {
   SecureReportsFolder(u"C:\\Report\\Database\\reports.db", nullptr);
   windows::AccessList list;
   ASSERT_TRUE(windows::GetFileAccessList(kFolder, list));
-  ASSERT_EQ(list.size(), 2u);
-  for (const auto& entry : list) {
-    EXPECT_EQ(windows::ConvertSidToStringSid(entry.user), windows::kInteractive);
-  }
+  const windows::Sid users = *windows::ConvertStringSidToSid(windows::kInteractive);
+  EXPECT_EQ(list.back(),
+            (windows::AccessEntry{users, windows::GENERIC_READ, windows::OBJECT_INHERIT_ACE}));
   ASSERT_TRUE(windows::GetFileAccessList(kForeign, list));
   EXPECT_TRUE(list.empty());
 }

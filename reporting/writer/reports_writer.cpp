@@ -76,9 +76,10 @@ ReportsLimits LimitsOf(qon::RecordRef settings) {
 }  // namespace
 
 const LogicConstructor kConstructor =
-    Constructs<ReportsWriter>(0x3F3D3F61, Inside<IReportsWriter>());
+    Constructs<ReportsWriter, IPersistentStorage>(0x3F3D3F61, Inside<IReportsWriter>());
 
-ReportsWriter::ReportsWriter(LogicEnvironment& environment)
+ReportsWriter::ReportsWriter(LogicEnvironment& environment,
+                             const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ReportsWriter"),
       m_applications(GetServiceLocator(), Tracer()),
       m_model(GetEnvironmentString(u"ProductVersion"), MakeLookups(m_applications)),
@@ -86,7 +87,8 @@ ReportsWriter::ReportsWriter(LogicEnvironment& environment)
       m_database(
           m_model, GetReportsDatabasePath(*environment.GetEnvironment()), Tracer(),
           [this](const std::u16string& path) { ProtectFile(path); },
-          [this] { return IsTimeOver(); }),
+          [this] { return IsTimeOver(); },
+          storage ? OpenPersistentValue<bool>(storage, "", "AreReportsOurs", false) : nullptr),
       m_day(Today()),
       m_firstLimits(GetServiceLocator(), MakeTrackedHandler(&ReportsWriter::AskForLimits)),
       m_nextStatistics(GetServiceLocator(), MakeTrackedHandler(&ReportsWriter::AskForStatistics)),
@@ -333,8 +335,6 @@ void ReportsWriter::WriteBatch(const Batch& batch, bool onItsOwn) {
     }
   };
   Savepoint transaction(db);
-  db.Exec("delete from Version where 0;");  // locks the file, and so its schema
-  db.RefuseComputedValues();
   std::size_t begin = 0;
   for (const std::size_t end : batch.eventEnds) {
     write([&] {

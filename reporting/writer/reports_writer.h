@@ -5,10 +5,10 @@
 // for one of them at most, and no more is lost when the process is killed. Counts of events that
 // have no row each are kept in memory and written along with it.
 //
-// The database is a file that anybody may damage, fill up or lock, and that may take minutes to
-// upgrade. Only that thread cleans and writes it; others leave it a word, and only who clears the
-// reports waits for it. What can't be written now is tried again each second. The stop of the
-// product waits until all that was taken is written, but not for long.
+// The database is a file that anybody may lock, and that may take minutes to upgrade. Only that
+// thread cleans and writes it; others leave it a word, and only who clears the reports waits for
+// it. What can't be written now is tried again each second. The stop of the product waits until all
+// that was taken is written, but not for long.
 #pragma once
 
 #include <atomic>
@@ -29,7 +29,8 @@ namespace bl::reporting {
 class ReportsWriter final : public Logic<IReportsWriter, IReportsMaintenance,
                                          EventsSubscriptionImpl<IReportsWriterEvents>> {
  public:
-  explicit ReportsWriter(LogicEnvironment& environment);
+  explicit ReportsWriter(LogicEnvironment& environment,
+                         const qon::objptr_t<IPersistentStorage>& storage = nullptr);
   ~ReportsWriter() override;
 
   Connection ConnectShouldWriteReport(ShouldWriteReport predicate) override;

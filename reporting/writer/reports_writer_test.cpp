@@ -330,22 +330,6 @@ TEST_F(ReportsWriterThreadsTest, ALogThatSomebodyDeletesCostsNoReports) {
   }
 }
 
-// Whoever is logged on may change the file. What is computed for each row could keep the writer
-// busy for ever, and the stop of the product with it.
-TEST_F(ReportsWriterThreadsTest, ComputesNothingThatOthersHavePutIntoTheFile) {
-  Start();
-  for (const char* change :
-       {"create index Theirs on NetworkAttackEvent(abs(localPort))",
-        "create index Theirs on NetworkAttackEvent(localPort) where abs(localPort) > 0",
-        "alter table NetworkAttackEvent add column theirs as (abs(localPort))"}) {
-    AwaitResult(change, "");
-    Publish(Attack(u"new"));
-    Flush();
-    EXPECT_EQ(Read("select attackDescription from NetworkAttackEvent"), "new") << change;
-    EXPECT_EQ(Read("select name from sqlite_master where sql like '%abs(%'"), "") << change;
-  }
-}
-
 // Another program may keep the file for long, and an upgrade takes minutes.
 TEST_F(ReportsWriterThreadsTest, NobodyWaitsForAFileThatCannotBeOpened) {
   drives.MakeFolder(u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Report\\Database");
@@ -747,8 +731,8 @@ TEST_F(ReportsWriterThreadsTest, LimitsHoldWithEach256Jobs) {
   AwaitResult("select count(*) from TaskEvent where timestamp=0", "0");
 }
 
-// A number. A log that a kill leaves with nothing but its head keeps SQLite's users out, until
-// somebody opens the file who may write.
+// A number. A log that a kill leaves with nothing but its head keeps users out, until somebody
+// opens the file who may write.
 std::string ReadAsUser(const std::string& sql) {
   const std::string found = fake::QueryDatabaseAsUser(kPath, sql);
   return std::isdigit(found.c_str()[0]) ? found : Read(sql);

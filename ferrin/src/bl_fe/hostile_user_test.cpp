@@ -77,10 +77,12 @@ class HostileUserThreads : public ::testing::Test {
     const std::string noise(100, 'x');
     windows::ImpersonateLoggedOnUser(user);
     while (!isOver) {
+      for (const char16_t* side : {u"", u"-wal", u"-shm"}) {
+        Write(reports + side, noise);
+        windows::DeleteFile(reports + side);
+      }
       Write(reports + u"-journal", journal);
       Write(rollback + u"-journal", journal);
-      Write(reports + u"-shm", noise);
-      windows::DeleteFile(reports + u"-shm");
       windows::MoveFile(reports.substr(0, reports.rfind(u'\\')), u"C:\\ProgramData\\Windows.old");
     }
     windows::RevertToSelf();
@@ -112,6 +114,10 @@ TEST_F(HostileUserThreads, LosesNobodysFilesNorEndsTheService) {
     }
     product.SendPrepareToStop();
     product.Unload();
+    // His own program gets no further.
+    EXPECT_EQ(fake::QueryDatabaseAsUser(reports,
+                                        "create unique index Once on NetworkAttackEvent(reaction)"),
+              "Runtime error near line 2: attempt to write a readonly database (8)");
   }
   // Nor do others who read the reports.
   EXPECT_EQ(fake::DatabaseUser(reports).Query("select count(*) from NetworkAttackEvent"),
