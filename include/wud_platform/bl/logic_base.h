@@ -153,16 +153,7 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   // body that returns nothing succeeds.
   template <class Body>
   result_t Guard(Body&& body) const {
-    try {
-      if constexpr (std::is_void_v<decltype(body())>) {
-        body();
-        return qon::sOk;
-      } else {
-        return body();
-      }
-    } catch (...) {
-      return qon::ManageException(Tracer(), "");
-    }
+    return qon::Guard(Tracer(), std::forward<Body>(body));
   }
 
   void AddConnection(Connection connection);
