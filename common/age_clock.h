@@ -6,10 +6,10 @@
 // Databases that were fetched in this run know better, as their maker has signed their date: it
 // replaces what was believed before, and a clock is never believed further ahead of it than that.
 //
-//   AgeClock ages(GetPersistentValue<std::uint64_t>(m_reached));  // as the last run has left it
+//   AgeClock ages(m_reached.Get());  // as the last run has left it
 //   …
 //   const bool isTooOld = copy.time < ages.DaysAgo(30);
-//   SetPersistentValue(m_reached, ages.Reached());  // or a restart would trust the clock again
+//   m_reached.Set(ages.Reached());  // or a restart would trust the clock again
 //
 // Without them, a machine that was off for months is behind for some days of use: whoever only
 // wants to know whether the clock can be trusted has to allow for that. Any thread may ask.

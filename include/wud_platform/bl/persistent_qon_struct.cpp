@@ -31,7 +31,7 @@ struct XmlServices {
 
 void PersistentXml::Read(qon::RecordRef record) const {
   const XmlServices services(m_locator.Get());
-  auto xml = GetPersistentValue<std::u16string>(m_text);
+  auto xml = m_text.Get();
   if (xml.empty()) return;
   qon::objptr_t<qon::IStorage> storage;
   qon::CheckResult(services.storages->CreateXmlStorageFromString(xml, true, storage.Ref()), kSource,
@@ -58,7 +58,7 @@ bool PersistentXml::Write(qon::RecordRef record) const {
                      kSource, 33);
     qon::CheckResult(services.serializer->Serialize(storage.Get(), record), kSource, 35);
     qon::CheckResult(storage->Flush(), kSource, 36);
-    SetPersistentValue(m_text, xml);
+    m_text.Set(xml);
     return qon::sOk;
   });
   return qon::QON_SUCCEEDED(result);

@@ -22,8 +22,7 @@ class PersistentXml {
  public:
   PersistentXml(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage,
                 const std::string& section, const std::string& name)
-      : m_locator(locator),
-        m_text(OpenPersistentValue<std::u16string>(storage, section, name, {})) {}
+      : m_locator(locator), m_text(storage, section, name) {}
 
   // Leaves the record alone when there is no text. Throws for one that cannot be read.
   void Read(qon::RecordRef record) const;
@@ -35,14 +34,14 @@ class PersistentXml {
   template <class Record>
   std::optional<Record> Find() const {
     Record record;
-    if (GetPersistentValue<std::u16string>(m_text).empty() || !TryRead(record)) return std::nullopt;
+    if (m_text.Get().empty() || !TryRead(record)) return std::nullopt;
     return record;
   }
-  void Forget() const { SetPersistentValue(m_text, std::u16string()); }
+  void Forget() const { m_text.Set({}); }
 
  private:
   const qon::objptr_t<qon::IServiceLocator> m_locator;
-  const qon::objptr_t<IPersistentValue> m_text;
+  const StoredValue<std::u16string> m_text;
 };
 
 template <class Structure>

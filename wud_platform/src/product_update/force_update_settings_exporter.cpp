@@ -31,8 +31,7 @@ const LogicConstructor kConstructor = Constructs<ForceUpdateSettingsExporter, IP
 ForceUpdateSettingsExporter::ForceUpdateSettingsExporter(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : PipelinedLogic(environment, "ProductUpdate"),
-      m_shouldSaveSettings(OpenPersistentValue<bool>(storage, "ForceUpdateSettingsExporter",
-                                                     "ShouldSaveSettings", false)) {
+      m_shouldSaveSettings(storage, "ForceUpdateSettingsExporter", "ShouldSaveSettings") {
   Connect(Signals().OnProductStateChanged, &ForceUpdateSettingsExporter::OnProductStateChange);
   Connect(Signals().OnStop, &ForceUpdateSettingsExporter::OnGoingToStop);
   Connect(Signals().OnScheduledEvent, &ForceUpdateSettingsExporter::OnSchedule);
@@ -41,8 +40,8 @@ ForceUpdateSettingsExporter::ForceUpdateSettingsExporter(
 
 void ForceUpdateSettingsExporter::OnProductStateChange(const ProductStateChange& change) {
   const bool isDue = change.current.contains(state_item::kProductForceUpdateNeedReboot);
-  if (!isDue || ShouldSaveSettings()) return;
-  SetPersistentValue(m_shouldSaveSettings, true);
+  if (!isDue || m_shouldSaveSettings.Get()) return;
+  m_shouldSaveSettings.Set(true);
   AddSchedule();
   RequestExport();
 }
@@ -52,7 +51,7 @@ void ForceUpdateSettingsExporter::OnSchedule(std::uint32_t id) {
 }
 
 void ForceUpdateSettingsExporter::OnStartup(bool) {
-  if (ShouldSaveSettings()) AddSchedule();
+  if (m_shouldSaveSettings.Get()) AddSchedule();
 }
 
 void ForceUpdateSettingsExporter::AddSchedule() const {
@@ -83,7 +82,7 @@ void ForceUpdateSettingsExporter::RunQueuedExport() {
 
 // The last chance: an export that only waits for its turn is done here.
 void ForceUpdateSettingsExporter::OnGoingToStop() {
-  if (!ShouldSaveSettings()) return;
+  if (!m_shouldSaveSettings.Get()) return;
   if (m_work.exchange(Work::kRunning) != Work::kRunning) Export();
 }
 

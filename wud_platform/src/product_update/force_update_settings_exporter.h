@@ -26,13 +26,12 @@ class ForceUpdateSettingsExporter final : public PipelinedLogic<IForceUpdateSett
   void OnSchedule(std::uint32_t id);
   void OnStartup(bool);
 
-  bool ShouldSaveSettings() const { return GetPersistentValue<bool>(m_shouldSaveSettings); }
   void AddSchedule() const;
   void RunQueuedExport();
   void Export();
   void ExportTo(const std::u16string& path, const std::u16string& temporary) const;
 
-  const qon::objptr_t<IPersistentValue> m_shouldSaveSettings;
+  const StoredValue<bool> m_shouldSaveSettings;
   std::atomic<Work> m_work{Work::kNone};
 };
 

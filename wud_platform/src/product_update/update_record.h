@@ -15,24 +15,6 @@ inline constexpr qon::datetime_t kNoTime{~std::uint64_t{0}};
 
 enum class UpgradeScreen : std::uint32_t { kUndecided = 0, kShow = 1, kDoNotShow = 2 };
 
-template <class T>
-class StoredValue {
- public:
-  StoredValue(const qon::objptr_t<IPersistentStorage>& storage, const char* section,
-              const char* name, T defaultValue = {})
-      : m_default(defaultValue),
-        m_value(storage->OpenValue(section, name, std::move(defaultValue))) {}
-
-  T Get() const { return GetPersistentValue<T>(m_value); }
-  // What the registry refuses holds until the product ends.
-  void Set(const T& value) const { m_value->Set(value); }
-  void Reset() const { Set(m_default); }
-
- private:
-  const T m_default;
-  const qon::objptr_t<IPersistentValue> m_value;
-};
-
 struct UpdateRecord {
   UpdateRecord(qon::IServiceLocator* locator, const qon::objptr_t<IPersistentStorage>& storage);
 
@@ -47,9 +29,9 @@ struct UpdateRecord {
   StoredValue<bool> isDistributiveDownloaded;
   StoredValue<bool> isNewVersionAvailable;
   StoredValue<std::u16string> setupPath;
-  StoredValue<std::uint64_t> setupSize;
-  StoredValue<std::u16string> contentId;       // empty while no version is offered
-  StoredValue<std::int32_t> firstStartupTime;  // seconds since 1970
+  StoredValue<std::uint64_t, std::uint64_t> setupSize;  // stored as no time
+  StoredValue<std::u16string> contentId;                // empty while no version is offered
+  StoredValue<std::int32_t> firstStartupTime;           // seconds since 1970
   StoredValue<bool> isNyqAccepted;
   PersistentStruct<std::vector<AgreementInfo>> notAcceptedEula;
   PersistentStruct<std::vector<AgreementInfo>> notAcceptedNyq;

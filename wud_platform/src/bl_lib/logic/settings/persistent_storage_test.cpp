@@ -46,14 +46,20 @@ class PersistentValues : public ::testing::Test {
     return root;
   }
 
-  template <class T>
-  void ExpectToSurvive(const T& value) {
-    const auto opened = OpenPersistentValue<T>(Restart(), "Types", typeid(T).name(), T{});
-    EXPECT_EQ(GetPersistentValue<T>(opened), T{});
-    EXPECT_EQ(SetPersistentValue(opened, value), qon::sOk);
-    EXPECT_EQ(
-        GetPersistentValue<T>(OpenPersistentValue<T>(Restart(), "Types", typeid(T).name(), T{})),
-        value);
+  template <class T, class... Stored>
+  void ExpectToSurvive(qon::variant_t::Type type, const T& value) {
+    const std::string name = std::to_string(type);
+    const auto open = [&] { return StoredValue<T, Stored...>(Restart(), "Types", name); };
+    const auto opened = open();
+    EXPECT_EQ(opened.Get(), T{});
+    EXPECT_EQ(opened.Set(value), qon::sOk);
+    EXPECT_EQ(open().Get(), value);
+    // The installer reads some of them, too.
+    qon::objptr_t<qon::IStorage> types;
+    ASSERT_EQ(Registry()->GetNode("Types", types.Ref()), qon::sOk);
+    qon::variant_t stored;
+    EXPECT_EQ(types->GetValue(name, stored), qon::sOk);
+    EXPECT_EQ(stored.GetType(), type);
   }
 
   fake::Machine machine;
@@ -61,13 +67,15 @@ class PersistentValues : public ::testing::Test {
 };
 
 TEST_F(PersistentValues, SurviveARestart) {
-  ExpectToSurvive(true);
-  ExpectToSurvive<std::int32_t>(-5);
-  ExpectToSurvive<std::int64_t>(-1ll << 40);
-  ExpectToSurvive<std::uint32_t>(0xFFFFFFFF);
-  ExpectToSurvive<std::uint64_t>(130701927020000000);
-  ExpectToSurvive<std::string>("narrow");
-  ExpectToSurvive<std::u16string>(u"широкий");
+  using Type = qon::variant_t::Type;
+  ExpectToSurvive(Type::kBool, true);
+  ExpectToSurvive<std::int32_t>(Type::kInt32, -5);
+  ExpectToSurvive<std::int64_t>(Type::kInt64, -1ll << 40);
+  ExpectToSurvive<std::uint32_t>(Type::kUInt32, 0xFFFFFFFF);
+  ExpectToSurvive<std::uint64_t>(Type::kDate, 130701927020000000);
+  ExpectToSurvive<std::uint64_t, std::uint64_t>(Type::kUInt64, 130701927020000000);
+  ExpectToSurvive<std::string>(Type::kText, "narrow");
+  ExpectToSurvive<std::u16string>(Type::kWideText, u"широкий");
 }
 
 TEST_F(PersistentValues, KeepFileTimes) {
