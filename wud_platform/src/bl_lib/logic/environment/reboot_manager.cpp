@@ -28,10 +28,10 @@ tessel::cServiceRestartQuestion MakeQuestion() {
 }
 
 // Two increments at once both count.
-std::uint32_t Increment(const qon::objptr_t<IPersistentValue>& counter) {
-  PersistentLockGuard lock(*counter);
-  const std::uint32_t count = GetPersistentValue<std::uint32_t>(counter) + 1;
-  SetPersistentValue(counter, count);
+std::uint32_t Increment(const StoredValue<std::uint32_t>& counter) {
+  PersistentLockGuard lock(counter);
+  const std::uint32_t count = counter.Get() + 1;
+  counter.Set(count);
   return count;
 }
 
@@ -46,18 +46,13 @@ RebootManager::RebootManager(LogicEnvironment& environment,
                              qon::objptr_t<IProductStates> productStates,
                              qon::objptr_t<product::IUserNotification> userNotification)
     : Logic(environment, "RebootManager"),
-      m_rebootRequest(
-          OpenPersistentValue<std::uint64_t>(storage, "", "RebootRequestSchedule", kNoTime)),
-      m_needReboot(OpenPersistentValue<bool>(storage, "", "NeedReboot", false)),
-      m_rebootsBeforeRequest(
-          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsBeforeRequest", kNoCount)),
-      m_rebootsBeforeThreats(
-          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsBeforeThreats", kNoCount)),
-      m_rebootsSinceInstall(
-          OpenPersistentValue<std::uint32_t>(storage, "", "RebootsSinceInstall", 0)),
-      m_rebootsInUserMode(OpenPersistentValue<std::uint32_t>(storage, "", "RebootsInUserMode", 0)),
-      m_firstStartInUserMode(
-          OpenPersistentValue<std::uint64_t>(storage, "", "FirstStartInUserMode", kNoTime)),
+      m_rebootRequest(storage, "", "RebootRequestSchedule", kNoTime),
+      m_needReboot(storage, "", "NeedReboot"),
+      m_rebootsBeforeRequest(storage, "", "RebootsBeforeRequest", kNoCount),
+      m_rebootsBeforeThreats(storage, "", "RebootsBeforeThreats", kNoCount),
+      m_rebootsSinceInstall(storage, "", "RebootsSinceInstall"),
+      m_rebootsInUserMode(storage, "", "RebootsInUserMode"),
+      m_firstStartInUserMode(storage, "", "FirstStartInUserMode", kNoTime),
       m_productStates(std::move(productStates)),
       m_userNotification(std::move(userNotification)) {
   Connect(Signals().OnObjectInitDone, &RebootManager::OnObjectInitDone);
@@ -77,13 +72,13 @@ result_t RebootManager::OnObjectInitDone() {
 }
 
 void RebootManager::CheckRebootMark(StartKind startKind) {
-  if (!GetPersistentValue<bool>(m_needReboot)) return;
+  if (!m_needReboot.Get()) return;
   const bool wasRebooted =
       startKind == StartKind::kAfterReboot ||
       (startKind == StartKind::kFirstSinceInstall && GetRebootsSinceInstall() != 0);
   if (wasRebooted) {
     QON_TRACE(Tracer(), 600) << "Reboot mark is set, resetting reboot mark";
-    SetPersistentValue(m_needReboot, false);
+    m_needReboot.Set(false);
   } else {
     QON_TRACE(Tracer(), 600) << "Reboot mark is set, product still needs reboot";
     SetProductState(state_item::kUpdateNeedReboot);
@@ -92,30 +87,30 @@ void RebootManager::CheckRebootMark(StartKind startKind) {
 
 // The schedule goes with the request: it would ask for a reboot that has just happened.
 void RebootManager::CheckRebootRequest(StartKind startKind) {
-  const auto time = GetPersistentValue<std::uint64_t>(m_rebootRequest);
+  const auto time = m_rebootRequest.Get();
   if (time == kNoTime) return;
-  if (startKind == StartKind::kOrdinary && !WasRebootedSince(m_rebootsBeforeRequest, startKind)) {
+  if (startKind == StartKind::kOrdinary &&
+      !WasRebootedSince(m_rebootsBeforeRequest.Get(), startKind)) {
     SetOsRebootTime(time);
   } else {
-    SetPersistentValue(m_rebootRequest, kNoTime);
+    m_rebootRequest.Set(kNoTime);
     Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
   }
 }
 
 void RebootManager::CheckThreatsReboot(StartKind startKind) {
-  if (GetPersistentValue<std::uint32_t>(m_rebootsBeforeThreats) == kNoCount) return;
-  if (WasRebootedSince(m_rebootsBeforeThreats, startKind)) {
-    SetPersistentValue(m_rebootsBeforeThreats, kNoCount);
+  if (m_rebootsBeforeThreats.Get() == kNoCount) return;
+  if (WasRebootedSince(m_rebootsBeforeThreats.Get(), startKind)) {
+    m_rebootsBeforeThreats.Set(kNoCount);
   } else {
     SetProductState(state_item::kThreatsNeedReboot);
   }
 }
 
 // The first start after the restart may have ended before it came this far: the count tells.
-bool RebootManager::WasRebootedSince(const Value& reboots, StartKind startKind) {
-  const auto before = GetPersistentValue<std::uint32_t>(reboots);
+bool RebootManager::WasRebootedSince(std::uint32_t reboots, StartKind startKind) {
   return startKind == StartKind::kAfterReboot ||
-         (before != kNoCount && before != GetRebootsSinceInstall());
+         (reboots != kNoCount && reboots != GetRebootsSinceInstall());
 }
 
 void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
@@ -123,7 +118,7 @@ void RebootManager::OnProductStateChanged(const ProductStateChange& change) {
     return items.contains(state_item::kThreatsNeedReboot);
   };
   if (!isNeeded(change.current) || isNeeded(change.previous)) return;
-  SetPersistentValue(m_rebootsBeforeThreats, GetRebootsSinceInstall());
+  m_rebootsBeforeThreats.Set(GetRebootsSinceInstall());
 }
 
 void RebootManager::OnScheduledEvent(std::uint32_t id) {
@@ -177,10 +172,10 @@ result_t RebootManager::SetOsRebootTime(std::uint64_t time) {
 
 // False when an earlier one stands.
 bool RebootManager::StoreEarliestRequest(std::uint64_t time) {
-  PersistentLockGuard lock(*m_rebootRequest);
-  if (GetPersistentValue<std::uint64_t>(m_rebootRequest) < time) return false;
-  SetPersistentValue(m_rebootsBeforeRequest, GetRebootsSinceInstall());
-  SetPersistentValue(m_rebootRequest, time);
+  PersistentLockGuard lock(m_rebootRequest);
+  if (m_rebootRequest.Get() < time) return false;
+  m_rebootsBeforeRequest.Set(GetRebootsSinceInstall());
+  m_rebootRequest.Set(time);
   return true;
 }
 
@@ -188,13 +183,11 @@ result_t RebootManager::RestartGui() {
   return Environment().SendMessage(tessel::kGuiProcessClass, tessel::kRestartGui);
 }
 
-bool RebootManager::IsOsRebootRequested() {
-  return GetPersistentValue<std::uint64_t>(m_rebootRequest) != kNoTime;
-}
+bool RebootManager::IsOsRebootRequested() { return m_rebootRequest.Get() != kNoTime; }
 
 void RebootManager::NeedRebootAfterUpdate() {
   QON_TRACE(Tracer(), 700) << "Need reboot after update";
-  SetPersistentValue(m_rebootRequest, kDue);
+  m_rebootRequest.Set(kDue);
   Environment().GetScheduler()->DeleteSchedule(kOsRebootSchedule);
   SetProductState(state_item::kUpdateNeedReboot);
 }
@@ -245,29 +238,23 @@ void RebootManager::SetProductState(std::string_view item) {
   ProductStateWriterGuard(m_productStates.Get())->AddItem(item, NotifyIfNew);
 }
 
-std::uint32_t RebootManager::GetRebootsSinceInstall() {
-  return GetPersistentValue<std::uint32_t>(m_rebootsSinceInstall);
-}
+std::uint32_t RebootManager::GetRebootsSinceInstall() { return m_rebootsSinceInstall.Get(); }
 result_t RebootManager::SetRebootsSinceInstall(std::uint32_t count) {
-  return SetPersistentValue(m_rebootsSinceInstall, count);
+  return m_rebootsSinceInstall.Set(count);
 }
 std::uint32_t RebootManager::IncrementRebootsSinceInstall() {
   return Increment(m_rebootsSinceInstall);
 }
 
-std::uint32_t RebootManager::GetRebootsInUserMode() {
-  return GetPersistentValue<std::uint32_t>(m_rebootsInUserMode);
-}
+std::uint32_t RebootManager::GetRebootsInUserMode() { return m_rebootsInUserMode.Get(); }
 result_t RebootManager::SetRebootsInUserMode(std::uint32_t count) {
-  return SetPersistentValue(m_rebootsInUserMode, count);
+  return m_rebootsInUserMode.Set(count);
 }
 std::uint32_t RebootManager::IncrementRebootsInUserMode() { return Increment(m_rebootsInUserMode); }
 
-std::uint64_t RebootManager::GetFirstStartInUserMode() {
-  return GetPersistentValue<std::uint64_t>(m_firstStartInUserMode);
-}
+std::uint64_t RebootManager::GetFirstStartInUserMode() { return m_firstStartInUserMode.Get(); }
 result_t RebootManager::SetFirstStartInUserMode(std::uint64_t time) {
-  return SetPersistentValue(m_firstStartInUserMode, time);
+  return m_firstStartInUserMode.Set(time);
 }
 
 }  // namespace bl

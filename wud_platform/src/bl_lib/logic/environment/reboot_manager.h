@@ -42,13 +42,11 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   result_t SetFirstStartInUserMode(std::uint64_t time) override;
 
  private:
-  using Value = qon::objptr_t<IPersistentValue>;
-
   result_t OnObjectInitDone();
   void CheckRebootMark(StartKind startKind);
   void CheckRebootRequest(StartKind startKind);
   void CheckThreatsReboot(StartKind startKind);
-  bool WasRebootedSince(const Value& reboots, StartKind startKind);
+  bool WasRebootedSince(std::uint32_t reboots, StartKind startKind);
   void OnProductStateChanged(const ProductStateChange& change);
   void OnScheduledEvent(std::uint32_t id);
   void OnCollectStatistics(qon::RecordRef statistics);
@@ -62,15 +60,15 @@ class RebootManager final : public Logic<IRebootManager, IRebootCounters> {
   bool DoesUserAgree() const;
   void SetProductState(std::string_view item);
 
-  const Value m_rebootRequest;  // the time; all bits set while there is none
-  const Value m_needReboot;
+  const StoredValue<std::uint64_t> m_rebootRequest;  // the time; all bits set while there is none
+  const StoredValue<bool> m_needReboot;
   // How many restarts there had been when an update, or threats, came to need another one; all bits
   // set while that is not known, or none is needed.
-  const Value m_rebootsBeforeRequest;
-  const Value m_rebootsBeforeThreats;
-  const Value m_rebootsSinceInstall;
-  const Value m_rebootsInUserMode;
-  const Value m_firstStartInUserMode;
+  const StoredValue<std::uint32_t> m_rebootsBeforeRequest;
+  const StoredValue<std::uint32_t> m_rebootsBeforeThreats;
+  const StoredValue<std::uint32_t> m_rebootsSinceInstall;
+  const StoredValue<std::uint32_t> m_rebootsInUserMode;
+  const StoredValue<std::uint64_t> m_firstStartInUserMode;
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<product::IUserNotification> m_userNotification;
   std::atomic<bool> m_isServiceRestartRequested{false};

@@ -42,7 +42,7 @@ const LogicConstructor kConstructor =
 ResourceSavingTaskManager::ResourceSavingTaskManager(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "RSTM"),
-      m_putOffRuns(OpenPersistentValue<std::u16string>(storage, "RSTM", "PutOffRuns", u"")),
+      m_putOffRuns(storage, "RSTM", "PutOffRuns"),
       m_judgeAgain(MakeRetriedStep([this] {
         std::scoped_lock lock(m_decisions);
         return JudgeRuns(TaskLaunch::kBoth) ? qon::sOk : qon::eNotReady;
@@ -242,7 +242,7 @@ void ResourceSavingTaskManager::OnStartupDelayed() {
 }
 
 void ResourceSavingTaskManager::RecallPutOffRuns() {
-  std::istringstream names(qon::ToUtf8(GetPersistentValue<std::u16string>(m_putOffRuns)));
+  std::istringstream names(qon::ToUtf8(m_putOffRuns.Get()));
   for (std::string name; std::getline(names, name);) {
     tessel::cProfileBase profile;
     const result_t found = Environment().GetTM().GetProfileInfo(name, profile);
@@ -262,7 +262,7 @@ void ResourceSavingTaskManager::KeepPutOffRuns() {
   for (const auto& [task, run] : m_runs) {
     if (run.isScheduled && run.isStoppedHere) names += task.name + '\n';
   }
-  SetPersistentValue(m_putOffRuns, qon::FromUtf8(names));
+  m_putOffRuns.Set(qon::FromUtf8(names));
 }
 
 ResourceSavingTaskManager::Task ResourceSavingTaskManager::TaskOf(

@@ -100,7 +100,7 @@ class ResourceSavingTaskManager final : public Logic<IResourceSavingTaskManager>
   result_t RequestState(const std::string& name, tessel::TaskRequest request,
                         std::uint32_t timeout = 0);
 
-  const qon::objptr_t<IPersistentValue> m_putOffRuns;  // scheduled ones: a name on each line
+  const StoredValue<std::u16string> m_putOffRuns;  // scheduled ones: a name on each line
 
   // Guards the following. It is held while tasks are started and stopped, too: else two decisions
   // about a task could reach it in the wrong order, and it would stay stopped.

@@ -97,11 +97,11 @@ const LogicConstructor kConstructor =
 MspWatcher::MspWatcher(LogicEnvironment& environment,
                        const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "MspWatcher"),
-      m_excludePatches(OpenPersistentValue<std::u16string>(storage, "", "ExcludePatches", u"")),
-      m_triedPatch(OpenPersistentValue<std::u16string>(storage, "", "TriedPatch", u"")),
-      m_attempts(OpenPersistentValue<std::uint32_t>(storage, "", "TriedPatchAttempts", 0)),
-      m_lastAttempt(OpenPersistentValue<std::uint64_t>(storage, "", "TriedPatchTime", 0)),
-      m_needsRestart(OpenPersistentValue<bool>(storage, "", "PatchNeedsRestart", false)) {
+      m_excludePatches(storage, "", "ExcludePatches"),
+      m_triedPatch(storage, "", "TriedPatch"),
+      m_attempts(storage, "", "TriedPatchAttempts"),
+      m_lastAttempt(storage, "", "TriedPatchTime"),
+      m_needsRestart(storage, "", "PatchNeedsRestart") {
   Connect(Signals().OnStartup, &MspWatcher::OnStartup);
   Connect(Signals().OnStartupDelayed, &MspWatcher::TriggerPatchJob);
   Connect(Signals().OnTaskStateChanged, &MspWatcher::OnTaskStateChanged);
@@ -109,7 +109,7 @@ MspWatcher::MspWatcher(LogicEnvironment& environment,
 
 void MspWatcher::OnStartup(bool isFirstStart) {
   if (isFirstStart) {
-    SetPersistentValue(m_needsRestart, false);  // the machine has restarted
+    m_needsRestart.Set(false);  // the machine has restarted
     return;
   }
   RetryUntilDone(&MspWatcher::FinishFormerInstallation);
@@ -178,7 +178,7 @@ void MspWatcher::Install(Packages packages) {
       if (!begin(package)) break;
       const result_t result =
           ApplyPatchPackage(package.PackagePath, u"EXTERNAL_UI=1", needsRestart);
-      if (needsRestart) TryThreeTimes([&] { return SetPersistentValue(needed, true); });
+      if (needsRestart) TryThreeTimes([&] { return needed.Set(true); });
       if (!end(result)) break;
     }
     endJob();
@@ -188,7 +188,7 @@ void MspWatcher::Install(Packages packages) {
 
 // Huge when the clock was ahead at that time.
 std::uint64_t MspWatcher::GetTimeSinceAttempt() const {
-  return qon::GetCurrentUtcTime() - GetPersistentValue<std::uint64_t>(m_lastAttempt);
+  return qon::GetCurrentUtcTime() - m_lastAttempt.Get();
 }
 
 // Counts as a failure until it has succeeded: the installer may end this process.
@@ -200,18 +200,18 @@ bool MspWatcher::BeginInstallation(const PatchPackageRecord& package) {
     QON_TRACE(Tracer(), 600) << "Patches make way for a new version";
     return false;
   }
-  if (GetPersistentValue<std::u16string>(m_triedPatch) != package.PatchCode) {
-    SetPersistentValue(m_attempts, std::uint32_t{0});
-    SetPersistentValue(m_triedPatch, package.PatchCode);
+  if (m_triedPatch.Get() != package.PatchCode) {
+    m_attempts.Set(0);
+    m_triedPatch.Set(package.PatchCode);
   }
-  const auto attempts = GetPersistentValue<std::uint32_t>(m_attempts);
+  const auto attempts = m_attempts.Get();
   if (attempts >= kFrequentAttempts && GetTimeSinceAttempt() < kDay) {
     QON_TRACE(Tracer(), 600) << "Patch " << package.PatchCode << " has failed " << attempts
                              << " times, and is not tried again today";
     return false;
   }
-  SetPersistentValue(m_lastAttempt, qon::GetCurrentUtcTime());
-  SetPersistentValue(m_attempts, attempts + 1);
+  m_lastAttempt.Set(qon::GetCurrentUtcTime());
+  m_attempts.Set(attempts + 1);
   QON_TRACE(Tracer(), 700) << "Installing patch packages: " << package.PackagePath;
   return true;
 }
@@ -222,15 +222,13 @@ bool MspWatcher::EndInstallation(result_t result) {
   if (!qon::QON_SUCCEEDED(result)) {
     // While another product is installed, no patch has been tried.
     if (GetLastMsiError() == windows::ERROR_INSTALL_ALREADY_RUNNING) {
-      const auto attempts = GetPersistentValue<std::uint32_t>(m_attempts);
-      SetPersistentValue(m_attempts, std::min(attempts, kFrequentAttempts) - 1);
+      const auto attempts = m_attempts.Get();
+      m_attempts.Set(std::min(attempts, kFrequentAttempts) - 1);
     }
     return false;
   }
-  SetPersistentValue(m_attempts, std::uint32_t{0});
-  if (GetPersistentValue<bool>(m_needsRestart)) {
-    RetryUntilDone(&MspWatcher::AskForOsRestart);
-  }
+  m_attempts.Set(0);
+  if (m_needsRestart.Get()) RetryUntilDone(&MspWatcher::AskForOsRestart);
   return true;
 }
 
@@ -239,14 +237,14 @@ result_t MspWatcher::AskForOsRestart() const {
   const auto restarts = core ? core->QueryService<IRebootManager>() : nullptr;
   const result_t result =
       restarts ? restarts->SetOsRebootTime(qon::GetCurrentUtcTime()) : qon::eNotFound;
-  if (qon::QON_SUCCEEDED(result)) SetPersistentValue(m_needsRestart, false);
+  if (qon::QON_SUCCEEDED(result)) m_needsRestart.Set(false);
   return result;
 }
 
 // An installer that has stopped the former service may answer long after this one has started.
 result_t MspWatcher::FinishFormerInstallation() const {
-  m_needsRestart->Refresh();
-  if (GetPersistentValue<bool>(m_needsRestart)) return AskForOsRestart();
+  m_needsRestart.Refresh();
+  if (m_needsRestart.Get()) return AskForOsRestart();
   return GetTimeSinceAttempt() >= kDay ? qon::sOk : qon::eNotReady;
 }
 
@@ -299,7 +297,7 @@ std::optional<PatchPackageRecord> MspWatcher::ReadPatchPackage(const std::u16str
 
 // The codes stand one behind the other.
 void MspWatcher::ApplyExclusions(Packages& packages) const {
-  const auto excluded = GetPersistentValue<std::u16string>(m_excludePatches);
+  const auto excluded = m_excludePatches.Get();
   if (excluded.empty()) QON_TRACE(Tracer(), 800) << "ExcludePatches list is empty";
   for (std::size_t at = 0; at < excluded.size(); at += kCodeLength) {
     const std::u16string code = excluded.substr(at, kCodeLength);

@@ -64,13 +64,13 @@ class MspWatcher final : public Logic<IPatchInstaller> {
   result_t AskForOsRestart() const;
   result_t FinishFormerInstallation() const;
 
-  const qon::objptr_t<IPersistentValue> m_excludePatches;
+  const StoredValue<std::u16string> m_excludePatches;
   // The patch that was tried last; attempts in a row that have not succeeded.
-  const qon::objptr_t<IPersistentValue> m_triedPatch;
-  const qon::objptr_t<IPersistentValue> m_attempts;
-  const qon::objptr_t<IPersistentValue> m_lastAttempt;
+  const StoredValue<std::u16string> m_triedPatch;
+  const StoredValue<std::uint32_t> m_attempts;
+  const StoredValue<std::uint64_t> m_lastAttempt;
   // An installer has answered that the machine must restart, and nobody has been asked yet.
-  const qon::objptr_t<IPersistentValue> m_needsRestart;
+  const StoredValue<bool> m_needsRestart;
   std::atomic<bool> m_isQueued{false};
   std::atomic<bool> m_isHeld{false};
   std::atomic<std::uint64_t> m_installationEnd{0};  // at the latest, in ticks

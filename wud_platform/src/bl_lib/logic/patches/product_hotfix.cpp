@@ -26,10 +26,9 @@ const LogicConstructor kConstructor =
 ProductHotfix::ProductHotfix(LogicEnvironment& environment,
                              const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ProductHotfix"),
-      m_usesLatestBinaries(
-          OpenPersistentValue<std::uint32_t>(storage, "", "IsServiceUsingLatestBinaries", 0)),
-      m_active(OpenPersistentValue<std::u16string>(storage, "", "ProductHotfix", u"")),
-      m_pending(OpenPersistentValue<std::u16string>(storage, "", "ProductHotfixNew", u"")) {
+      m_usesLatestBinaries(storage, "", "IsServiceUsingLatestBinaries"),
+      m_active(storage, "", "ProductHotfix"),
+      m_pending(storage, "", "ProductHotfixNew") {
   Connect(Signals().OnObjectInitDone, &ProductHotfix::OnServiceUsingLatestBinaries);
   Connect(Signals().OnStartup, &ProductHotfix::OnHotfixStartup);
   Connect(Signals().OnComponentsPendingInstall, &ProductHotfix::OnHotfixUpdateStarted);
@@ -37,15 +36,9 @@ ProductHotfix::ProductHotfix(LogicEnvironment& environment,
   Connect(Signals().CollectStatistics, &ProductHotfix::OnCollectHotfixStatistics);
 }
 
-std::u16string ProductHotfix::GetProductHotfix() {
-  return GetPersistentValue<std::u16string>(m_active);
-}
-std::u16string ProductHotfix::GetProductHotfixNew() {
-  return GetPersistentValue<std::u16string>(m_pending);
-}
-bool ProductHotfix::IsServiceUsingLatestBinaries() {
-  return GetPersistentValue<std::uint32_t>(m_usesLatestBinaries) != 0;
-}
+std::u16string ProductHotfix::GetProductHotfix() { return m_active.Get(); }
+std::u16string ProductHotfix::GetProductHotfixNew() { return m_pending.Get(); }
+bool ProductHotfix::IsServiceUsingLatestBinaries() { return m_usesLatestBinaries.Get() != 0; }
 Connection ProductHotfix::SubscribeHotfixApplied(
     std::function<void(const std::u16string& name)> handler) {
   return m_onHotfixApplied.Connect(std::move(handler));
@@ -54,30 +47,30 @@ Connection ProductHotfix::SubscribeHotfixApplied(
 // The service has just been started from what is installed.
 result_t ProductHotfix::OnServiceUsingLatestBinaries() {
   QON_TRACE(Tracer(), 700) << "Service using latest binaries";
-  SetPersistentValue(m_usesLatestBinaries, std::uint32_t{1});
+  m_usesLatestBinaries.Set(1);
   return qon::sOk;
 }
 
 void ProductHotfix::OnHotfixUpdateStarted() {
   QON_TRACE(Tracer(), 700) << "Hotfix update started: service binaries may be modified";
-  SetPersistentValue(m_usesLatestBinaries, std::uint32_t{0});
+  m_usesLatestBinaries.Set(0);
 }
 
 void ProductHotfix::OnNewHotfixArrived(const std::u16string& names) {
   QON_TRACE(Tracer(), 700) << "New hotfix arrived: " << names;
-  PersistentLockGuard lock(*m_pending);
+  PersistentLockGuard lock(m_pending);
   const std::u16string active = GetProductHotfix(), pending = GetProductHotfixNew();
   const std::u16string list =
       NormalizeHotfixList((pending.empty() ? active : pending) + u'.' + names);
-  if (list != active) SetPersistentValue(m_pending, list);
+  if (list != active) m_pending.Set(list);
 }
 
 void ProductHotfix::OnHotfixStartup(bool isFirstStart) {
   if (!isFirstStart) return;
   const std::u16string list = GetProductHotfixNew(), old = GetProductHotfix();
   if (list.empty()) return;
-  SetPersistentValue(m_active, list);
-  SetPersistentValue(m_pending, std::u16string());
+  m_active.Set(list);
+  m_pending.Set({});
   QON_TRACE(Tracer(), 700) << "New hotfix applied and active: " << list;
 
   const auto oldNames = SplitHotfixList(old);

@@ -28,9 +28,9 @@ class ProductHotfix final : public Logic<IProductHotfix> {
   void OnNewHotfixArrived(const std::u16string& names);
   void OnCollectHotfixStatistics(qon::RecordRef statistics);
 
-  const qon::objptr_t<IPersistentValue> m_usesLatestBinaries;
-  const qon::objptr_t<IPersistentValue> m_active;
-  const qon::objptr_t<IPersistentValue> m_pending;  // all that will be active; empty for no change
+  const StoredValue<std::uint32_t> m_usesLatestBinaries;
+  const StoredValue<std::u16string> m_active;
+  const StoredValue<std::u16string> m_pending;  // all that will be active; empty for no change
   Signal<void(const std::u16string& name)> m_onHotfixApplied;
 };
 

@@ -19,8 +19,8 @@ OsUpgrade::OsUpgrade(LogicEnvironment& environment,
                      qon::objptr_t<IBalloonQueue> balloons,
                      qon::objptr_t<IRebootCounters> rebootCounters)
     : Logic(environment, "OsUpgrade"),
-      m_silentAdaptationDone(OpenPersistentValue<bool>(storage, "", "SilentAdaptationDone", false)),
-      m_isAdaptationRequired(OpenPersistentValue<bool>(storage, "", "IsAdaptationRequired", false)),
+      m_silentAdaptationDone(storage, "", "SilentAdaptationDone"),
+      m_isAdaptationRequired(storage, "", "IsAdaptationRequired"),
       m_balloons(std::move(balloons)),
       m_rebootCounters(std::move(rebootCounters)) {
   const auto lifeCycle = GetStateProvider();
@@ -42,22 +42,21 @@ void OsUpgrade::OnOsVersionChanged(qon::ISystemInfo& systemInfo) {
   bool is64Bit = false;
   systemInfo.GetOsVersion(version, is64Bit);
   if (version == 0) return;
-  SetPersistentValue(m_isAdaptationRequired, true);
+  m_isAdaptationRequired.Set(true);
   ResetRebootCounters();
 }
 
 // What was to be adapted has been adapted since the last look. The user is told when the product
 // has its settings, which say whether he wants to be.
 void OsUpgrade::OnOsVersionKept() {
-  if (GetPersistentValue<bool>(m_isAdaptationRequired) ||
-      GetPersistentValue<bool>(m_silentAdaptationDone)) {
+  if (m_isAdaptationRequired.Get() || m_silentAdaptationDone.Get()) {
     Connect(Signals().OnStartup, &OsUpgrade::ShowAdaptationDoneBalloon);
   }
 }
 
 void OsUpgrade::ShowAdaptationDoneBalloon(bool) {
-  SetPersistentValue(m_isAdaptationRequired, false);
-  SetPersistentValue(m_silentAdaptationDone, false);
+  m_isAdaptationRequired.Set(false);
+  m_silentAdaptationDone.Set(false);
   m_balloons->ShowBalloon(eNtfAdaptationDoneAfterOsVerChanged,
                           qon::anyptr_t(AdaptationDoneStruct()));
 }

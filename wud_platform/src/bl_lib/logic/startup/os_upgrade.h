@@ -36,8 +36,8 @@ class OsUpgrade final : public Logic<IOsUpgrade> {
   void ShowAdaptationDoneBalloon(bool);
   void ResetRebootCounters();
 
-  const qon::objptr_t<IPersistentValue> m_silentAdaptationDone;  // set by the installer
-  const qon::objptr_t<IPersistentValue> m_isAdaptationRequired;
+  const StoredValue<bool> m_silentAdaptationDone;  // set by the installer
+  const StoredValue<bool> m_isAdaptationRequired;
   const qon::objptr_t<IBalloonQueue> m_balloons;
   const qon::objptr_t<IRebootCounters> m_rebootCounters;
 };

@@ -39,8 +39,7 @@ const LogicConstructor kConstructor =
 PluginsSupportLogic::PluginsSupportLogic(LogicEnvironment& environment,
                                          const qon::objptr_t<IPersistentStorage>& storage)
     : PipelinedLogic(environment, "PluginsSupport"),
-      m_installed(
-          OpenPersistentValue<std::uint32_t>(storage, "", "PluginsInstalled", kAllPlugins)) {
+      m_installed(storage, "", "PluginsInstalled", kAllPlugins) {
   Connect(Signals().OnPostInstall, &PluginsSupportLogic::OnPostInstall);
 }
 
@@ -58,9 +57,7 @@ result_t PluginsSupportLogic::GetDeviceId(std::u16string& id) {
 }
 
 result_t PluginsSupportLogic::IsPluginMissing(std::uint32_t browsers) {
-  return Guard([&]() -> result_t {
-    return (GetPersistentValue<std::uint32_t>(m_installed) & browsers) != browsers;
-  });
+  return Guard([&]() -> result_t { return (m_installed.Get() & browsers) != browsers; });
 }
 
 // The setup takes its time: the plug-in counts as installed until it turns out that nothing has
@@ -68,7 +65,7 @@ result_t PluginsSupportLogic::IsPluginMissing(std::uint32_t browsers) {
 result_t PluginsSupportLogic::InstallPlugin(std::uint32_t browsers) {
   return Guard([&]() -> result_t {
     std::scoped_lock lock(Lock());
-    const std::uint32_t missing = browsers & ~GetPersistentValue<std::uint32_t>(m_installed);
+    const std::uint32_t missing = browsers & ~m_installed.Get();
     if (missing == 0) return qon::sOk;
     const result_t queued = RunAsync(
         Environment().Core().get(),
@@ -113,8 +110,8 @@ bool PluginsSupportLogic::StartSetupAndWait(std::uint32_t browsers) const {
 
 void PluginsSupportLogic::SetPluginInstalled(std::uint32_t browsers, bool installed) {
   std::scoped_lock lock(Lock());
-  const auto before = GetPersistentValue<std::uint32_t>(m_installed);
-  SetPersistentValue(m_installed, installed ? before | browsers : before & ~browsers);
+  const auto before = m_installed.Get();
+  m_installed.Set(installed ? before | browsers : before & ~browsers);
   PostTask([this, browsers, installed] {
     NotifySinks(&IPluginsSupportEvents::OnPluginsInstalledChanged, browsers, installed);
   });

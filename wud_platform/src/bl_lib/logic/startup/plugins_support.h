@@ -26,7 +26,7 @@ class PluginsSupportLogic final
   bool StartSetupAndWait(std::uint32_t browsers) const;
   void SetPluginInstalled(std::uint32_t browsers, bool installed);
 
-  const qon::objptr_t<IPersistentValue> m_installed;  // a mask; changed under the component's lock
+  const StoredValue<std::uint32_t> m_installed;  // a mask; changed under the component's lock
 };
 
 }  // namespace bl

@@ -45,8 +45,8 @@ std::uint32_t ToLocalTime(std::uint32_t time) {
       qon::datetime::ToLocalSystemTime(ToFileTime(time, 0))));
 }
 
-std::uint32_t ReadPeriod(const qon::objptr_t<IPersistentValue>& minutes) {
-  return std::min(GetPersistentValue<std::uint32_t>(minutes), kLongestPeriod);
+std::uint32_t ReadPeriod(const StoredValue<std::uint32_t>& minutes) {
+  return std::min(minutes.Get(), kLongestPeriod);
 }
 
 result_t ReadSchedule(const LogicEnvironment& environment, cTaskSchedule& schedule) {
@@ -69,8 +69,8 @@ AutoUpdate::AutoUpdate(LogicEnvironment& environment, qon::objptr_t<IUpdateState
       m_idleDetector(std::move(idleDetector)),
       m_productStates(std::move(productStates)),
       m_basesInfo(std::move(basesInfo)),
-      m_failPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "FailPeriod", 20)),
-      m_successPeriod(OpenPersistentValue<std::uint32_t>(storage, kSection, "SuccessPeriod", 120)),
+      m_failPeriod(storage, kSection, "FailPeriod", 20),
+      m_successPeriod(storage, kSection, "SuccessPeriod", 120),
       m_startTime(Now()),
       m_stateRefresh(MakeRetriedStep([this] { return RefreshAutoUpdateState(); })) {
   Connect(Signals().OnStartupDelayed, &AutoUpdate::OnStartupDelayed);
@@ -418,9 +418,8 @@ result_t AutoUpdate::NotifyUpdateAutoPeroid(std::uint32_t successMinutes,
     QON_TRACE(Tracer(), 700) << "NotifyUpdateAutoPeroid successPeriod: " << successMinutes
                              << " failurePeriod: " << failMinutes;
     if (successMinutes == 0 || failMinutes == 0) return;
-    const result_t success =
-        SetPersistentValue(m_successPeriod, std::min(successMinutes, kLongestPeriod));
-    const result_t fail = SetPersistentValue(m_failPeriod, std::min(failMinutes, kLongestPeriod));
+    const result_t success = m_successPeriod.Set(std::min(successMinutes, kLongestPeriod));
+    const result_t fail = m_failPeriod.Set(std::min(failMinutes, kLongestPeriod));
     if (success != qon::sFalse || fail != qon::sFalse) RescheduleAutoUpdate();
   });
 }

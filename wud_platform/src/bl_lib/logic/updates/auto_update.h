@@ -86,8 +86,8 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
   const qon::objptr_t<IIdleDetector> m_idleDetector;
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<IBasesInfo> m_basesInfo;
-  const qon::objptr_t<IPersistentValue> m_failPeriod;
-  const qon::objptr_t<IPersistentValue> m_successPeriod;
+  const StoredValue<std::uint32_t> m_failPeriod;
+  const StoredValue<std::uint32_t> m_successPeriod;
   const std::uint32_t m_startTime;  // of this component, in seconds since 1970
 
   // Seconds since 1970, or kUnknownTime; empty until the start of the product is over.

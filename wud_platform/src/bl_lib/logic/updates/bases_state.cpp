@@ -64,8 +64,7 @@ BasesState::BasesState(LogicEnvironment& environment, qon::objptr_t<IEula> eula,
       m_basesInfo(std::move(basesInfo)),
       m_balloons(std::move(balloons)),
       m_updaterControl(std::move(updaterControl)),
-      m_graceStart(
-          OpenPersistentValue<std::uint64_t>(storage, "BasesState", "ObsoleteBasesGraceStart", 0)) {
+      m_graceStart(storage, "BasesState", "ObsoleteBasesGraceStart") {
   Connect(Signals().OnStartupDelayed, &BasesState::OnStartupDelayed);
   Connect(Signals().OnScheduledEvent, &BasesState::OnScheduledEvent);
   Connect(Signals().OnTaskStateChanged, &BasesState::OnTaskStateChanged);
@@ -257,7 +256,7 @@ bool BasesState::DecideGracePeriod(bool isOutOfDate, const BasesInfo& info) {
     ClearGracePeriod();
     return false;
   }
-  if (GetPersistentValue<std::uint64_t>(m_graceStart) == 0) StartGracePeriod();
+  if (m_graceStart.Get() == 0) StartGracePeriod();
   return IsGracePeriodRunning();
 }
 
@@ -293,7 +292,7 @@ std::uint32_t BasesState::GetGracePeriodLength() const {
 }
 
 bool BasesState::IsGracePeriodRunning() const {
-  const auto start = GetPersistentValue<std::uint64_t>(m_graceStart);
+  const auto start = m_graceStart.Get();
   const qon::FileTime now = qon::GetCurrentUtcTime();
   if (start == 0) return true;
   // A start that lies ahead is from before the clock was set back.
@@ -303,12 +302,12 @@ bool BasesState::IsGracePeriodRunning() const {
 void BasesState::StartGracePeriod() {
   QON_TRACE(Tracer(), 600) << "Grace period begins now";
   const qon::FileTime now = qon::GetCurrentUtcTime();
-  SetPersistentValue(m_graceStart, now - now % kSecond);
+  m_graceStart.Set(now - now % kSecond);
   ScheduleEndOfGracePeriod(GetGracePeriodLength());
 }
 
 void BasesState::ClearGracePeriod() {
-  SetPersistentValue(m_graceStart, std::uint64_t{0});
+  m_graceStart.Set(0);
   QON_TRACE(Tracer(), 600) << "Clear grace period begins";
   Environment().GetScheduler()->DeleteSchedule(kEndOfGracePeriod);
 }
@@ -320,7 +319,7 @@ void BasesState::ScheduleEndOfGracePeriod(std::uint32_t seconds) {
 
 void BasesState::RestoreGracePeriodTimer() {
   if (!m_inGracePeriod.load().value_or(false)) return;
-  const auto start = GetPersistentValue<std::uint64_t>(m_graceStart);
+  const auto start = m_graceStart.Get();
   const std::uint64_t end = start + GetGracePeriodLength() * kSecond;
   const qon::FileTime now = qon::GetCurrentUtcTime();
   // Without an accepted agreement the grace does not depend on its start, which may be long ago.

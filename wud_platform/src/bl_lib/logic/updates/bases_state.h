@@ -83,7 +83,7 @@ class BasesState final
   const qon::objptr_t<IBasesInfo> m_basesInfo;
   const qon::objptr_t<IBalloonQueue> m_balloons;
   const qon::objptr_t<IUpdaterControl> m_updaterControl;
-  const qon::objptr_t<IPersistentValue> m_graceStart;  // a file time, 0 for none
+  const StoredValue<std::uint64_t> m_graceStart;  // a file time, 0 for none
 
   std::atomic<std::uint32_t> m_judgements{0};
   std::uint32_t m_latestSpoken = 0;            // guarded by the lock of the product's state

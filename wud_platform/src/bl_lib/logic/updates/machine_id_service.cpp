@@ -26,7 +26,7 @@ MachineIdService::MachineIdService(LogicEnvironment& environment,
                                    const qon::objptr_t<IPersistentStorage>& storage,
                                    qon::objptr_t<IThreadPool> threadPool)
     : Logic(environment, "MachineIdService"),
-      m_machineId(OpenPersistentValue<std::u16string>(storage, "", "MachineId", u"")),
+      m_machineId(storage, "", "MachineId"),
       m_threadPool(std::move(threadPool)) {
   Connect(Signals().OnEulaAccepted, &MachineIdService::OnEulaAccepted);
 }
@@ -34,13 +34,13 @@ MachineIdService::MachineIdService(LogicEnvironment& environment,
 result_t MachineIdService::GetMachineId(std::u16string& id, bool synchronous) {
   std::array<std::uint8_t, 16> unused;
   const result_t result = synchronous ? CheckMachineId(/*forced=*/false) : GetMachineGuid(unused);
-  id = StoredId();
+  id = m_machineId.Get();
   return result;
 }
 
 result_t MachineIdService::GetMachineGuid(std::array<std::uint8_t, 16>& id) {
   return Guard([&] {
-    const std::u16string stored = StoredId();
+    const std::u16string stored = m_machineId.Get();
     const bool isFinished = IsCheckFinished();
     id = ParseId(stored);
     return isFinished ? qon::sOk : qon::sFalse;
@@ -80,7 +80,7 @@ void MachineIdService::UpdateMachineId(bool forced) {
   qon::objptr_t<qon::ISystemInfo> system;
   qon::CheckResult(GetServiceLocator()->GetService(qon::ISystemInfo::iid, 0, system.RefVoid()),
                    kSource, 179);
-  const std::u16string stored = StoredId();
+  const std::u16string stored = m_machineId.Get();
   const std::u16string drive = ExpandEnvironmentString(u"%SystemDrive%");
   qon::Check(!drive.empty(), kSource, 186);
 
@@ -94,7 +94,7 @@ void MachineIdService::UpdateMachineId(bool forced) {
     QON_TRACE(Tracer(), 700) << "Machine id check finished, value remained the same";
     return;
   }
-  SetPersistentValue(m_machineId, id);
+  m_machineId.Set(id);
   QON_TRACE(Tracer(), 600) << "Machine id check finished, value updated";
 }
 

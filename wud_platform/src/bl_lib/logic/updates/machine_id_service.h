@@ -32,9 +32,7 @@ class MachineIdService final : public Logic<IMachineIdService, IMachineGuidProvi
   result_t CheckMachineId(bool forced);
   void UpdateMachineId(bool forced);
 
-  std::u16string StoredId() const { return GetPersistentValue<std::u16string>(m_machineId); }
-
-  const qon::objptr_t<IPersistentValue> m_machineId;
+  const StoredValue<std::u16string> m_machineId;
   const qon::objptr_t<IThreadPool> m_threadPool;
   std::atomic<CheckState> m_checkState{CheckState::kNotStarted};
 };

@@ -44,12 +44,10 @@ UpdateController::UpdateController(LogicEnvironment& environment,
     : Logic(environment, "UpdateController"),
       m_componentsUpdater(std::move(componentsUpdater)),
       m_productStates(std::move(productStates)),
-      m_rollbackAllowed(OpenPersistentValue<bool>(storage, "", "bRollbackAllowed", false)),
-      m_liteConsistencyCheck(
-          OpenPersistentValue<bool>(storage, "", "updaterLiteConsistencyCheck", true)),
-      m_lastSuccessfulUpdate(
-          OpenPersistentValue<std::uint64_t>(storage, "", "LastSuccessfulUpdate", kNever)),
-      m_lastCrash(OpenPersistentValue<std::uint64_t>(storage, "", "LastCrash", kNever)) {
+      m_rollbackAllowed(storage, "", "bRollbackAllowed"),
+      m_liteConsistencyCheck(storage, "", "updaterLiteConsistencyCheck", true),
+      m_lastSuccessfulUpdate(storage, "", "LastSuccessfulUpdate", kNever),
+      m_lastCrash(storage, "", "LastCrash", kNever) {
   Connect(Signals().OnSettingsApplied, &UpdateController::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &UpdateController::OnSettingsChanged);
   Connect(Signals().OnTaskStart, &UpdateController::OnTaskStart);
@@ -155,10 +153,10 @@ void UpdateController::OnTaskStateChanged(const tessel::cProfileBase& task) {
   if (type == UpdateTaskType::kNone || !IsTaskOver(task.state)) return;
   const bool isCompleted = task.state == tessel::kTaskCompleted;
   if (type == UpdateTaskType::kUpdater) {
-    if (isCompleted) SetPersistentValue(m_lastSuccessfulUpdate, qon::GetCurrentUtcTime());
+    if (isCompleted) m_lastSuccessfulUpdate.Set(qon::GetCurrentUtcTime());
     if (!IsBasesCorrupted()) AllowLiteConsistencyCheck(true);
   } else if (task.state != tessel::kTaskFailed) {
-    if (isCompleted) SetPersistentValue(m_lastSuccessfulUpdate, kNever);
+    if (isCompleted) m_lastSuccessfulUpdate.Set(kNever);
     AllowLiteConsistencyCheck(false);
   }
 
@@ -182,7 +180,7 @@ bool UpdateController::IsBasesCorrupted() const {
 void UpdateController::AllowLiteConsistencyCheck(bool allow) {
   QON_TRACE(Tracer(), 700) << (allow ? "Enabling light consistency check"
                                      : "Disabling light consistency check");
-  SetPersistentValue(m_liteConsistencyCheck, allow);
+  m_liteConsistencyCheck.Set(allow);
 }
 
 void UpdateController::OnSettingsApplied(qon::RecordRef settings) {
@@ -201,7 +199,7 @@ void UpdateController::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now)
 
 void UpdateController::OnCollectStatistics(qon::RecordRef statistics) {
   if (auto* product = statistics.As<tessel::cBLBaseStatistics>()) {
-    product->rollbackAllowed = GetPersistentValue<bool>(m_rollbackAllowed);
+    product->rollbackAllowed = m_rollbackAllowed.Get();
   }
 }
 
@@ -233,7 +231,7 @@ result_t UpdateController::OnUpdateReport(const product::UpdateReport& report) {
 result_t UpdateController::OnUpdateFinished(std::uint32_t result) {
   return Guard([&] {
     QON_TRACE(Tracer(), 600) << "OnUpdateFinished";
-    SetPersistentValue(m_rollbackAllowed, (result & 0xFF) != 0);
+    m_rollbackAllowed.Set((result & 0xFF) != 0);
     const auto components = qon::CopyUnder(Lock(), m_pendingComponents);
     if (!components.empty()) Signals().OnComponentsInstalled(JoinList(components, u"."));
     Signals().OnUpdateFinished();

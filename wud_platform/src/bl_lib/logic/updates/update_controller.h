@@ -71,10 +71,10 @@ class UpdateController final
 
   const qon::objptr_t<IUpdaterFilters> m_componentsUpdater;
   const qon::objptr_t<IProductStatesReader> m_productStates;
-  const qon::objptr_t<IPersistentValue> m_rollbackAllowed;
-  const qon::objptr_t<IPersistentValue> m_liteConsistencyCheck;
-  const qon::objptr_t<IPersistentValue> m_lastSuccessfulUpdate;
-  const qon::objptr_t<IPersistentValue> m_lastCrash;  // another component of the product sets it
+  const StoredValue<bool> m_rollbackAllowed;
+  const StoredValue<bool> m_liteConsistencyCheck;
+  const StoredValue<std::uint64_t> m_lastSuccessfulUpdate;
+  const StoredValue<std::uint64_t> m_lastCrash;  // another component of the product sets it
 
   std::atomic<bool> m_isSelfProtectionEnabled{false};
   std::atomic<bool> m_arePatchesEnabled{true};

@@ -71,7 +71,7 @@ void UpdateController::FillSettings(const std::string& task, tessel::cUpdaterSet
   settings.mandatoryCategories.clear();
   settings.useLowIoMode = IsLowIoModeNeeded();
   settings.useLiteConsistencyCheck =
-      task != tessel::profile::kUpdater || GetPersistentValue<bool>(m_liteConsistencyCheck);
+      task != tessel::profile::kUpdater || m_liteConsistencyCheck.Get();
   settings.useHardLinks = false;
   QON_TRACE(Tracer(), 700) << Described{settings};
 }
@@ -82,17 +82,16 @@ bool UpdateController::IsVerifyLocalFilesNeeded() {
           tessel::profile::kProduct, product, tessel::ITaskManager::kWithoutSettings))) {
     return false;
   }
-  const bool isNeeded =
-      !m_isSelfProtectionEnabled ||
-      HasFailedTaskSince(product, GetPersistentValue<std::uint64_t>(m_lastSuccessfulUpdate)) ||
-      IsCrashAfterLastSuccessfulUpdate();
+  const bool isNeeded = !m_isSelfProtectionEnabled ||
+                        HasFailedTaskSince(product, m_lastSuccessfulUpdate.Get()) ||
+                        IsCrashAfterLastSuccessfulUpdate();
   QON_TRACE(Tracer(), 700) << "Verify local files - " << isNeeded;
   return isNeeded;
 }
 
 bool UpdateController::IsCrashAfterLastSuccessfulUpdate() const {
-  const auto crash = GetPersistentValue<std::uint64_t>(m_lastCrash);
-  const auto update = GetPersistentValue<std::uint64_t>(m_lastSuccessfulUpdate);
+  const auto crash = m_lastCrash.Get();
+  const auto update = m_lastSuccessfulUpdate.Get();
   return crash != kNever && (update == kNever || crash >= update);
 }
 

@@ -49,10 +49,9 @@ UpdateState::UpdateState(LogicEnvironment& environment,
                          qon::objptr_t<IProductStates> productStates,
                          qon::objptr_t<IUpdaterControl> updaterControl)
     : Logic(environment, "UpdateState"),
-      m_lastUpdateFailed(OpenPersistentValue<bool>(storage, kSection, "LastUpdateFailed", false)),
-      m_lastUpdate(OpenPersistentValue<std::uint64_t>(storage, kSection, "LastUpdate", kNever)),
-      m_upToDateIds(
-          OpenPersistentValue<std::u16string>(storage, kSection, "UpToDateCategories", u"")),
+      m_lastUpdateFailed(storage, kSection, "LastUpdateFailed"),
+      m_lastUpdate(storage, kSection, "LastUpdate", kNever),
+      m_upToDateIds(storage, kSection, "UpToDateCategories"),
       m_componentsUpdater(std::move(componentsUpdater)),
       m_productStates(std::move(productStates)),
       m_updaterControl(std::move(updaterControl)),
@@ -66,11 +65,9 @@ UpdateState::UpdateState(LogicEnvironment& environment,
   Connect(Signals().OnProfileSettingsChanging, &UpdateState::OnProfileSettingsChanging);
 }
 
-bool UpdateState::IsLastUpdateFailed() { return GetPersistentValue<bool>(m_lastUpdateFailed); }
+bool UpdateState::IsLastUpdateFailed() { return m_lastUpdateFailed.Get(); }
 
-std::uint64_t UpdateState::GetLastUpdateTime() {
-  return GetPersistentValue<std::uint64_t>(m_lastUpdate);
-}
+std::uint64_t UpdateState::GetLastUpdateTime() { return m_lastUpdate.Get(); }
 
 result_t UpdateState::OnObjectInitDone() {
   qon::objptr_t<qon::ITimer> timer;
@@ -106,13 +103,13 @@ void UpdateState::OnUpdaterTaskFinished(std::uint32_t state) {
   ProductSyncDataAccessor data(Environment().Core(), true);
   QON_TRACE(Tracer(), 600) << "Product lock has been acquired";
   if (state == tessel::kTaskFailed) {
-    SetPersistentValue(m_lastUpdateFailed, true);
+    m_lastUpdateFailed.Set(true);
   } else if (state == tessel::kTaskCompleted) {
-    SetPersistentValue(m_lastUpdateFailed, false);
+    m_lastUpdateFailed.Set(false);
     const Ids& ids = data.GetData().updateComponentIds;
-    if (!ids.empty()) SetPersistentValue(m_upToDateIds, JoinList(ids, u";"));
+    if (!ids.empty()) m_upToDateIds.Set(JoinList(ids, u";"));
   }
-  SetPersistentValue(m_lastUpdate, now);
+  m_lastUpdate.Set(now);
   data.GetData().updateComponentIds.clear();
   data.GetData().isUpdaterRunning = false;  // those who hear of the end look at it
   Signals().OnUpdaterTaskFinished();
@@ -130,7 +127,7 @@ void UpdateState::CheckComponentsUpToDate() {
   Ids needed;
   m_componentsUpdater->GetComponentIds(kEnabledProfiles, needed);
   needed = Sorted(std::move(needed));
-  const auto upToDate = GetPersistentValue<std::u16string>(m_upToDateIds);
+  const auto upToDate = m_upToDateIds.Get();
   if (IsCovered(needed, Sorted(SplitList(upToDate, u';')))) {
     QON_TRACE(Tracer(), 700)
         << "All categories for enabled profiles are up-to-date - no update needed";

@@ -45,9 +45,9 @@ class UpdateState final : public Logic<IUpdateState> {
   std::optional<bool> IsUpdateAutomatic() const;
   void RunUpdate();
 
-  const qon::objptr_t<IPersistentValue> m_lastUpdateFailed;
-  const qon::objptr_t<IPersistentValue> m_lastUpdate;
-  const qon::objptr_t<IPersistentValue> m_upToDateIds;  // of components
+  const StoredValue<bool> m_lastUpdateFailed;
+  const StoredValue<std::uint64_t> m_lastUpdate;
+  const StoredValue<std::u16string> m_upToDateIds;  // of components
   const qon::objptr_t<IComponentIdList> m_componentsUpdater;
   const qon::objptr_t<IProductStates> m_productStates;
   const qon::objptr_t<IUpdaterControl> m_updaterControl;

@@ -44,8 +44,7 @@ std::u16string GetRoot(std::u16string_view path) {
 IntegrityControlWarmer::IntegrityControlWarmer(LogicEnvironment& environment,
                                                const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "IntegrityControlWarmer"),
-      m_isComplete(
-          OpenPersistentValue<bool>(storage, "IntegrityControlWarmer", "IsWarmUpComplete", false)) {
+      m_isComplete(storage, "IntegrityControlWarmer", "IsWarmUpComplete") {
   Connect(Signals().OnPostOsUpgrade, &IntegrityControlWarmer::OnPostOsUpgrade);
   Connect(Signals().OnStartupDelayed, &IntegrityControlWarmer::OnDelayedStartup);
   Connect(Signals().OnStop, &IntegrityControlWarmer::OnGoingToStop);
@@ -53,11 +52,11 @@ IntegrityControlWarmer::IntegrityControlWarmer(LogicEnvironment& environment,
 
 void IntegrityControlWarmer::OnPostOsUpgrade() {
   QON_TRACE(Tracer(), 700) << "OnPostOsUpgrade";
-  SetPersistentValue(m_isComplete, false);
+  m_isComplete.Set(false);
 }
 
 void IntegrityControlWarmer::OnDelayedStartup() {
-  if (GetPersistentValue<bool>(m_isComplete)) {
+  if (m_isComplete.Get()) {
     QON_TRACE(Tracer(), 700) << "Skipping warm up 'cause it has been completed already";
     return;
   }
@@ -102,7 +101,7 @@ void IntegrityControlWarmer::WarmUp(Processor& processor, const FilePatterns& fi
     QON_TRACE(Tracer(), 700) << "Warming up was interrupted.";
     return;
   }
-  SetPersistentValue(m_isComplete, true);
+  m_isComplete.Set(true);
   QON_TRACE(Tracer(), 700) << "Warming up is complete.";
 }
 

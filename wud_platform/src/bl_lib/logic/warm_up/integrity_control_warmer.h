@@ -37,7 +37,7 @@ class IntegrityControlWarmer final : public Logic<> {
   void SearchPatternSegments(const std::u16string& path, std::u16string_view segments,
                              Paths& files) const;
 
-  const qon::objptr_t<IPersistentValue> m_isComplete;
+  const StoredValue<bool> m_isComplete;
   // Of the one run that goes on, if any; guarded by the component's lock.
   std::shared_ptr<Processor> m_processor;
 };
