@@ -21,8 +21,8 @@ NyqInfoProvider::NyqInfoProvider(LogicEnvironment& environment,
                                  qon::objptr_t<IEula> eula,
                                  qon::objptr_t<IProductHotfix> productHotfix)
     : Logic(environment, "NyqInfoProvider"),
-      m_useNyq(OpenPersistentValue<bool>(storage, "", "UseNYQ", true)),
-      m_isParticipant(GetPersistentValue<bool>(m_useNyq)),
+      m_useNyq(storage, "", "UseNYQ", true),
+      m_isParticipant(m_useNyq.Get()),
       m_eula(std::move(eula)),
       m_productHotfix(std::move(productHotfix)) {
   const auto turnOnIfAccepted = [this](auto...) { TurnOnIfEulaAccepted(); };
@@ -55,8 +55,8 @@ result_t NyqInfoProvider::CheckMembership() {
 // tells of this, too.
 bool NyqInfoProvider::HearRefusal() {
   const bool isChoiceKnown = IsEulaAccepted();
-  PersistentLockGuard lock(*m_useNyq);
-  const bool hasRefused = !GetPersistentValue<bool>(m_useNyq) && m_isParticipant.exchange(false);
+  PersistentLockGuard lock(m_useNyq);
+  const bool hasRefused = !m_useNyq.Get() && m_isParticipant.exchange(false);
   m_isChoiceKnown = isChoiceKnown;
   return hasRefused;
 }
@@ -68,18 +68,17 @@ void NyqInfoProvider::LogParticipation(const std::u16string& prefix) {
 // Who refuses is heard at once, even if it cannot be stored. Who is told that he could not join has
 // not joined.
 result_t NyqInfoProvider::StoreParticipation(bool isParticipant) {
-  PersistentLockGuard lock(*m_useNyq);
+  PersistentLockGuard lock(m_useNyq);
   if (!isParticipant) m_isParticipant = false;
-  const result_t result =
-      isParticipant ? m_useNyq->SetNowOrNever(true) : SetPersistentValue(m_useNyq, false);
+  const result_t result = isParticipant ? m_useNyq.SetNowOrNever(true) : m_useNyq.Set(false);
   if (qon::QON_SUCCEEDED(result)) m_isParticipant = isParticipant;
   return result;
 }
 
 // Unless the user has changed his mind.
 result_t NyqInfoProvider::StoreRefusal() {
-  PersistentLockGuard lock(*m_useNyq);
-  return m_isParticipant ? qon::sOk : SetPersistentValue(m_useNyq, false);
+  PersistentLockGuard lock(m_useNyq);
+  return m_isParticipant ? qon::sOk : m_useNyq.Set(false);
 }
 
 result_t NyqInfoProvider::SetParticipant(bool isParticipant) {

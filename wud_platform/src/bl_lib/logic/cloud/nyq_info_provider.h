@@ -43,7 +43,7 @@ class NyqInfoProvider final
   result_t StoreRefusal();
   void LogParticipation(const std::u16string& prefix);
 
-  const qon::objptr_t<IPersistentValue> m_useNyq;
+  const StoredValue<bool> m_useNyq;
   // Changes under the value's lock. It is asked all the time, and the storage has one lock for all.
   std::atomic<bool> m_isParticipant;
   std::atomic<bool> m_isChoiceKnown{false};

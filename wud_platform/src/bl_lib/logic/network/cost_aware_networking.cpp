@@ -54,8 +54,8 @@ CostAwareNetworking::CostAwareNetworking(LogicEnvironment& environment,
     : Logic(environment, "cost_aware"),
       m_taskManager(std::move(taskManager)),
       m_updater(std::move(updater)),
-      m_lastQuestion(OpenPersistentValue<std::uint64_t>(storage, kSection, "LastQuestion", 0)),
-      m_hasUserAgreed(OpenPersistentValue<bool>(storage, kSection, "HasUserAgreed", false)),
+      m_lastQuestion(storage, kSection, "LastQuestion"),
+      m_hasUserAgreed(storage, kSection, "HasUserAgreed"),
       m_nextReading(MakeRetriedStep([this] {
         PushUpdate(/*forceNotify=*/false);
         return qon::eNotReady;  // until one has succeeded
@@ -154,7 +154,7 @@ void CostAwareNetworking::OnTaskSuppressed(const std::string& taskType, const st
   if (tessel::task_type::kUpdater != taskType || !ShouldAskAboutUpdate()) return;
   if (!IsQuestionResting()) {
     m_question.Ask(MakeTrackedHandler(&CostAwareNetworking::AskUserAboutPaidUpdate));
-  } else if (GetPersistentValue<bool>(m_hasUserAgreed)) {
+  } else if (m_hasUserAgreed.Get()) {
     FireAsync([this] { m_updater->StartUpdater(UpdateStartLevel::kScheduled); });
   }
 }
@@ -188,14 +188,14 @@ void CostAwareNetworking::AskUserAboutPaidUpdate() {
 
 // A question that lies far ahead is from before the clock was set back.
 bool CostAwareNetworking::IsQuestionResting() const {
-  const auto last = GetPersistentValue<std::uint64_t>(m_lastQuestion);
+  const auto last = m_lastQuestion.Get();
   const qon::FileTime now = qon::GetCurrentUtcTime();
   return (last < now ? now - last : last - now) < kDay;
 }
 
 // What he says holds until the next question. When nobody was there, he has yet to be asked.
 bool CostAwareNetworking::DoesUserAgree() {
-  if (IsQuestionResting()) return GetPersistentValue<bool>(m_hasUserAgreed);
+  if (IsQuestionResting()) return m_hasUserAgreed.Get();
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet";
   tessel::cGuiQuestion question;
   question.m_sTaskType = tessel::task_type::kUpdater;
@@ -207,8 +207,8 @@ bool CostAwareNetworking::DoesUserAgree() {
   QON_TRACE(Tracer(), 700) << "Asking user about update in paid Internet result: " << agrees;
   const bool wasNobodyThere = !qon::QON_SUCCEEDED(result) || result == kNoUserInterface;
   if (!wasNobodyThere) {
-    SetPersistentValue(m_hasUserAgreed, agrees);
-    SetPersistentValue(m_lastQuestion, qon::GetCurrentUtcTime());
+    m_hasUserAgreed.Set(agrees);
+    m_lastQuestion.Set(qon::GetCurrentUtcTime());
   }
   return agrees;
 }

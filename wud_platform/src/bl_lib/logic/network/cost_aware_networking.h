@@ -47,8 +47,8 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskManager;
   const qon::objptr_t<IUpdaterControl> m_updater;
-  const qon::objptr_t<IPersistentValue> m_lastQuestion;  // a file time, 0 for none
-  const qon::objptr_t<IPersistentValue> m_hasUserAgreed;
+  const StoredValue<std::uint64_t> m_lastQuestion;  // a file time, 0 for none
+  const StoredValue<bool> m_hasUserAgreed;
   std::atomic<bool> m_isWatching{false};
   std::atomic<bool> m_isNotifyForced{false};  // by settings that came since the last reading
   std::atomic<bool> m_limitsTraffic{true};

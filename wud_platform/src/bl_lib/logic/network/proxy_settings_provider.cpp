@@ -51,8 +51,7 @@ ProxySettingsProvider::ProxySettingsProvider(LogicEnvironment& environment,
                                              const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ProxyProvider"),
       m_prompt(environment, Tracer(), std::move(askActionService)),
-      m_needAdjustUseDirectConnection(
-          OpenPersistentValue<bool>(storage, "", "NeedAdjustUseDirectConnection", false)),
+      m_needAdjustUseDirectConnection(storage, "", "NeedAdjustUseDirectConnection"),
       m_threadLauncher(FindThreadLauncher(environment.Core())),
       m_proxyDispatcherQueue(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())),
       m_answeredRequests(std::make_shared<ProxyDispatcherQueue>(GetServiceLocator())) {
@@ -155,11 +154,11 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings) {
 
 // Once after an installation that needs it, whatever the settings say.
 void ProxySettingsProvider::ApplyDirectConnectionAdjustment(ProxySettings& settings) {
-  if (!GetPersistentValue<bool>(m_needAdjustUseDirectConnection)) return;
+  if (!m_needAdjustUseDirectConnection.Get()) return;
   settings.useProxy = false;
   settings.useIEProxySettings = false;
   SetServiceSettings(kOwnSettings, qon::anyptr_t(settings));
-  SetPersistentValue(m_needAdjustUseDirectConnection, false);
+  m_needAdjustUseDirectConnection.Set(false);
   QON_TRACE(Tracer(), 700) << "Proxy info adjusted - use direct connection";
 }
 

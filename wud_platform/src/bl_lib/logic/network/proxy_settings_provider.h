@@ -80,7 +80,7 @@ class ProxySettingsProvider final
   result_t PromptProxyCredentials(const ProxyServer& server, ProxyCredentials& credentials);
 
   ProxyCredentialsPrompt m_prompt;
-  const qon::objptr_t<IPersistentValue> m_needAdjustUseDirectConnection;
+  const StoredValue<bool> m_needAdjustUseDirectConnection;
   const qon::objptr_t<IThreadPool> m_threadLauncher;  // may be missing
   int m_sessionEvents = -1;
 

@@ -58,9 +58,8 @@ const LogicConstructor kConstructor = Constructs<ArkDriversChecker, IPersistentS
 ArkDriversChecker::ArkDriversChecker(LogicEnvironment& environment,
                                      const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ArkDriversChecker"),
-      m_isTivgarSupported(OpenPersistentValue<bool>(storage, kSection, "IsTivgarSupported", false)),
-      m_isDeviceGuardSupported(
-          OpenPersistentValue<bool>(storage, kSection, "IsDeviceGuardSupported", false)) {
+      m_isTivgarSupported(storage, kSection, "IsTivgarSupported"),
+      m_isDeviceGuardSupported(storage, kSection, "IsDeviceGuardSupported") {
   const result_t subscribed = SubscribeEvents<IBasesInfoEventsSubscription>(this);
   if (!qon::QON_SUCCEEDED(subscribed)) {
     QON_TRACE(Tracer(), 300) << "Cannot subscribe to bl::IBasesInfoEventsSubscription, rc ="
@@ -70,10 +69,10 @@ ArkDriversChecker::ArkDriversChecker(LogicEnvironment& environment,
 }
 
 result_t ArkDriversChecker::IsDeviceGuardSupported(bool& supported) {
-  return Guard([&] { supported = GetPersistentValue<bool>(m_isDeviceGuardSupported); });
+  return Guard([&] { supported = m_isDeviceGuardSupported.Get(); });
 }
 result_t ArkDriversChecker::IsTivgarSupported(bool& supported) {
-  return Guard([&] { supported = GetPersistentValue<bool>(m_isTivgarSupported); });
+  return Guard([&] { supported = m_isTivgarSupported.Get(); });
 }
 
 result_t ArkDriversChecker::SetDriverNames(const std::u16string& first,
@@ -93,7 +92,7 @@ result_t ArkDriversChecker::OnBasesInfoChanged(const product::BasesInfo&, produc
 
 void ArkDriversChecker::CheckTivgarSupport() {
   const bool supported = IsTivgarSupportedNow();
-  SetPersistentValue(m_isTivgarSupported, supported);
+  m_isTivgarSupported.Set(supported);
   QON_TRACE(Tracer(), 700) << "Base loaded: tivgar is " << SupportText(supported);
 }
 
@@ -118,7 +117,7 @@ bool ArkDriversChecker::IsTivgarSupportedNow() {
 }
 
 void ArkDriversChecker::CheckDeviceGuardSupport() {
-  SetPersistentValue(m_isDeviceGuardSupported, HasUpdatableDrivers());
+  m_isDeviceGuardSupported.Set(HasUpdatableDrivers());
 }
 
 bool ArkDriversChecker::HasUpdatableDrivers() {

@@ -33,8 +33,8 @@ class ArkDriversChecker final
   void CheckDeviceGuardSupport();
   bool HasUpdatableDrivers();
 
-  const qon::objptr_t<IPersistentValue> m_isTivgarSupported;
-  const qon::objptr_t<IPersistentValue> m_isDeviceGuardSupported;
+  const StoredValue<bool> m_isTivgarSupported;
+  const StoredValue<bool> m_isDeviceGuardSupported;
   DriverNames m_driverNames;  // guarded by the component's lock
 };
 

@@ -29,8 +29,7 @@ const LogicConstructor kConstructor = Constructs<QscanSchedule, IPersistentStora
 
 QscanSchedule::QscanSchedule(LogicEnvironment& environment,
                              const qon::objptr_t<IPersistentStorage>& storage)
-    : Logic(environment, "QscanSchedule"),
-      m_isPostponed(OpenPersistentValue<bool>(storage, "QscanSchedule", "IsPostponed", false)) {
+    : Logic(environment, "QscanSchedule"), m_isPostponed(storage, "QscanSchedule", "IsPostponed") {
   Connect(Signals().OnStartupDelayed, &QscanSchedule::OnStartupDelayed);
   Connect(Signals().OnSettingsApplied, &QscanSchedule::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &QscanSchedule::OnSettingsChanged);
@@ -43,7 +42,7 @@ QscanSchedule::QscanSchedule(LogicEnvironment& environment,
 
 // The last run of the product may have ended before the tasks that the scan was waiting for.
 void QscanSchedule::OnStartupDelayed() {
-  if (!GetPersistentValue<bool>(m_isPostponed)) return;
+  if (!m_isPostponed.Get()) return;
   {
     std::scoped_lock lock(Lock());
     if (m_state != QscanState::kIdle) return;
@@ -206,8 +205,8 @@ void QscanSchedule::SetState(QscanState state) {
 
 // The state of this moment: whoever comes last to the storage must not bring an older one.
 void QscanSchedule::KeepPostponement() {
-  const PersistentLockGuard lock(*m_isPostponed);
-  SetPersistentValue(m_isPostponed, GetState() == QscanState::kPostponed);
+  const PersistentLockGuard lock(m_isPostponed);
+  m_isPostponed.Set(GetState() == QscanState::kPostponed);
 }
 
 result_t QscanSchedule::RequestQscan(TaskRequest request) const {

@@ -54,7 +54,7 @@ class QscanSchedule final : public Logic<> {
   // Whether a waiting quick scan is to be started now.
   bool CountConcurrentTask(Profile task);
 
-  const qon::objptr_t<IPersistentValue> m_isPostponed;
+  const StoredValue<bool> m_isPostponed;
   std::atomic<bool> m_isEnabledBySettings{true};
   std::atomic<bool> m_isStartedFromCommandLine{false};
   // Guarded by the component's lock.

@@ -21,8 +21,7 @@ const LogicConstructor kConstructor = Constructs<SafeScanLogic, IPersistentStora
 SafeScanLogic::SafeScanLogic(LogicEnvironment& environment,
                              const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "SafeScanLogic"),
-      m_state(OpenPersistentValue<std::uint32_t>(storage, "", "SafeScanState",
-                                                 std::uint32_t(SafeScanState::kDefault))) {}
+      m_state(storage, "", "SafeScanState", std::uint32_t(SafeScanState::kDefault)) {}
 
 result_t SafeScanLogic::FinalConstruct() {
   const result_t result = SubscribeEvents<product::IBasesLoadEventsSource>(
@@ -57,7 +56,7 @@ bool SafeScanLogic::IsEngineLoaded(std::uint32_t line) const {
 
 result_t SafeScanLogic::IsSafeScanEnabled() {
   if (!IsEngineLoaded(91)) return qon::eNotReady;
-  const SafeScanState state{GetPersistentValue<std::uint32_t>(m_state)};
+  const SafeScanState state{m_state.Get()};
   return IsOn(state) ? qon::sOk : qon::sFalse;
 }
 
@@ -83,7 +82,7 @@ result_t SafeScanLogic::ApplySafeScanMode(SafeScanState state) {
   require(117, "engineSafeScanControl->SetSafeScanMode(isSafeScanEnabled)",
           control->SetSafeScanMode(isOn));
   QON_TRACE(Tracer(), 700) << "SafeScan setting is currently '" << TextOf(isOn) << "'";
-  SetPersistentValue(m_state, static_cast<std::uint32_t>(state));
+  m_state.Set(static_cast<std::uint32_t>(state));
   return qon::sOk;
 }
 
@@ -95,9 +94,7 @@ result_t SafeScanLogic::OnBasesLoaded(const product::BasesInfo&, std::uint32_t r
   return qon::sOk;
 }
 
-result_t SafeScanLogic::ApplyKeptState() {
-  return ApplySafeScanMode(SafeScanState{GetPersistentValue<std::uint32_t>(m_state)});
-}
+result_t SafeScanLogic::ApplyKeptState() { return ApplySafeScanMode(SafeScanState{m_state.Get()}); }
 
 result_t SafeScanLogic::OnBasesRejected() {
   QON_TRACE(Tracer(), 700) << "OnBasesRejected";

@@ -29,7 +29,7 @@ class SafeScanLogic final : public Logic<ISafeScanLogic, product::IBasesLoadEven
   bool IsOn(SafeScanState state) const;
   bool IsEngineLoaded(std::uint32_t line) const;
 
-  const qon::objptr_t<IPersistentValue> m_state;
+  const StoredValue<std::uint32_t> m_state;
   std::atomic<bool> m_isOnByDefault{true};
   std::atomic<bool> m_isAvEngineLoaded{false};
 };

@@ -16,18 +16,18 @@ const LogicConstructor kConstructor =
 ReinstallCertificates::ReinstallCertificates(LogicEnvironment& environment,
                                              const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ReinstallCertificates"),
-      m_isDue(OpenPersistentValue<bool>(storage, "ReinstallCertificates", "IsDue", false)) {
+      m_isDue(storage, "ReinstallCertificates", "IsDue") {
   Connect(Signals().OnPostOsUpgrade, &ReinstallCertificates::ReinstallAfterOsUpgrade);
   Connect(Signals().OnStartup, &ReinstallCertificates::ReinstallIfDue);
 }
 
 void ReinstallCertificates::ReinstallAfterOsUpgrade() {
-  SetPersistentValue(m_isDue, true);
+  m_isDue.Set(true);
   ReinstallIfDue();
 }
 
 void ReinstallCertificates::ReinstallIfDue(bool) {
-  if (GetPersistentValue<bool>(m_isDue)) RetryUntilDone(&ReinstallCertificates::Reinstall);
+  if (m_isDue.Get()) RetryUntilDone(&ReinstallCertificates::Reinstall);
 }
 
 result_t ReinstallCertificates::Reinstall() {
@@ -37,7 +37,7 @@ result_t ReinstallCertificates::Reinstall() {
     qon::CheckResult(certificates->Reinstall(), kSource, 0);
     QON_TRACE(Tracer(), 700) << "Certificates reinstalled";
   }
-  SetPersistentValue(m_isDue, false);
+  m_isDue.Set(false);
   return qon::sOk;
 }
 

@@ -18,7 +18,7 @@ class ReinstallCertificates final : public Logic<> {
   result_t Reinstall();
   bool IsWindows10() const;
 
-  const qon::objptr_t<IPersistentValue> m_isDue;  // the upgrade ends with a restart of the machine
+  const StoredValue<bool> m_isDue;  // the upgrade ends with a restart of the machine
 };
 
 }  // namespace bl

@@ -17,11 +17,6 @@ constexpr const char* kMode = "ModeId_ActiveDisinfectionMode";
 constexpr result_t kSuppressed = qon::Code(0xA1910007);
 constexpr std::uint32_t kSilentProcessing = 1;
 
-qon::objptr_t<IPersistentValue> OpenFlag(const qon::objptr_t<IPersistentStorage>& storage,
-                                         const char* name) {
-  return OpenPersistentValue<bool>(storage, "", name, false);
-}
-
 bool IsAdvancedDisinfectionTask(const std::string&, const std::string& taskName) {
   return profile::kActiveDisinfection == taskName;
 }
@@ -38,10 +33,10 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
     const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ActiveDisinfectionManager"),
       m_taskModes(std::move(taskModes)),
-      m_isRebootAwaited(OpenFlag(storage, "NeedToDoADAfterRebootStuff")),
-      m_isDone(OpenFlag(storage, "IsADDone")),
-      m_isFullScanNeeded(OpenFlag(storage, "NeedAfterADFullScan")),
-      m_isCleanupNeeded(OpenFlag(storage, "NeedAfterADOHVCleanup")),
+      m_isRebootAwaited(storage, "", "NeedToDoADAfterRebootStuff"),
+      m_isDone(storage, "", "IsADDone"),
+      m_isFullScanNeeded(storage, "", "NeedAfterADFullScan"),
+      m_isCleanupNeeded(storage, "", "NeedAfterADOHVCleanup"),
       m_userSettings(GetServiceLocator(), storage, "", "FullScanSettingsBeforeAD"),
       m_leftSettings(GetServiceLocator(), storage, "", "FullScanSettingsLeftByAD") {
   Connect(Signals().OnTaskStateChanged, &ActiveDisinfectionManager::OnTaskStateChanged);
@@ -57,7 +52,7 @@ ActiveDisinfectionManager::ActiveDisinfectionManager(
 result_t ActiveDisinfectionManager::CanStartAdvancedDisinfection() { return IsBegun() ? 0 : 1; }
 
 result_t ActiveDisinfectionManager::ResetOhvCleanupNeed() {
-  SetPersistentValue(m_isCleanupNeeded, false);
+  m_isCleanupNeeded.Set(false);
   return qon::sOk;
 }
 
@@ -68,22 +63,20 @@ result_t ActiveDisinfectionManager::StartFullScanIfNeeded() {
   return qon::sOk;
 }
 
-bool ActiveDisinfectionManager::IsFullScanAfterADNeeded() {
-  return GetPersistentValue<bool>(m_isFullScanNeeded);
-}
+bool ActiveDisinfectionManager::IsFullScanAfterADNeeded() { return m_isFullScanNeeded.Get(); }
 
 void ActiveDisinfectionManager::OnTaskStateChanged(const cProfileBase& task) {
   if (HasDisinfectionFailed(task)) OnAdvancedDisinfectionFailed();
   if (task.name != profile::kActiveDisinfection) return;
   if (task.state == kTaskRunning) OnAdvancedDisinfectionStarted();
-  if (task.state == kTaskCompleted) SetPersistentValue(m_isDone, true);
+  if (task.state == kTaskCompleted) m_isDone.Set(true);
 }
 
 void ActiveDisinfectionManager::OnAdvancedDisinfectionStarted() {
   QON_TRACE(Tracer(), 600) << "Advanced disinfection (AD) has started";
   m_isRunning = true;
   FireAsync([this] { NotifySinks(&IActiveDisinfectionEvents::OnActiveDisinfectionStarted); });
-  SetPersistentValue(m_isRebootAwaited, true);
+  m_isRebootAwaited.Set(true);
   m_taskModes->EnableMode(kMode);
   QON_TRACE(Tracer(), 700) << "Started suppressing tasks";
 }
@@ -96,7 +89,7 @@ void ActiveDisinfectionManager::OnAdvancedDisinfectionFailed() {
 }
 
 void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task) {
-  if (task.state == kTaskRunning) SetPersistentValue(m_isFullScanNeeded, false);
+  if (task.state == kTaskRunning) m_isFullScanNeeded.Set(false);
 }
 
 // The machine may lose its power at any point: what is to be done is written down before the mark
@@ -104,11 +97,11 @@ void ActiveDisinfectionManager::OnFullScanStateChanged(const cProfileBase& task)
 void ActiveDisinfectionManager::OnStartup(bool isFirstSinceReboot) {
   m_recoverSettings.Take();
   if (!isFirstSinceReboot) return;
-  SetPersistentValue(m_isDone, false);
-  if (!GetPersistentValue<bool>(m_isRebootAwaited)) return;
-  SetPersistentValue(m_isFullScanNeeded, true);
-  SetPersistentValue(m_isCleanupNeeded, true);
-  SetPersistentValue(m_isRebootAwaited, false);
+  m_isDone.Set(false);
+  if (!m_isRebootAwaited.Get()) return;
+  m_isFullScanNeeded.Set(true);
+  m_isCleanupNeeded.Set(true);
+  m_isRebootAwaited.Set(false);
 }
 
 bool ActiveDisinfectionManager::OnDefaultActionChange(std::uint32_t actionId,
@@ -133,7 +126,7 @@ void ActiveDisinfectionManager::OnStatisticsCollection(qon::RecordRef statistics
   auto* product = statistics.As<cBLBaseStatistics>();
   if (!product) return;
   product->fullScanIsDue = IsFullScanAfterADNeeded();
-  product->cleanupIsDue = GetPersistentValue<bool>(m_isCleanupNeeded);
+  product->cleanupIsDue = m_isCleanupNeeded.Get();
 }
 
 result_t ActiveDisinfectionManager::DecideTaskAlert(AlertDecision& decision, const cProfileBase&,

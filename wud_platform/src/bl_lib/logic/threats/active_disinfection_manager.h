@@ -29,7 +29,7 @@ class ActiveDisinfectionManager final
   result_t CanStartAdvancedDisinfection() override;
   result_t ResetOhvCleanupNeed() override;
   result_t StartFullScanIfNeeded() override;
-  bool IsDisinfectionDone() override { return GetPersistentValue<bool>(m_isDone); }
+  bool IsDisinfectionDone() override { return m_isDone.Get(); }
 
   result_t DecideTaskAlert(AlertDecision& decision, const tessel::cProfileBase& task,
                            const qon::anyptr_t& alert) override;
@@ -57,10 +57,10 @@ class ActiveDisinfectionManager final
   bool HasUserChangedFullScan() const;
 
   const qon::objptr_t<IResourceSavingTaskManager> m_taskModes;
-  const qon::objptr_t<IPersistentValue> m_isRebootAwaited;
-  const qon::objptr_t<IPersistentValue> m_isDone;
-  const qon::objptr_t<IPersistentValue> m_isFullScanNeeded;
-  const qon::objptr_t<IPersistentValue> m_isCleanupNeeded;
+  const StoredValue<bool> m_isRebootAwaited;
+  const StoredValue<bool> m_isDone;
+  const StoredValue<bool> m_isFullScanNeeded;
+  const StoredValue<bool> m_isCleanupNeeded;
   // The user's own settings, for as long as the full scan has others, and the others when the
   // user's could not be brought back.
   const PersistentXml m_userSettings;

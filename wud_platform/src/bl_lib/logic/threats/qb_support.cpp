@@ -33,10 +33,9 @@ QbSupport::QbSupport(LogicEnvironment& environment,
                      const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "QbSupport"),
       m_storage(storage),
-      m_isSynchronizationDue(
-          OpenPersistentValue<bool>(storage, "", "IsSynchronizationWithQBDue", false)),
-      m_time(OpenPersistentValue<std::uint64_t>(storage, "", "QBTime", 0)),
-      m_ages(GetPersistentValue<std::uint64_t>(m_time)) {
+      m_isSynchronizationDue(storage, "", "IsSynchronizationWithQBDue"),
+      m_time(storage, "", "QBTime"),
+      m_ages(m_time.Get()) {
   Connect(Signals().OnStartup, &QbSupport::OnStartupDone);
   Connect(Signals().OnPostInstall, &QbSupport::OnPostInstall);
   Connect(Signals().OnStartupDelayed, &QbSupport::OnDelayedStartup);
@@ -48,11 +47,11 @@ QbSupport::QbSupport(LogicEnvironment& environment,
 void QbSupport::OnStartupDone(bool) {
   Environment().GetScheduler()->SetSimpleSchedule(
       kCleanupSchedule, {.period = kCleanupPeriod, .delay = kCleanupPeriod, .name = "Cleanup"});
-  if (GetPersistentValue<bool>(m_isSynchronizationDue)) m_synchronize.Take();
+  if (m_isSynchronizationDue.Get()) m_synchronize.Take();
 }
 
 void QbSupport::OnPostInstall(PostInstallReason) {
-  SetPersistentValue(m_isSynchronizationDue, true);
+  m_isSynchronizationDue.Set(true);
   const result_t synchronized = m_synchronize.Take();
   if (!qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Failed to sync threats with QB, res: " << qon::Hex(synchronized);
@@ -80,7 +79,7 @@ bool QbSupport::IsClockAhead() {
   return isAhead;
 }
 
-void QbSupport::KeepTime() { SetPersistentValue(m_time, m_ages.Reached()); }
+void QbSupport::KeepTime() { m_time.Set(m_ages.Reached()); }
 
 void QbSupport::OnSettingsChanged(qon::RecordRef old, qon::RecordRef now) {
   const auto* before = old.As<tessel::cBLBaseSettings>();
@@ -117,7 +116,7 @@ result_t QbSupport::SynchronizeThreatsWithQB() {
               operations->SynchronizeThreatsWithQB());
   if (qon::QON_SUCCEEDED(synchronized)) {
     QON_TRACE(Tracer(), 700) << "Threats are successfully synchronized with QB.";
-    SetPersistentValue(m_isSynchronizationDue, false);
+    m_isSynchronizationDue.Set(false);
   }
   return synchronized;
 }

@@ -32,8 +32,8 @@ class QbSupport final : public Logic<> {
   result_t Checked(std::uint32_t line, const char* expression, result_t result) const;
 
   const qon::objptr_t<IPersistentStorage> m_storage;
-  const qon::objptr_t<IPersistentValue> m_isSynchronizationDue;
-  const qon::objptr_t<IPersistentValue> m_time;
+  const StoredValue<bool> m_isSynchronizationDue;
+  const StoredValue<std::uint64_t> m_time;
 
   AgeClock m_ages;
   RetriedStep m_synchronize = MakeRetriedStep([this] { return SynchronizeThreatsWithQB(); });
