@@ -222,8 +222,7 @@ void UpgradeRun::StoreProfiles() {
 // The product gives them their first settings otherwise.
 void UpgradeRun::KeepKeyboards() {
   if (!m_persistentValues || !m_storedServices.contains(kKeyboardService)) return;
-  SetPersistentValue(OpenPersistentValue<bool>(m_persistentValues, "", kAreKeyboardsSet, false),
-                     true);
+  StoredValue<bool>(m_persistentValues, "", kAreKeyboardsSet).Set(true);
 }
 
 }  // namespace bl::upgrade

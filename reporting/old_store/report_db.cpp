@@ -105,8 +105,7 @@ const LogicConstructor kConstructor =
     Constructs<ReportDb, IPersistentStorage>(0x997D7B90, Inside<IReportDb>());
 
 ReportDb::ReportDb(LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
-    : Logic(environment, "ReportDb"),
-      m_isDamaged(OpenPersistentValue<bool>(storage, "ReportDb", "IsDataCorrupted", false)) {
+    : Logic(environment, "ReportDb"), m_isDamaged(storage, "ReportDb", "IsDataCorrupted") {
   Connect(Signals().OnObjectInitDone, &ReportDb::OnObjectInitDone);
   Connect(Signals().OnNamedObject, &ReportDb::OnNamedObject);
   Connect(Signals().OnSettingsApplied, &ReportDb::OnSettingsApplied);
@@ -127,7 +126,7 @@ void ReportDb::Open() {
 bool ReportDb::OpenDatabase() {
   std::scoped_lock lock(m_openLock);
   if (GetDatabase() || m_isGivenUp) return false;
-  if (GetPersistentValue<bool>(m_isDamaged)) DropDamagedFiles();
+  if (m_isDamaged.Get()) DropDamagedFiles();
   Database database = CreateReportDbObject();
   if (!database) return false;
   std::uint8_t isDamaged = 0;
@@ -150,7 +149,7 @@ void ReportDb::DropDamagedFiles() {
   DeleteReportDbFiles(GetServiceLocator());
   QON_TRACE(Tracer(), 600) << "ReportDb was corrupted. Should synchronize settings.";
   m_dataCorrupted = true;
-  SetPersistentValue(m_isDamaged, false);
+  m_isDamaged.Set(false);
 }
 
 ReportDb::Database ReportDb::CreateReportDbObject() const {
@@ -177,7 +176,7 @@ ReportDb::Database ReportDb::CreateReportDbObject() const {
 // The next run can mend the store only if it learns of the damage. A run that has just done so does
 // not end again: the product would never stay up.
 void ReportDb::GiveUpDamaged() {
-  const bool isKept = qon::QON_SUCCEEDED(SetPersistentValue(m_isDamaged, true));
+  const bool isKept = qon::QON_SUCCEEDED(m_isDamaged.Set(true));
   QON_TRACE(Tracer(), 600) << "ReportDB is corrupted";
   if (isKept && !m_dataCorrupted) {
     windows::TerminateCurrentProcess(1);

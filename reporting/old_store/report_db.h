@@ -63,7 +63,7 @@ class ReportDb final : public Logic<IReportDb, IReportDbPartIds, IReportDbState>
   result_t CallWithPart(const char* part, const Call& call);
   result_t SetLimit(const char* part, tessel::ReportLimit limit, std::uint64_t value);
 
-  const qon::objptr_t<IPersistentValue> m_isDamaged;  // kept for the next run
+  const StoredValue<bool> m_isDamaged;  // kept for the next run
   std::atomic<bool> m_dataCorrupted{false};
   std::atomic<bool> m_hasSettings{false};  // the product, in this run
 

@@ -14,7 +14,7 @@ namespace {
 using qon::result_t;
 using tessel::RegistryKey;
 using Storage = qon::objptr_t<IPersistentStorage>;
-using Value = qon::objptr_t<IPersistentValue>;
+using Time = StoredValue<std::uint64_t>;
 
 // Times of files that are none.
 constexpr std::uint64_t kNoFile = 0;
@@ -26,29 +26,22 @@ constexpr std::uint32_t kTriesInFourMinutes = 9, kTriesInThreeDays = 20;
 // to its turn.
 constexpr std::uint32_t kLongestInterval = 24 * 60 * 60 * 1000;
 
-std::uint64_t GetTime(const Value& value) { return GetPersistentValue<std::uint64_t>(value); }
-void SetTime(const Value& value, std::uint64_t time) { SetPersistentValue(value, time); }
-
-Value OpenDue(const Storage& storage) {
-  return OpenPersistentValue<std::uint64_t>(storage, "", kDueSettings, kNoFile);
-}
-Value OpenDone(const Storage& storage) {
-  return OpenPersistentValue<std::uint64_t>(storage, "", "SettingsTakenOver", kNoFile);
-}
+Time OpenDue(const Storage& storage) { return {storage, "", kDueSettings, kNoFile}; }
+Time OpenDone(const Storage& storage) { return {storage, "", "SettingsTakenOver", kNoFile}; }
 // The user's settings after the last attempt.
-Value OpenLeft(const Storage& storage) {
-  return OpenPersistentValue<qon::Blob>(storage, "", "SettingsLeft", {}, kSecret);
+StoredValue<qon::Blob> OpenLeft(const Storage& storage) {
+  return {storage, "", "SettingsLeft", {}, kSecret};
 }
 
 RegistryKey GetLeft(const Storage& storage) {
-  const auto stored = GetPersistentValue<qon::Blob>(OpenLeft(storage));
+  const auto stored = OpenLeft(storage).Get();
   RegistryKey left;
   tessel::ReadSettingsFile({reinterpret_cast<const char*>(stored.data()), stored.size()}, left);
   return left;
 }
 void SetLeft(const Storage& storage, const RegistryKey& left) {
   const std::string text = tessel::WriteSettingsFile(left);
-  SetPersistentValue(OpenLeft(storage), qon::Blob(text.begin(), text.end()));
+  OpenLeft(storage).Set(qon::Blob(text.begin(), text.end()));
 }
 
 // Only "not found" means that there is none: a disk may refuse a look.
@@ -61,14 +54,14 @@ bool FindFile(const std::u16string& path, std::uint64_t& time) {
 
 }  // namespace
 
-bool AreOldSettingsDue(const Storage& storage) { return GetTime(OpenDue(storage)) != kNoFile; }
+bool AreOldSettingsDue(const Storage& storage) { return OpenDue(storage).Get() != kNoFile; }
 
 void SetOldSettingsDone(const Storage& storage) {
-  const Value due = OpenDue(storage);
-  if (GetTime(due) == kNoFile) return;
-  SetTime(OpenDone(storage), GetTime(due));
-  SetTime(due, kNoFile);
-  SetPersistentValue(OpenLeft(storage), qon::Blob());
+  const Time due = OpenDue(storage);
+  if (due.Get() == kNoFile) return;
+  OpenDone(storage).Set(due.Get());
+  due.Set(kNoFile);
+  OpenLeft(storage).Set({});
 }
 
 void NoteOwnChange(const Storage& storage, std::u16string_view name, qon::RecordRef before,
@@ -90,11 +83,11 @@ SettingsTakeover::SettingsTakeover(LogicEnvironment& environment, Storage storag
       m_attempt(
           GetServiceLocator(), [this] { return Attempt(); }, {}, kLongestInterval) {
   // By this mark an older version remembered that the user had no use for them any more.
-  if (GetPersistentValue<qon::Blob>(OpenLeft(m_storage)).size() == 1) SetOldSettingsDone(m_storage);
+  if (OpenLeft(m_storage).Get().size() == 1) SetOldSettingsDone(m_storage);
 }
 
 void SettingsTakeover::Begin() {
-  if (!AreOldSettingsDue(m_storage)) SetTime(OpenDue(m_storage), kUnseen);
+  if (!AreOldSettingsDue(m_storage)) OpenDue(m_storage).Set(kUnseen);
   TryAgain();
 }
 
@@ -105,22 +98,22 @@ void SettingsTakeover::Stop() {
 
 result_t SettingsTakeover::Attempt() {
   std::scoped_lock lock(m_lock);
-  const Value due = OpenDue(m_storage);
-  if (GetTime(due) == kNoFile) return qon::sOk;
+  const Time due = OpenDue(m_storage);
+  if (due.Get() == kNoFile) return qon::sOk;
   const std::u16string folder = GetEnvironmentString(u"ProductRoot");
   const std::u16string path = qon::filesystem::Join(folder, u"install.cfg");
   std::uint64_t file = kNoFile;
   if (folder.empty() || !FindFile(path, file)) return qon::eNotReady;
-  if (file == kNoFile || file == GetTime(OpenDone(m_storage))) {
+  if (file == kNoFile || file == OpenDone(m_storage).Get()) {
     QON_TRACE(ModuleTracer(), 700)
         << "bl\tNo upgrade, cfg " << (file == kNoFile ? "not exists: " : "was taken over before: ")
         << path;
-    SetTime(due, kNoFile);
+    due.Set(kNoFile);
     return qon::sOk;
   }
-  if (file != GetTime(due)) {  // a new one
+  if (file != due.Get()) {  // a new one
     SetLeft(m_storage, {});
-    SetTime(due, file);
+    due.Set(file);
     m_triesLeft = kTriesInThreeDays;
   }
   const result_t result = TakeOver(path);

@@ -23,13 +23,13 @@ std::u16string DescribeTime(std::uint64_t time) {
 StartRecord::StartRecord(LogicEnvironment& environment,
                          const qon::objptr_t<IPersistentStorage>& storage)
     : LogicAccessories(environment),
-      m_time(OpenPersistentValue<std::uint64_t>(storage, "", "LastStart", kNeverStarted)),
-      m_isFirst(OpenPersistentValue<bool>(storage, "", "FirstStartDue", false)) {}
+      m_time(storage, "", "LastStart", kNeverStarted),
+      m_isFirst(storage, "", "FirstStartDue") {}
 
 void StartRecord::Begin(IRebootCounters& reboots, qon::ITracer* tracer) {
   m_tick = windows::GetTickCount64();
   const std::uint64_t now = windows::GetSystemTimeAsFileTime();
-  const auto last = GetPersistentValue<std::uint64_t>(m_time);
+  const auto last = m_time.Get();
   const std::uint64_t osStart = now - m_tick * kMillisecond;
   QON_TRACE(tracer, 700) << "Current time is " << qon::FormatFileTimeUtc(now);
   QON_TRACE(tracer, 700) << "Last start time is " << DescribeTime(last);
@@ -51,13 +51,13 @@ void StartRecord::Begin(IRebootCounters& reboots, qon::ITracer* tracer) {
   }
   if (m_isAfterReboot) QON_TRACE(tracer, 700) << "Start after reboot";
   // This start may end before the components hear of it. Then the next one is the first for them.
-  if (m_kind != StartKind::kOrdinary) SetPersistentValue(m_isFirst, true);
+  if (m_kind != StartKind::kOrdinary) m_isFirst.Set(true);
   if (m_isAfterReboot) {
     QON_TRACE(tracer, 700) << "First start after reboot";
     reboots.IncrementRebootsSinceInstall();
     if (m_kind == StartKind::kAfterReboot) reboots.IncrementRebootsInUserMode();
   }
-  SetPersistentValue(m_time, now);  // at the end: from now on the restart is forgotten
+  m_time.Set(now);  // at the end: from now on the restart is forgotten
   QON_TRACE(tracer, 700) << "There were " << reboots.GetRebootsSinceInstall()
                          << " reboots since install (" << reboots.GetRebootsInUserMode()
                          << " in user mode)";
@@ -66,7 +66,7 @@ void StartRecord::Begin(IRebootCounters& reboots, qon::ITracer* tracer) {
 // The next start compares its time with that of this one.
 void StartRecord::OnClockSet() {
   const std::uint64_t sinceStart = (windows::GetTickCount64() - m_tick) * kMillisecond;
-  SetPersistentValue(m_time, windows::GetSystemTimeAsFileTime() - sinceStart);
+  m_time.Set(windows::GetSystemTimeAsFileTime() - sinceStart);
 }
 
 }  // namespace bl

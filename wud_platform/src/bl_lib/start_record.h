@@ -22,15 +22,15 @@ class StartRecord : private LogicAccessories {
   bool IsAfterReboot() const { return m_isAfterReboot; }
 
   // The machine was restarted, or the product installed, and no start has been complete since.
-  bool IsFirst() const { return GetPersistentValue<bool>(m_isFirst); }
-  void SetComplete() { SetPersistentValue(m_isFirst, false); }
+  bool IsFirst() const { return m_isFirst.Get(); }
+  void SetComplete() { m_isFirst.Set(false); }
 
   // Somebody has set the clock.
   void OnClockSet();
 
  private:
-  const qon::objptr_t<IPersistentValue> m_time;
-  const qon::objptr_t<IPersistentValue> m_isFirst;
+  const StoredValue<std::uint64_t> m_time;
+  const StoredValue<bool> m_isFirst;
   std::uint64_t m_tick = 0;
   StartKind m_kind = StartKind::kOrdinary;
   bool m_isAfterReboot = false;

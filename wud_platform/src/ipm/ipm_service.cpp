@@ -28,8 +28,8 @@ IPMService::IPMService(LogicEnvironment& environment,
       m_makeUpdate(makeUpdate),
       m_content(GetServiceLocator(), Tracer(), m_environment, m_parameters),
       m_requests(GetServiceLocator(), *this),
-      m_isUpToDate(OpenPersistentValue<bool>(m_storage, "", "IPMContentIsUpToDate", false)),
-      m_updatedLocale(OpenPersistentValue<std::string>(m_storage, "", "IPMContentLocale", "")) {}
+      m_isUpToDate(m_storage, "", "IPMContentIsUpToDate"),
+      m_updatedLocale(m_storage, "", "IPMContentLocale") {}
 
 result_t IPMService::FinalConstruct() {
   Connect(Signals().OnStop, &IPMService::OnStop);
@@ -202,9 +202,9 @@ result_t IPMService::CheckContentUpdates() {
 result_t IPMService::IsContentUpToDate() {
   return Guard([this] {
     ContentLocale locale;
-    const bool isUpToDate = GetPersistentValue<bool>(m_isUpToDate) &&
+    const bool isUpToDate = m_isUpToDate.Get() &&
                             qon::QON_SUCCEEDED(m_environment->GetLocale(locale)) &&
-                            GetPersistentValue<std::string>(m_updatedLocale) == locale.Text();
+                            m_updatedLocale.Get() == locale.Text();
     return isUpToDate ? qon::sOk : qon::sFalse;
   });
 }

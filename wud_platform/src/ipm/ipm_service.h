@@ -102,8 +102,8 @@ class IPMService final
   qon::FileTime m_nextNewsCheck = 0;
 
   std::mutex m_updateLock;  // guards these; nobody is called under it but the persistent value
-  const qon::objptr_t<IPersistentValue> m_isUpToDate;
-  const qon::objptr_t<IPersistentValue> m_updatedLocale;  // for which the last update has succeeded
+  const StoredValue<bool> m_isUpToDate;
+  const StoredValue<std::string> m_updatedLocale;  // for which the last update has succeeded
   bool m_isUpdating = false;
   bool m_isRestartRequested = false;
   qon::objptr_t<IContentUpdate> m_update;  // may come a little later than the flag

@@ -64,7 +64,7 @@ void IPMService::OnNetworkSuspended(bool isSuspended) {
 result_t IPMService::StartUpdate() {
   {
     std::scoped_lock lock(m_updateLock);
-    SetPersistentValue(m_isUpToDate, false);
+    m_isUpToDate.Set(false);
     if (m_isUpdating) {
       m_isRestartRequested = true;
       return qon::eAlreadyDone;
@@ -146,8 +146,8 @@ result_t IPMService::OnUpdateFinished(result_t result) {
   // Between the two runs it still counts as updating.
   m_isUpdating = isRestarted;
   const bool isUpToDate = !isRestarted && qon::QON_SUCCEEDED(result);
-  if (isUpToDate) SetPersistentValue(m_updatedLocale, locale.Text());
-  SetPersistentValue(m_isUpToDate, isUpToDate);
+  if (isUpToDate) m_updatedLocale.Set(locale.Text());
+  m_isUpToDate.Set(isUpToDate);
   lock.unlock();
   if (isRestarted && qon::QON_SUCCEEDED(RunUpdate())) return qon::sOk;
   if (isReloaded) CheckContentUpdates();

@@ -61,8 +61,7 @@ IpmUserPreferencesPersistentStorageLogic::IpmUserPreferencesPersistentStorageLog
     const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "IpmUserPreferencesPersistentStorageLogic"),
       m_content(std::move(content)),
-      m_storedReadNews(OpenPersistentValue<std::string>(
-          storage, "IpmUserPreferencesPersistentStorage", "ReadIpmNews", "")) {}
+      m_storedReadNews(storage, "IpmUserPreferencesPersistentStorage", "ReadIpmNews") {}
 
 result_t IpmUserPreferencesPersistentStorageLogic::GetUserPreferences(
     const std::string& userSid, IIpmUserPreferences** preferences) {
@@ -174,7 +173,7 @@ result_t IpmUserPreferencesPersistentStorageLogic::GetSettings(qon::anyptr_t& se
 IpmUserPreferencesPersistentStorageLogic::ReadNews*
 IpmUserPreferencesPersistentStorageLogic::FindReadNews(const std::string& userSid) {
   if (!m_readNews) {
-    const auto stored = GetPersistentValue<std::string>(m_storedReadNews);
+    const auto stored = m_storedReadNews.Get();
     QON_TRACE(Tracer(), 700) << "Load read ipm news from [" << stored << "]";
     m_readNews.emplace();
     for (const std::string& entry : SplitList(stored, kUserSeparator)) {
@@ -203,7 +202,7 @@ void IpmUserPreferencesPersistentStorageLogic::SaveReadNews() {
     text += user.userSid;
     for (const std::string& id : user.contentIds) (text += kIdSeparator) += id;
   }
-  SetPersistentValue(m_storedReadNews, text);
+  m_storedReadNews.Set(text);
   QON_TRACE(Tracer(), 700) << "Saved read ipm news as " << text;
 }
 

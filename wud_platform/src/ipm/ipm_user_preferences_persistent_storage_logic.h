@@ -71,7 +71,7 @@ class IpmUserPreferencesPersistentStorageLogic final
   void DropOldMarks(std::vector<std::string>& contentIds, const std::vector<std::string>& present);
 
   const qon::objptr_t<IContentService> m_content;
-  const qon::objptr_t<IPersistentValue> m_storedReadNews;
+  const StoredValue<std::string> m_storedReadNews;
 
   // Held while changed settings go to the host, so that the last ones win there, too. The host may
   // call back. Taken before the component's lock, which guards the rest.

@@ -41,8 +41,7 @@ const LogicConstructor kConstructor =
 SafeBrowserProfilesController::SafeBrowserProfilesController(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "kelmo\tProfilesController"),
-      m_areProfilesAdjusted(
-          OpenPersistentValue<bool>(storage, "SafeBrowserProfiles", "AreProfilesAdjusted", false)) {
+      m_areProfilesAdjusted(storage, "SafeBrowserProfiles", "AreProfilesAdjusted") {
   if (!IsVarnAvailable()) {
     QON_TRACE(Tracer(), 500) << "IsVarnAvailable is false. Not subscribe to events";
     return;
@@ -159,10 +158,10 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
 
 // Older versions have left the system's ownership of folders that their users can move.
 void SafeBrowserProfilesController::AdjustProfiles() {
-  const bool areAdjusted = GetPersistentValue<bool>(m_areProfilesAdjusted);
+  const bool areAdjusted = m_areProfilesAdjusted.Get();
   orvik::AdjustProfileFolders(Tracer(), orvik::GetSafeBrowserTraceFolder(GetServiceLocator()),
                               areAdjusted ? orvik::Folders::kOfSystem : orvik::Folders::kAll);
-  if (!areAdjusted) SetPersistentValue(m_areProfilesAdjusted, true);
+  if (!areAdjusted) m_areProfilesAdjusted.Set(true);
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {

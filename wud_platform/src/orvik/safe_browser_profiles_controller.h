@@ -50,7 +50,7 @@ class SafeBrowserProfilesController final
   void UpdatePluginsSettings();
   bool AddProfiles(tessel::cPluginActivatorSettings& settings);
 
-  const qon::objptr_t<IPersistentValue> m_areProfilesAdjusted;
+  const StoredValue<bool> m_areProfilesAdjusted;
   std::atomic<bool> m_isListening{false};
   // Held from the reading of the plug-ins' settings to their writing, which may start a browser.
   std::recursive_mutex m_settingsLock;

@@ -8,9 +8,8 @@
 namespace bl::ipm {
 
 PendingPackages::PendingPackages(const qon::objptr_t<IPersistentStorage>& storage)
-    : m_value(OpenPersistentValue<std::string>(storage, "UpdateContentTask",
-                                               "UpdateContentSettings", "")) {
-  ids = SplitList(GetPersistentValue<std::string>(m_value), ';');
+    : m_value(storage, "UpdateContentTask", "UpdateContentSettings") {
+  ids = SplitList(m_value.Get(), ';');
   std::erase_if(ids, [](const std::string& id) { return !IsSafeContentId(id); });
 }
 
@@ -21,7 +20,7 @@ void PendingPackages::Add(const std::string& id) {
 std::string PendingPackages::Store() {
   std::string text;
   for (const std::string& id : ids) text += id + ";";
-  SetPersistentValue(m_value, text);
+  m_value.Set(text);
   return text;
 }
 

@@ -20,7 +20,7 @@ class PendingPackages {
   std::vector<std::string> ids;
 
  private:
-  const qon::objptr_t<IPersistentValue> m_value;
+  const StoredValue<std::string> m_value;
 };
 
 }  // namespace bl::ipm

@@ -26,20 +26,19 @@ BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
                                      const qon::objptr_t<IPersistentStorage>& storage,
                                      const qon::objptr_t<IBalloonQueue>& balloons)
     : Logic(environment, "bl\tBalloon silent"),
-      m_state(OpenPersistentValue<std::int32_t>(storage, "", "IsSilent", kNeverStarted)),
-      m_startTime(OpenPersistentValue<std::int64_t>(storage, "", "SilentStartTime", 0)),
-      m_isStartTimeValid(OpenPersistentValue<bool>(storage, "", "IsStartTimeValid", false)),
-      m_timeBeforePowerOff(
-          OpenPersistentValue<std::int64_t>(storage, "", "TimeBeforePowerOff", 0)) {
-  const auto state = GetPersistentValue<std::int32_t>(m_state);
+      m_state(storage, "", "IsSilent", kNeverStarted),
+      m_startTime(storage, "", "SilentStartTime"),
+      m_isStartTimeValid(storage, "", "IsStartTimeValid"),
+      m_timeBeforePowerOff(storage, "", "TimeBeforePowerOff") {
+  const auto state = m_state.Get();
   if (GetEnvironmentNumber(u"BalloonSilent", 0) != 1) {
     // Nobody would end the hour that an earlier version has begun.
-    if (state == kSilent) SetPersistentValue(m_state, std::int32_t{kOver});
+    if (state == kSilent) m_state.Set(kOver);
     return;
   }
   if (state == kOver) return;
   if (state == kNeverStarted) {
-    SetPersistentValue(m_state, std::int32_t{kSilent});
+    m_state.Set(kSilent);
     QON_TRACE(Tracer(), 700) << "mode on";
   }
   AddConnection(balloons->ConnectDecider(MakeTrackedHandler(&BalloonSilentMode::IsSuppressed)));
@@ -50,7 +49,7 @@ BalloonSilentMode::BalloonSilentMode(LogicEnvironment& environment,
                    &BalloonSilentMode::OnPowerEvent);
 }
 
-bool BalloonSilentMode::IsSilent() { return GetPersistentValue<std::int32_t>(m_state) == kSilent; }
+bool BalloonSilentMode::IsSilent() { return m_state.Get() == kSilent; }
 
 Connection BalloonSilentMode::ConnectModeOffHandler(std::function<void()> handler) {
   return m_modeOffHandlers.Connect(std::move(handler));
@@ -59,31 +58,31 @@ Connection BalloonSilentMode::ConnectModeOffHandler(std::function<void()> handle
 // A stop without a start, as an installation makes it, leaves a time that counts for nothing.
 void BalloonSilentMode::OnStartup(bool) {
   if (!IsSilent()) return;
-  if (!GetPersistentValue<bool>(m_isStartTimeValid)) {
-    SetPersistentValue(m_timeBeforePowerOff, std::int64_t{0});
-    SetPersistentValue(m_startTime, Now());
-    SetPersistentValue(m_isStartTimeValid, true);
+  if (!m_isStartTimeValid.Get()) {
+    m_timeBeforePowerOff.Set(0);
+    m_startTime.Set(Now());
+    m_isStartTimeValid.Set(true);
   }
   OnPowerOn();
 }
 
 void BalloonSilentMode::OnPowerEvent(const tessel::cPowerEvent& event) {
   using enum tessel::PowerEvent;
-  if (!GetPersistentValue<bool>(m_isStartTimeValid)) return;
+  if (!m_isStartTimeValid.Get()) return;
   if (event.code == kSuspend || event.code == kStandbyBegins) OnPowerOff();
   if (event.code == kResume || event.code == kStandbyEnds) OnPowerOn();
 }
 
 void BalloonSilentMode::OnPowerOn() {
   QON_TRACE(Tracer(), 700) << "power on";
-  const auto sleepStart = GetPersistentValue<std::int64_t>(m_timeBeforePowerOff);
+  const auto sleepStart = m_timeBeforePowerOff.Get();
   if (sleepStart != 0) {
-    const auto start = GetPersistentValue<std::int64_t>(m_startTime);
+    const auto start = m_startTime.Get();
     const std::int64_t now = Now();
     QON_TRACE(Tracer(), 700) << "resume, silent start: " << start << ", sleep start: " << sleepStart
                              << ", cur time: " << now;
-    SetPersistentValue(m_startTime, start + (now - sleepStart));
-    SetPersistentValue(m_timeBeforePowerOff, std::int64_t{0});
+    m_startTime.Set(start + (now - sleepStart));
+    m_timeBeforePowerOff.Set(0);
   }
   CheckTimeout(kFirstSchedule);
 }
@@ -92,7 +91,7 @@ void BalloonSilentMode::OnPowerOff() {
   QON_TRACE(Tracer(), 700) << "power off";
   const auto scheduler = Environment().GetScheduler();
   std::scoped_lock lock(Lock());
-  SetPersistentValue(m_timeBeforePowerOff, Now());
+  m_timeBeforePowerOff.Set(Now());
   scheduler->DeleteSchedule(kFirstSchedule);
   scheduler->DeleteSchedule(kSecondSchedule);
 }
@@ -106,11 +105,11 @@ void BalloonSilentMode::OnScheduledEvent(std::uint32_t id) {
 // tell how much of the hour is left, but the schedule has kept its delay.
 void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
   if (!IsSilent()) return;
-  const std::int64_t elapsed = Now() - GetPersistentValue<std::int64_t>(m_startTime);
+  const std::int64_t elapsed = Now() - m_startTime.Get();
   QON_TRACE(Tracer(), 700) << "seconds elapsed: " << elapsed;
   if (elapsed < 0 || elapsed >= kSilentSeconds) {
     QON_TRACE(Tracer(), 700) << "mode off by timeout";
-    SetPersistentValue(m_state, std::int32_t{kOver});
+    m_state.Set(kOver);
     m_modeOffHandlers();
     // What was suppressed is gone, but what it told of may still hold.
     Environment().SendMessage(tessel::kBalloonClass, tessel::kShowMissedBalloons);
@@ -118,7 +117,7 @@ void BalloonSilentMode::CheckTimeout(std::uint32_t nextSchedule) {
   }
   const auto scheduler = Environment().GetScheduler();
   std::scoped_lock lock(Lock());
-  if (GetPersistentValue<std::int64_t>(m_timeBeforePowerOff) != 0) return;
+  if (m_timeBeforePowerOff.Get() != 0) return;
   scheduler->SetSimpleSchedule(nextSchedule,
                                {.delay = static_cast<std::uint32_t>(kSilentSeconds - elapsed),
                                 .name = "ResetBalloonSilentModeSchedule",

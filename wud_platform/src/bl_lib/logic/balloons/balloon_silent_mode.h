@@ -20,8 +20,6 @@ class BalloonSilentMode final : public Logic<IBalloonSilentMode, IBalloonsAllowe
   bool AreBalloonsAllowed() override { return !IsSilent(); }
 
  private:
-  using Value = qon::objptr_t<IPersistentValue>;
-
   bool IsSuppressed(const BalloonData&, const std::optional<BalloonUiState>&) { return IsSilent(); }
   void OnStartup(bool);
   void OnPowerEvent(const tessel::cPowerEvent& event);
@@ -31,10 +29,10 @@ class BalloonSilentMode final : public Logic<IBalloonSilentMode, IBalloonsAllowe
   void CheckTimeout(std::uint32_t nextSchedule);
 
   // Times are in seconds.
-  const Value m_state;
-  const Value m_startTime;
-  const Value m_isStartTimeValid;
-  const Value m_timeBeforePowerOff;  // 0 while the product runs
+  const StoredValue<std::int32_t> m_state;
+  const StoredValue<std::int64_t> m_startTime;
+  const StoredValue<bool> m_isStartTimeValid;
+  const StoredValue<std::int64_t> m_timeBeforePowerOff;  // 0 while the product runs
   Signal<void()> m_modeOffHandlers;
 };
 

@@ -57,8 +57,7 @@ ErrorReportingLogic::ErrorReportingLogic(LogicEnvironment& environment,
                                          const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "ErrorReportingLogic"),
       m_silentMode(std::move(silentMode)),
-      m_lastShownTime(OpenPersistentValue<std::uint64_t>(storage, "", "LastShownReportFilesTime",
-                                                         GetEarliestTime())),
+      m_lastShownTime(storage, "", "LastShownReportFilesTime", GetEarliestTime()),
       m_scanner(environment.GetServiceLocator(), Tracer()) {
   UserOf({}).choices.sendsSystemInfo = true;
   Connect(Signals().OnStartupDelayed, &ErrorReportingLogic::OnStartupDelayed);
@@ -124,9 +123,8 @@ void ErrorReportingLogic::CheckNewDumps() {
   bool isAny = false;
   for (const ReportPlaces& folders : GetAllFolders()) {
     Guard([&] {
-      const ReportFiles dumps =
-          m_scanner.FindNew(folders, {ReportFileKind::kDump, ReportFileKind::kBlueScreen},
-                            GetPersistentValue<std::uint64_t>(m_lastShownTime));
+      const ReportFiles dumps = m_scanner.FindNew(
+          folders, {ReportFileKind::kDump, ReportFileKind::kBlueScreen}, m_lastShownTime.Get());
       isAny = isAny || !dumps.empty();
       for (const ReportFileRecord& dump : dumps) TellOfDump(folders, dump);
     });
@@ -138,9 +136,9 @@ void ErrorReportingLogic::CheckNewDumps() {
 // What was shown before stays shown, also where the clock is lost at each start; but not what a
 // clock that was ahead has made of it.
 void ErrorReportingLogic::SetLastShownTime(qon::FileTime time) {
-  const auto last = GetPersistentValue<std::uint64_t>(m_lastShownTime);
+  const auto last = m_lastShownTime.Get();
   const bool wasClockAhead = qon::GetCurrentUtcTime() < last && !IsClockLost();
-  SetPersistentValue(m_lastShownTime, wasClockAhead ? time : std::max(time, last));
+  m_lastShownTime.Set(wasClockAhead ? time : std::max(time, last));
 }
 
 // A process that could not describe its crash is not told of.
@@ -169,8 +167,7 @@ result_t ErrorReportingLogic::CollectReportFilesFor(const Caller& caller, std::u
   const result_t result = Guard([&] {
     collected.folders = GetFolders(caller);
     if (collected.folders.traceFolder.empty()) return;
-    collected.files = CollectNewReportFiles(m_scanner, collected.folders,
-                                            GetPersistentValue<std::uint64_t>(m_lastShownTime),
+    collected.files = CollectNewReportFiles(m_scanner, collected.folders, m_lastShownTime.Get(),
                                             mode == kCollectAfterCrash, Tracer());
   });
   return Guard([&]() -> result_t {

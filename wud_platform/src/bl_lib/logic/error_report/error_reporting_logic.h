@@ -148,7 +148,7 @@ class ErrorReportingLogic final
 
   const qon::objptr_t<IBalloonSilentMode> m_silentMode;
   // Files that were written later are new.
-  const qon::objptr_t<IPersistentValue> m_lastShownTime;
+  const StoredValue<std::uint64_t> m_lastShownTime;
   ReportFileScanner m_scanner;
   std::atomic<bool> m_secondFlag{true};
   ConsoleQuestion m_question;

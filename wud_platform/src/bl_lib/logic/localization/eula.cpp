@@ -26,7 +26,7 @@ Eula::Eula(LogicEnvironment& environment, qon::objptr_t<INotificationReporter> r
     : Logic(environment, "Eula"),
       m_reporter(std::move(reporter)),
       m_productStates(std::move(productStates)),
-      m_isAccepted(OpenPersistentValue<bool>(storage, "", "EulaVerified", false)) {
+      m_isAccepted(storage, "", "EulaVerified") {
   Connect(Signals().OnStartup, &Eula::OnStartup);
   Connect(Signals().OnGuiReady, &Eula::OnGuiReady);
   Connect(Signals().OnScheduledEvent, &Eula::OnScheduledEvent);
@@ -37,7 +37,7 @@ Eula::Eula(LogicEnvironment& environment, qon::objptr_t<INotificationReporter> r
 // "False" when it was accepted already.
 result_t Eula::StoreAcceptance() {
   return qon::TraceFailedResult(Tracer(), kSource, 92, "m_isEulaVerified.Set(true)",
-                                m_isAccepted->SetNowOrNever(true));
+                                m_isAccepted.SetNowOrNever(true));
 }
 
 result_t Eula::Accept() {

@@ -23,7 +23,7 @@ class Eula final : public Logic<IEula> {
   result_t IsAccepted(bool& accepted) override;
 
  private:
-  bool IsAccepted() const { return GetPersistentValue<bool>(m_isAccepted); }
+  bool IsAccepted() const { return m_isAccepted.Get(); }
   result_t StoreAcceptance();
   void LogAcceptance(const std::u16string& prefix);
 
@@ -35,7 +35,7 @@ class Eula final : public Logic<IEula> {
 
   const qon::objptr_t<INotificationReporter> m_reporter;
   const qon::objptr_t<IProductStatesReader> m_productStates;
-  const qon::objptr_t<IPersistentValue> m_isAccepted;
+  const StoredValue<bool> m_isAccepted;
   ProductEventLog m_eventLog;
 };
 

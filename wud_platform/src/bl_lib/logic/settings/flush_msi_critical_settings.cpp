@@ -7,11 +7,6 @@ namespace {
 
 constexpr const char* kSection = "FlushedMsiCriticalSettings";
 
-qon::objptr_t<IPersistentValue> OpenFlag(const qon::objptr_t<IPersistentStorage>& storage,
-                                         const char* name) {
-  return OpenPersistentValue<bool>(storage, kSection, name, false);
-}
-
 }  // namespace
 
 const LogicConstructor kConstructor =
@@ -20,11 +15,11 @@ const LogicConstructor kConstructor =
 FlushMsiCriticalSettings::FlushMsiCriticalSettings(LogicEnvironment& environment,
                                                    const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "FlushMsiCriticalSettings"),
-      m_password(OpenPersistentValue<std::u16string>(storage, kSection, "OPEP", u"", kSecret)),
-      m_isProtected(OpenFlag(storage, "EnablePswrdProtect")),
-      m_askOnUninstall(OpenFlag(storage, "AskOnUninstall")),
-      m_askOnExit(OpenFlag(storage, "AskWhenExitApp")),
-      m_askOnSave(OpenFlag(storage, "AskWhenSaveSetting")) {
+      m_password(storage, kSection, "OPEP", u"", kSecret),
+      m_isProtected(storage, kSection, "EnablePswrdProtect"),
+      m_askOnUninstall(storage, kSection, "AskOnUninstall"),
+      m_askOnExit(storage, kSection, "AskWhenExitApp"),
+      m_askOnSave(storage, kSection, "AskWhenSaveSetting") {
   Connect(Signals().OnSettingsApplied, &FlushMsiCriticalSettings::OnSettingsApplied);
   Connect(Signals().OnSettingsChanged, &FlushMsiCriticalSettings::OnSettingsChanged);
   Connect(Signals().OnStartup, &FlushMsiCriticalSettings::OnStartup);
@@ -32,7 +27,7 @@ FlushMsiCriticalSettings::FlushMsiCriticalSettings(LogicEnvironment& environment
 
 // Not copied yet: during an installation the installer may still need the former password.
 void FlushMsiCriticalSettings::OnSettingsApplied(qon::RecordRef settings) {
-  PersistentLockGuard lock(*m_password);
+  PersistentLockGuard lock(m_password);
   if (const auto* const applied = settings.As<tessel::cBLBaseSettings>()) m_settings = *applied;
 }
 
@@ -45,13 +40,13 @@ void FlushMsiCriticalSettings::OnSettingsChanged(qon::RecordRef, qon::RecordRef 
 void FlushMsiCriticalSettings::OnStartup(bool) { Copy(); }
 
 void FlushMsiCriticalSettings::Copy() {
-  PersistentLockGuard lock(*m_password);
+  PersistentLockGuard lock(m_password);
   if (!m_settings) return;
-  SetPersistentValue(m_isProtected, m_settings->EnablePswrdProtect != 0);
-  SetPersistentValue(m_askOnUninstall, m_settings->AskOnUninstall != 0);
-  SetPersistentValue(m_askOnExit, m_settings->AskWhenExitApp != 0);
-  SetPersistentValue(m_askOnSave, m_settings->AskWhenSaveSetting != 0);
-  SetPersistentValue(m_password, m_settings->m_PrtctPassword);
+  m_isProtected.Set(m_settings->EnablePswrdProtect != 0);
+  m_askOnUninstall.Set(m_settings->AskOnUninstall != 0);
+  m_askOnExit.Set(m_settings->AskWhenExitApp != 0);
+  m_askOnSave.Set(m_settings->AskWhenSaveSetting != 0);
+  m_password.Set(m_settings->m_PrtctPassword);
 }
 
 }  // namespace bl

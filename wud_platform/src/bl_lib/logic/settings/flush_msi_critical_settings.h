@@ -21,11 +21,11 @@ class FlushMsiCriticalSettings final : public Logic<> {
   void OnSettingsChanged(qon::RecordRef oldSettings, qon::RecordRef newSettings);
   void Copy();
 
-  const qon::objptr_t<IPersistentValue> m_password;  // its salted hash
-  const qon::objptr_t<IPersistentValue> m_isProtected;
-  const qon::objptr_t<IPersistentValue> m_askOnUninstall;
-  const qon::objptr_t<IPersistentValue> m_askOnExit;
-  const qon::objptr_t<IPersistentValue> m_askOnSave;
+  const StoredValue<std::u16string> m_password;  // its salted hash
+  const StoredValue<bool> m_isProtected;
+  const StoredValue<bool> m_askOnUninstall;
+  const StoredValue<bool> m_askOnExit;
+  const StoredValue<bool> m_askOnSave;
   std::optional<tessel::cBLBaseSettings> m_settings;  // guarded by the lock of the values
 };
 

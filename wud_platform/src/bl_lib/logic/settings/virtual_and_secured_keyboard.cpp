@@ -17,7 +17,7 @@ VirtualAndSecuredKeyboard::VirtualAndSecuredKeyboard(
     LogicEnvironment& environment, const qon::objptr_t<IPersistentStorage>& storage)
     : Logic(environment, "vk&sk"),
       m_storage(storage),
-      m_areDefaultsWritten(OpenPersistentValue<bool>(storage, "", kAreKeyboardsSet, false)),
+      m_areDefaultsWritten(storage, "", kAreKeyboardsSet),
       m_applyDefaults(MakeRetriedStep([this] { return ApplyDefaults(); })) {
   Connect(Signals().OnStartup, &VirtualAndSecuredKeyboard::OnStartup);
   Connect(Signals().OnPostMigrate, &VirtualAndSecuredKeyboard::OnPostMigrate);
@@ -48,25 +48,25 @@ void VirtualAndSecuredKeyboard::OnKeyboardsChanged(const std::string& service,
   if (m_areMissing) {
     FireAsync([this] { m_applyDefaults.Take(); });
   } else {
-    SetPersistentValue(m_areDefaultsWritten, true);
+    m_areDefaultsWritten.Set(true);
   }
 }
 
 result_t VirtualAndSecuredKeyboard::ApplyDefaultsAnew() {
-  SetPersistentValue(m_areDefaultsWritten, false);
+  m_areDefaultsWritten.Set(false);
   return m_applyDefaults.Take();
 }
 
 // The user may have chosen long ago.
 result_t VirtualAndSecuredKeyboard::ApplyDefaults() {
-  if (!m_areDefaultsWritten->IsKnown()) return qon::eNotReady;
-  if (!GetPersistentValue<bool>(m_areDefaultsWritten)) {
+  if (!m_areDefaultsWritten.IsKnown()) return qon::eNotReady;
+  if (!m_areDefaultsWritten.Get()) {
     m_areMissing = false;
     const result_t result = WriteSettings(m_virtualKeyboard, m_securedKeyboard);
     m_areMissing = !qon::QON_SUCCEEDED(result) && !IsRefused(result);
     if (!qon::QON_SUCCEEDED(result)) return result;
   }
-  SetPersistentValue(m_areDefaultsWritten, true);
+  m_areDefaultsWritten.Set(true);
   return qon::sOk;
 }
 

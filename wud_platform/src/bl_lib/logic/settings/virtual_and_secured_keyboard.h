@@ -29,7 +29,7 @@ class VirtualAndSecuredKeyboard final : public Logic<IVirtualAndSecuredKeyboard>
   const qon::objptr_t<IPersistentStorage> m_storage;
   std::atomic<bool> m_virtualKeyboard{true};
   std::atomic<bool> m_securedKeyboard{true};
-  const qon::objptr_t<IPersistentValue> m_areDefaultsWritten;
+  const StoredValue<bool> m_areDefaultsWritten;
   std::atomic<bool> m_areMissing{false};
   RetriedStep m_applyDefaults;  // its component may come later than the product
 };

@@ -51,8 +51,7 @@ ErrorStatistics::ErrorStatistics(LogicEnvironment& environment, qon::ITracer* tr
       m_tracer(tracer),
       m_sender(std::move(sender)),
       m_updateState(std::move(updateState)),
-      m_installedUpdateDate(
-          OpenPersistentValue<std::u16string>(storage, "Statistics", "InstalledUpdateDate", u"")) {}
+      m_installedUpdateDate(storage, "Statistics", "InstalledUpdateDate") {}
 
 void ErrorStatistics::ProcessProductStates() {
   qon::objptr_t<IProductStatesReader> productState;
@@ -154,7 +153,7 @@ void ErrorStatistics::StoreInstalledUpdateDate() {
     m_serverUpdateDate.clear();
     std::swap(date, m_pendingInstalledUpdateDate);
   }
-  if (!date.empty()) SetPersistentValue(m_installedUpdateDate, date);
+  if (!date.empty()) m_installedUpdateDate.Set(date);
 }
 
 void ErrorStatistics::HandleUpdaterErrorCode(const reporting::UpdaterReportEvent& event) {
@@ -195,7 +194,7 @@ result_t ErrorStatistics::OnNewDump(const std::u16string& process, const std::u1
   const nyq::DumpInfo dump{
       .dump_type = isKernelDump ? 1u : 2u,
       .root_index_file_name = m_accessories.ExpandEnvironmentString(u"%UpdateRoot%"),
-      .update_date_local = GetPersistentValue<std::u16string>(m_installedUpdateDate),
+      .update_date_local = m_installedUpdateDate.Get(),
       .fault_process_name = process.substr(qon::filesystem::FindFolderPartEnd(process)),
       .fault_module_name = module,
       .last_update_time = lastUpdate,
@@ -210,7 +209,7 @@ result_t ErrorStatistics::OnNewDump(const std::u16string& process, const std::u1
 }
 
 result_t ErrorStatistics::CompleteAndSendErrorInfo(nyq::ErrorInfo error) const {
-  error.update_date_local = GetPersistentValue<std::u16string>(m_installedUpdateDate);
+  error.update_date_local = m_installedUpdateDate.Get();
   error.update_date_server = qon::CopyUnder(m_lock, m_serverUpdateDate);
   error.root_index_file_name = m_accessories.ExpandEnvironmentString(u"%UpdateRoot%");
   error.last_update_time = GetLastUpdateTime();

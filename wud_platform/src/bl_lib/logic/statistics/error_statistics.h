@@ -49,7 +49,7 @@ class ErrorStatistics {
   qon::ITracer* const m_tracer;
   const std::shared_ptr<const StatisticsSender> m_sender;
   const qon::objptr_t<IUpdateState> m_updateState;
-  const qon::objptr_t<IPersistentValue> m_installedUpdateDate;
+  const StoredValue<std::u16string> m_installedUpdateDate;
 
   mutable std::mutex m_lock;  // guards the members below
   std::vector<std::string> m_lastProductStates;
