@@ -147,9 +147,10 @@ TEST_F(StrangersThreads, GetNoDumpsOfOthersAmongTheirOwn) {
   const std::u16string others = u"C:\\Users\\Owner\\Dumps", own = u"C:\\Users\\Stranger\\Dumps",
                        away = own + u"1", archive = u"C:\\Users\\Stranger\\reports.zip",
                        dump = u"\\QIV.16.0.1.596_03.07_09.05_7.GUI.dmp";
+  product.drives.MakeFolder(others);
+  ASSERT_TRUE(windows::SetFileAccessList(others, {}, /*isProtected=*/true));
   product.drives.Write(others + dump, std::string(5000, 'x'));
   product.drives.Write(own + dump, std::string(2000, 'y'));
-  ASSERT_TRUE(windows::SetFileAccessList(others, {}, /*isProtected=*/true));
   std::atomic<int> attacks{0};
   Live(
       [&] {
