@@ -114,11 +114,12 @@ TEST_F(HostileUserThreads, LosesNobodysFilesNorEndsTheService) {
     }
     product.SendPrepareToStop();
     product.Unload();
-    // His own program gets no further.
-    EXPECT_EQ(fake::QueryDatabaseAsUser(reports,
-                                        "create unique index Once on NetworkAttackEvent(reaction)"),
-              "Runtime error near line 2: attempt to write a readonly database (8)");
   }
+  // What he began before the first start may still be done in the middle of it. But his own program
+  // gets no further afterwards.
+  EXPECT_EQ(fake::QueryDatabaseAsUser(reports,
+                                      "create unique index Once on NetworkAttackEvent(reaction)"),
+            "Runtime error near line 2: attempt to write a readonly database (8)");
   // Nor do others who read the reports.
   EXPECT_EQ(fake::DatabaseUser(reports).Query("select count(*) from NetworkAttackEvent"),
             std::to_string(20 * lives))
