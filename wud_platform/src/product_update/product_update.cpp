@@ -419,14 +419,15 @@ bool ProductUpdate::CanStartDownload() const {
   return !m_isPaidNetwork && !m_silentBalloonMode && m_conditions.HasFreeSpace();
 }
 
+// What holds it up may end with the product, but then it is too late.
 bool ProductUpdate::CanStartInstall() const {
   const bool isRebootScheduled =
       m_rebootManager->IsOsRebootRequested() || m_rebootManager->IsServiceRestartScheduled();
   QON_TRACE(Tracer(), 700) << "Reboot scheduled: " << isRebootScheduled;
   const bool isMigrationRunning = windows::GetTickCount64() < m_migrationsEnd;
-  return !m_updaterRunning && !isMigrationRunning && !m_conditions.IsBatteryLow() &&
-         !m_conditions.IsWindowsRebootPending() && !isRebootScheduled &&
-         !m_patchInstaller->IsInstalling() && m_conditions.HasFreeSpace();
+  return !IsStopping() && !m_updaterRunning && !isMigrationRunning &&
+         !m_conditions.IsBatteryLow() && !m_conditions.IsWindowsRebootPending() &&
+         !isRebootScheduled && !m_patchInstaller->IsInstalling() && m_conditions.HasFreeSpace();
 }
 
 // The disk may have been too full for the address.

@@ -776,6 +776,10 @@ TEST_F(ProductUpdateThreads, WaitsForTheUpdaterThatRuns) {
   EXPECT_EQ(After(kDay), State::WaitConflictTasks);
   tessel::cProfileBase task;
   task.name = tessel::profile::kUpdater;
+  core.lifeCycle->isStopping = true;
+  core.Signals().OnTaskFinished(task);
+  EXPECT_EQ(GetState(), State::WaitConflictTasks) << "it has ended with the product";
+  core.lifeCycle->isStopping = false;
   core.Signals().OnTaskFinished(task);
   EXPECT_TRUE(Reaches(State::Stage1Failed)) << "the program has told no result";
 }
