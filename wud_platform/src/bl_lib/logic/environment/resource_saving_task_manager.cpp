@@ -457,10 +457,14 @@ bool ResourceSavingTaskManager::Stop(const Task& task) {
   return isStopped;
 }
 
-// The start serves whoever asked for the task meanwhile, too.
+// The start serves whoever asked for the task meanwhile, too. The host takes it for done while the
+// task is still ending.
 bool ResourceSavingTaskManager::StartAgain(const Task& task) {
   const auto run = m_runs.find(task);
   if (run == m_runs.end() || !run->second.isStoppedHere) return true;
+  tessel::cProfileBase profile;
+  Environment().GetTM().GetProfileInfo(task.name, profile, tessel::ITaskManager::kWithoutSettings);
+  if (profile.state & tessel::kTaskStateActive) return false;
   const bool isScheduled = run->second.isScheduled;
   run->second.isStoppedHere = false;
   QON_TRACE(Tracer(), 600) << "Starting task '" << task.name << "'...";

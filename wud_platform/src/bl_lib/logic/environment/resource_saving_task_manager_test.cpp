@@ -278,6 +278,21 @@ TEST_F(ResourceSavingTaskManagerTest, KnowsWhoseRunItIsWheneverTheHostAsksAboutI
   }
 }
 
+// The machine is on mains again before the scan has ended.
+TEST_F(ResourceSavingTaskManagerTest, StartsATaskAgainThatIsStillEnding) {
+  fake::StoppedClock clock;
+  manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kScheduled}}, kOnBattery);
+  core.Signals().OnTaskStateChanged.Connect([this](const tessel::cProfileBase& task) {
+    if (task.state == tessel::kTaskStopping) manager->DisableMode(kPower);
+  });
+  RunBySchedule("Scan_My_Computer");
+  manager->EnableMode(kPower);
+  EXPECT_FALSE(IsRunning("Scan_My_Computer"));
+  clock.Advance(1000);
+  core.WaitForTasks();
+  EXPECT_TRUE(IsRunning("Scan_My_Computer"));
+}
+
 TEST_F(ResourceSavingTaskManagerTest, AsksForNoTaskThatItsUserHasDeleted) {
   fake::StoppedClock clock;
   manager->SetModeTaskTypes(kPower, {{"ods", TaskLaunch::kBoth}}, kOnBattery);
