@@ -94,10 +94,13 @@ void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& 
   qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
 }
 
-// Nobody can put another folder in the place of one that is held.
+// Nobody can exchange a folder that is held. Before, a link may have come in its place.
 void GiveContent(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
   windows::File held;
-  if (!held.Open(path, windows::GENERIC_READ, kShareUse, windows::OPEN_EXISTING, kItself)) return;
+  if (!held.Open(path, windows::GENERIC_READ, kShareUse, windows::OPEN_EXISTING, kItself) ||
+      qon::filesystem::CheckIsDirectory(path) != qon::sOk) {
+    return;
+  }
   qon::FileFind search;
   result_t found = qon::OpenFolderSearch(search, path);
   for (; found == qon::sOk; found = search.Next()) {
