@@ -8,6 +8,7 @@
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/reparse_point.h"
+#include "qon/exception.h"
 
 namespace bl::sqlite_wrappers {
 namespace {
@@ -72,7 +73,12 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* out
   sqlite3_file* const database =
       flags & SQLITE_OPEN_WAL ? sqlite3_database_file_object(name) : nullptr;
   FileUse* const use = database ? AdditionTo(database).use : nullptr;
-  if (use) RemoveForeignLog(database);
+  // SQLite knows no exceptions: one would leave its locks behind. There may be no memory.
+  const auto removeLog = [database] { RemoveForeignLog(database); };
+  if (use && !qon::QON_SUCCEEDED(qon::Guard(nullptr, removeLog))) {
+    file->pMethods = nullptr;
+    return SQLITE_NOMEM;
+  }
   const int result = Disk()->xOpen(Disk(), name, file, flags, outFlags);
   if (file->pMethods && flags & (SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_WAL)) {
     Addition& own = AdditionTo(file);

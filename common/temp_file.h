@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "qon/exception.h"
 #include "qon/filesystem.h"
 
 namespace bl {
@@ -18,7 +19,8 @@ class TempFile {
     return *this;
   }
   ~TempFile() {
-    if (!m_path.empty()) qon::filesystem::DeleteFile(m_path);
+    if (m_path.empty()) return;
+    qon::Guard(nullptr, [this] { return qon::filesystem::DeleteFile(m_path); });
   }
 
   std::u16string& Path() { return m_path; }

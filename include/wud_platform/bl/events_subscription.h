@@ -23,8 +23,10 @@
 #include <optional>
 #include <vector>
 
+#include "qon/exception.h"
 #include "qon/object.h"
 #include "wud_platform/bl/listener.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 
@@ -44,13 +46,15 @@ class EventsSubscriptionImpl : public Subscription {
 
   qon::result_t Subscribe(Sink* sink) override {
     if (!sink) return qon::eInvalidArgument;
-    const Listener<Sink> listener(*sink);
-    // First, as a new sink may stand where one that is gone has stood.
-    ForgetThoseWhoAreGone();
-    std::scoped_lock lock(m_sinksLock);
-    if (Find(sink) != m_listeners.end()) return qon::eAlreadyDone;
-    m_listeners.push_back(listener);
-    return qon::sOk;
+    return qon::Guard(ModuleTracer().Get(), [&] {
+      const Listener<Sink> listener(*sink);
+      // First, as a new sink may stand where one that is gone has stood.
+      ForgetThoseWhoAreGone();
+      std::scoped_lock lock(m_sinksLock);
+      if (Find(sink) != m_listeners.end()) return qon::eAlreadyDone;
+      m_listeners.push_back(listener);
+      return qon::sOk;
+    });
   }
   qon::result_t Unsubscribe(Sink* sink) override {
     std::optional<Listener<Sink>> ended;  // let go outside the lock

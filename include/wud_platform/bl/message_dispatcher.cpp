@@ -100,10 +100,12 @@ class MessageReceiver final : public tessel::IMessageReceiver {
       throw qon::RuntimeError(kSource, 152, u"Failed to register message handler");
     }
   }
+  // On the way out: nothing may be thrown there.
   void Unregister(std::uint32_t messageClass) {
-    if (tessel::IRoot* root = g_root) {
-      root->UnregisterReceiver(m_target, messageClass, m_kind, this);
-    }
+    tessel::IRoot* root = g_root;
+    if (!root) return;
+    qon::Guard(ModuleTracer().Get(),
+               [&] { root->UnregisterReceiver(m_target, messageClass, m_kind, this); });
   }
 
   tessel::Object* const m_target;

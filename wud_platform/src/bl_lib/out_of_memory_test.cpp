@@ -5,11 +5,17 @@
 #include <new>
 #include <optional>
 
+#include "common/sqlite_db.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/threats.h"
 #include "wud_platform/bl/delayed_call.h"
+#include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/bl/outside_calls.h"
+#include "wud_platform/src/bl_lib/logic/notification_center/untreated_threats.h"
+#include "wud_platform/src/bl_lib/logic/threats/threats_state.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace {
@@ -32,6 +38,13 @@ namespace bl {
 namespace {
 
 constexpr std::uint32_t kSessionClass = 0x5E550001;
+
+struct IDoorEvents : qon::IEvents {
+  static constexpr qon::InterfaceId iid = 0x5E550002;
+};
+struct IDoorEventsSubscription : IEventsSubscription<IDoorEvents> {
+  static constexpr qon::InterfaceId iid = 0x5E550003;
+};
 
 class Listener final : public Logic<> {
  public:
@@ -72,8 +85,10 @@ TEST(OutOfMemory, AComponentEndsAllTheSame) {
       CreatePipeline();
       RetryUntilDone(&Busy::Refuse);
       SubscribeEvents([] { return qon::sOk; }, [] { return qon::sOk; }, 0x53);
+      SubscribeMessage(kSessionClass, 7, &Busy::OnSessionChanged);
     }
     result_t Refuse() { return qon::eLocked; }
+    void OnSessionChanged() {}
   };
   TestEnvironment host;
   const int before = qon::g_objectCount;
@@ -94,6 +109,76 @@ TEST(OutOfMemory, AMessageThatCannotBeHandedOnDoesNotReachTheHostAsAnException) 
   EXPECT_NO_THROW(host.tessel.Send(kSessionClass, 7));
   g_untilFailure = -1;
   EXPECT_EQ(first->messages + second->messages, 1);
+}
+
+TEST(OutOfMemory, ASubscriptionThatFailsDoesNotReachTheSubscriberAsAnException) {
+  const auto door = qon::MakeObject<qon::Object<EventsSubscriptionImpl<IDoorEventsSubscription>>>();
+  const auto listener = qon::MakeObject<qon::Object<IDoorEvents>>();
+  result_t subscribed = qon::eUnexpected;
+  for (int successes = 0; subscribed != qon::sOk; ++successes) {
+    g_untilFailure = successes;
+    ASSERT_NO_THROW(subscribed = door->Subscribe(listener.Get())) << successes;
+    g_untilFailure = -1;
+  }
+  EXPECT_EQ(door->Unsubscribe(listener.Get()), qon::sOk);
+}
+
+// SQLite knows no exceptions: one that passes through it leaves its locks behind.
+TEST(OutOfMemory, ADatabaseCanBeUsedAllTheSame) {
+  const fake::DriveRoot drives;
+  const auto use = [] {
+    sqlite_wrappers::SqliteDb db(u"C:\\a.db", nullptr);
+    db.Exec("pragma synchronous=off; pragma journal_mode=wal; create table if not exists a(v);");
+    db.Exec("pragma journal_mode=delete;");  // fails while anybody else uses it
+  };
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    g_untilFailure = successes;
+    try {
+      use();
+    } catch (const std::exception&) {
+    }
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    ASSERT_NO_THROW(use()) << successes;
+  }
+}
+
+// It would stay critical in the main window.
+TEST(OutOfMemory, AThreatThatHasEndedIsForgottenAllTheSame) {
+  const TestEnvironment host;
+  std::recursive_mutex lock;
+  notification_center::UntreatedThreats threats(
+      host.Environment().GetServiceLocator(), nullptr, lock, [](auto...) {}, [] {});
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    host.Get<fake::Threats>().Set({{.id = 7}});
+    result_t result = qon::sOk;
+    g_untilFailure = successes;
+    for (const std::uint32_t status : {0, 1}) {
+      const auto update = [&] {
+        return threats.Update({{product::ThreatChange{.threatId = 7, .status = status}}});
+      };
+      result = std::min(result, qon::Guard(nullptr, update));
+    }
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    host.Get<fake::Threats>().Set({});
+    if (result < 0) threats.Update();
+    EXPECT_TRUE(threats.Groups().empty()) << successes;
+  }
+}
+
+// Others would hear nothing of the change.
+TEST(OutOfMemory, WhoIsToldOfAThreatThrowsNothing) {
+  TestEnvironment host;
+  host.tracer->SetLevel(0);
+  host.Get<fake::Threats>().Refuse(qon::eLocked);
+  const auto state = MakeLogic<ThreatsState>(host.Environment(), qon::objptr_t<IProductStates>());
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    g_untilFailure = successes;
+    EXPECT_NO_THROW(state->OnThreatsChanged({})) << successes;
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+  }
 }
 
 TEST(OutOfMemory, WhatIsDelayedComesAllTheSame) {

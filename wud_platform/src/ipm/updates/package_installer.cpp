@@ -34,7 +34,9 @@ bool HasOnlyInnerPaths(const UpdateContent& package) {
 // A folder that is gone at the end, with whatever it holds by then.
 struct WorkFolder {
   explicit WorkFolder(std::u16string folder) : path(std::move(folder)) {}
-  ~WorkFolder() { qon::filesystem::RemoveAll(path); }
+  ~WorkFolder() {
+    qon::Guard(nullptr, [this] { return qon::filesystem::RemoveAll(path); });
+  }
   WorkFolder(const WorkFolder&) = delete;
 
   const std::u16string path;

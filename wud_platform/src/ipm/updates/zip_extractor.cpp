@@ -33,7 +33,8 @@ class ContentFolder {
     qon::CheckResult(qon::filesystem::CreateDirectory(m_path), kSource, 29);
   }
   ~ContentFolder() {
-    if (!m_isKept) qon::filesystem::RemoveAll(m_path);
+    if (m_isKept) return;
+    qon::Guard(nullptr, [this] { return qon::filesystem::RemoveAll(m_path); });
   }
   ContentFolder(const ContentFolder&) = delete;
 

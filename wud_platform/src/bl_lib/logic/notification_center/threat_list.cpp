@@ -35,8 +35,15 @@ const ThreatRecord* ThreatList::Find(std::uint64_t id) const {
 
 void ThreatList::Set(const ThreatRecord& threat) {
   Remove(threat.id);
-  m_groups[threat.groupId].Count(threat, 1);
-  m_byId[threat.id] = m_sorted.insert(threat).first;
+  const auto place = m_sorted.insert(threat).first;
+  try {
+    m_byId[threat.id] = place;
+    m_groups[threat.groupId].Count(threat, 1);
+  } catch (...) {  // nobody could remove what is left of it
+    m_byId.erase(threat.id);
+    m_sorted.erase(place);
+    throw;
+  }
 }
 
 bool ThreatList::Remove(std::uint64_t id) {

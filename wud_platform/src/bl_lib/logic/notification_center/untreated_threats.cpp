@@ -31,7 +31,8 @@ result_t UntreatedThreats::Update(std::optional<Changes> changes) {
   result_t result = changes ? qon::sFalse : qon::eLocked;
   m_updates.Add(std::move(changes));
   m_updates.DeliverAll([&](const std::optional<Changes>& next) {
-    result = next ? std::min(result, Apply(*next)) : ReadAll();
+    result = qon::Guard(m_tracer.Get(),
+                        [&] { return next ? std::min(result, Apply(*next)) : ReadAll(); });
   });
   return result;
 }

@@ -105,10 +105,12 @@ void ThreatsState::Update() {
 }
 
 result_t ThreatsState::UpdateInTurn() {
-  result_t result = qon::sOk;
-  m_updates.Add({});
-  m_updates.DeliverAll([&](auto) { result = Guard([this] { return UpdateItems(); }); });
-  return result;
+  return Guard([this] {
+    result_t result = qon::sOk;
+    m_updates.Add({});
+    m_updates.DeliverAll([&](auto) { result = Guard([this] { return UpdateItems(); }); });
+    return result;
+  });
 }
 
 result_t ThreatsState::UpdateItems() {
