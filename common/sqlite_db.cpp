@@ -147,6 +147,7 @@ void SqliteDb::KeepLog() {
 void SqliteDb::LimitSteps(int most) {
   sqlite3_progress_handler(
       m_handle, most, [](void*) { return 1; }, nullptr);
+  sqlite3_db_config(m_handle, SQLITE_DBCONFIG_ENABLE_VIEW, most == 0, nullptr);
 }
 
 void SqliteDb::CopyTo(const std::u16string& path) {

@@ -96,7 +96,8 @@ class SqliteDb {
   void KeepLog();
 
   // For a file that others could change. Its schema or a statement that needs more steps is one
-  // that never ends, and counts as damage. 0 for no limit.
+  // that never ends, and counts as damage. So does the use of a view: compiling it takes no steps,
+  // but may take for ever. 0 for no limit.
   void LimitSteps(int most);
 
   // Writes all that is committed into a new file.

@@ -179,6 +179,11 @@ bool ReportsDbModel::UpgradeSchema(SqliteDb& db, bool couldOthersWrite) const {
   for (const TableModel* table : ReportTables()) RewriteTableSchema(db, *table);
   db.Exec("pragma writable_schema=RESET;");
   CreateSchema(db);
+  // A later event would find its place taken.
+  for (const auto& table : m_eventTables) {
+    db.Exec("delete from " + table->Name() +
+            " where TaskEvent_id not in (select id from TaskEvent);");
+  }
   if (version < u"36") db.Exec("update ODSTaskStatisticsEvent set basesType = 0;");
   changes.Release();
 
@@ -258,10 +263,11 @@ void ApplyConnectionPragmas(SqliteDb& db, sqlite_wrappers::OpenMode mode) {
 void FixInterruptedTaskStates(SqliteDb& db) {
   constexpr int kStarted = 0, kStopped = 1, kPaused = 4, kResumed = 5;
   // What was cured or deleted may have a copy in quarantine, and was treated once. Nobody treats
-  // vulnerabilities.
+  // vulnerabilities. Old rows may lack numbers.
   db.Prepare(
         "UPDATE ODSTaskStatisticsEvent SET taskState=?, finishTime=?, "
-        "untreated=max(threats - max(cured + deleted, quarantined), 0) + vulnerabilities "
+        "untreated=ifnull(max(threats - max(cured + deleted, quarantined), 0) + vulnerabilities, "
+        "0) "
         "WHERE taskState IN (?, ?, ?);")
       .Bind(kStopped)
       .Bind(qon::GetCurrentUtcTime())

@@ -102,7 +102,8 @@ TEST_F(DatabaseFileTest, UpgradesKeepEveryReport) {
         int left = statements;
         model.UpgradeSchema(*Open(qon::MakeObject<fake::Interruption>([&left](std::string_view) {
           if (--left == 0) kill(getpid(), SIGKILL);
-        })));
+        })),
+                            /*couldOthersWrite=*/true);
         _exit(0);
       }
       waitpid(child, &status, 0);

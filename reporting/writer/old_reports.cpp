@@ -1,5 +1,7 @@
 #include "reporting/writer/old_reports.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 
 #include "reporting/model/running_tasks.h"
@@ -10,6 +12,7 @@ using sqlite_wrappers::EmptyLog;
 using sqlite_wrappers::GetUsedSize;
 using sqlite_wrappers::Savepoint;
 using sqlite_wrappers::SqliteDb;
+using sqlite_wrappers::SqliteError;
 using sqlite_wrappers::Statement;
 
 namespace {
@@ -111,6 +114,13 @@ class Removal {
       m_goesOn = m_mayGoOn();
     }
     if (m_goesOn) EmptyLog(m_db);
+  }
+
+  // What else fills the file would cost all reports to come. Only others can have put it there.
+  void CheckRest(std::uint64_t sizeLimit) {
+    if (!m_goesOn || m_removedEvents == 0 || GetUsedSize(m_db) <= sizeLimit) return;
+    if (ReadNumber(m_db, "select exists(select 1 from TaskEvent where id>0);")) return;
+    throw SqliteError("the file is full without reports", SQLITE_CORRUPT);
   }
 
  private:
@@ -220,6 +230,7 @@ void RemoveOldReports(const ReportsDbModel& model, SqliteDb& db, const ReportsLi
   removal.RemoveObjectsWithoutScan();
   removal.RemoveBefore(model.DailyStatisticsTable(), oldestStatistics);
   removal.FreePages();
+  if (surplus > 0) removal.CheckRest(sizeLimit);
 }
 
 }  // namespace bl::reporting

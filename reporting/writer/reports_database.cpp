@@ -90,7 +90,7 @@ void ReportsDatabase::OpenOrCreate() {
       Create();
     }
   } catch (const SqliteError& error) {
-    if (!IsDamage(error)) throw;
+    if (IsCauseOutside(error)) throw;
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot create db for reports, trying to repair" << error;
     Replace();
   }

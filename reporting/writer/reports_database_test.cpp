@@ -393,6 +393,16 @@ std::string PageOfIndex(std::uint32_t root) {
   return page + Numbers({{size, 1}, {1, 1}}) + row;
 }
 
+// A page of the schema with one row, which pretends to be longer than SQLite takes.
+std::string PageOfLongRow() {
+  constexpr std::uint32_t kManyBytes = 0x84808080, kBlob = 0x88808080;
+  std::string page = Numbers({{13, 1}, {0, 2}, {1, 2}, {10, 2}, {0, 1}, {10, 2}}) +
+                     Numbers({{kManyBytes, 4}, {5, 1}, {1, 1}}) +
+                     Numbers({{10, 1}, {13, 1}, {13, 1}, {13, 1}, {1, 1}, {kBlob, 4}, {0, 1}});
+  page.resize(4096);
+  return page;
+}
+
 // One start looks at what others could write to until now.
 TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
   const auto change = [](const char* sql) {
@@ -416,6 +426,19 @@ TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
     db.Exec("pragma wal_checkpoint(truncate)");
     db.Close();
     NamePagesWithoutEnd(1, PageOfIndex(index));
+  };
+  // Whoever asks for the columns of one looks at all that it names, again and again.
+  const auto nameViews = [](SqliteDb& db) {
+    std::string view = "TaskEventEnum";
+    for (int i = 0; i < 200; ++i) {
+      const std::string next = "View" + std::to_string(i);
+      db.Exec("create view " + next + " as select a.value from " + view + " a, " + view + " b");
+      if (i < 13) view = next;
+    }
+  };
+  const auto lengthenSchema = [](SqliteDb& db) {
+    db.Close();
+    NamePagesWithoutEnd(1, PageOfLongRow());
   };
   const struct {
     const char* name;
@@ -442,6 +465,10 @@ TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
        change("create table T(id references TaskEvent(id)); insert into T select 1")},
       {"an enumeration without values",
        change("drop trigger DenyDeleteTaskEventEnum; delete from TaskEventEnum")},
+      {"rows in the places of later reports",
+       change("with recursive N(n) as (select 5 union all select n+1 from N where n<100) "
+              "insert into NetworkAttackEvent select n,'',0,'',0,0 from N")},
+      {"views without end", nameViews},
       {"a value that is computed",
        change("alter table NetworkAttackEvent add column T as (abs(localPort))"), false},
       {"a view in place of a table",
@@ -451,6 +478,7 @@ TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
       {"a table without end", namePages("TaskEvent"), false},
       {"a version without end", namePages("Version"), false},
       {"a schema without end", nameSchema, false},
+      {"a schema that is too long", lengthenSchema, false},
   };
   for (const auto& [name, change, areReportsKept] : cases) {
     ASSERT_TRUE(database.MakeReady());
@@ -534,6 +562,16 @@ TEST_F(ReportsDatabaseTest, MissingValuesAreNoDamage) {
   EXPECT_EQ(fake::QueryDatabase(kPath, "pragma quick_check(1)"),
             "NULL value in NetworkAttackEvent.localPort");
   EXPECT_EQ(database.IsDamaged(), std::optional(false));
+  database.Connection()->Exec(
+      "update sqlite_master set sql=replace(sql, ' not null', '');"
+      "pragma writable_schema=reset; insert into ODSTaskStatisticsEvent(TaskEvent_id,taskState) "
+      "values (1,0);"
+      "pragma writable_schema=on; update sqlite_master set "
+      "sql=replace(sql, '\"untreated\" integer', '\"untreated\" integer not null')");
+  database.Close();
+  ReportsDatabase next(model, kPath, nullptr, [](const std::u16string&) {});
+  EXPECT_TRUE(next.MakeReady());
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "4");
 }
 
 TEST_F(ReportsDatabaseTest, ADamagedFileIsReplacedOnceOthersLetItGo) {
@@ -599,6 +637,22 @@ TEST_F(ReportsDatabaseTest, RemovesTheOldestReportsOfAFileThatIsTooLarge) {
   // A file without reports is larger than one megabyte.
   ApplyLimits({.megabytes = 1});
   EXPECT_GT(Events(), 0);
+}
+
+// All later reports would have to go for it, too.
+TEST_F(ReportsDatabaseTest, WhatIsNoReportDoesNotFillTheFile) {
+  database.MakeReady();
+  LeaveToUsers();
+  {
+    SqliteDb user(kPath, nullptr);
+    user.Exec("insert into Version values (zeroblob(8000000), '')");
+  }
+  ASSERT_TRUE(database.MakeReady());
+  for (int day = 0; day < 2; ++day) {
+    Add(10);
+    ApplyLimits({.megabytes = 4});
+  }
+  EXPECT_EQ(Events(), 10);
 }
 
 TEST_F(ReportsDatabaseTest, LargeReportsGoOnlyUntilTheRestFits) {
