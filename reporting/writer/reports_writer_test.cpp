@@ -747,13 +747,13 @@ std::string ReadAsUser(const std::string& sql) {
   settings.ReportsMegabytes = 3;
   const auto writer = MakeLogic<ReportsWriter>(core.Environment());
   core.Signals().OnSettingsApplied(settings);
-  const auto readLast = [] {
-    return std::atoi(ReadAsUser("select max(id) from TaskEvent").c_str());
-  };
-  const int before = readLast();
+  const std::string readLast = "select max(id) from TaskEvent";
+  const int before = std::atoi(ReadAsUser(readLast).c_str());
   std::atomic<int> last{before};
+  std::optional<fake::DatabaseUser> window;
   const auto listener = qon::MakeObject<Listener>([&] {
-    last = readLast();
+    if (!window) window.emplace(kPath);
+    last = std::atoi(window->Query(readLast).c_str());
     if (write(told, &last, sizeof last) < 0) _exit(1);
   });
   writer->Subscribe(listener.Get());
@@ -782,11 +782,12 @@ TEST(ReportsWriterKilledThreadsTest, NoReportIsLostThatWasWritten) {
     waitpid(product, nullptr, 0);
     close(told[0]);
     EXPECT_GT(written, 0);
-    EXPECT_GE(std::stoi(ReadAsUser("select max(id) from TaskEvent")), written);
-    EXPECT_EQ(ReadAsUser("select count(*) - (max(id) - min(id) + 1) from TaskEvent"), "0");
-    EXPECT_EQ(ReadAsUser("select count(*) from TaskEvent where id not in "
-                         "(select TaskEvent_id from NetworkAttackEvent)"),
-              "0");
+    // The last one, how many are missing before it, and how many say nothing.
+    const std::string found = ReadAsUser(
+        "select max(id), max(id) - min(id) + 1 - count(*), "
+        "sum(id not in (select TaskEvent_id from NetworkAttackEvent)) from TaskEvent");
+    EXPECT_GE(std::stoi(found), written);
+    EXPECT_TRUE(found.ends_with("|0|0")) << found;
   }
   EXPECT_EQ(Read("pragma integrity_check"), "ok");
 }
