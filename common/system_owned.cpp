@@ -24,11 +24,24 @@ bool IsOfSystem(const windows::Sid& user) {
          text == windows::kTrustedInstaller;
 }
 
+bool OpenItself(const std::u16string& path, std::uint32_t access, std::uint32_t share,
+                windows::File& entry, std::uint32_t flags) {
+  windows::FileData data;
+  if (!entry.Open(path, access, share, windows::OPEN_EXISTING,
+                  flags | windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
+      !entry.GetData(data)) {
+    return false;
+  }
+  if (!(data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT)) return true;
+  entry.Close();
+  return windows::Fail(windows::ERROR_ACCESS_DENIED);
+}
+
 bool OpenSystemOwned(const std::u16string& path, windows::File& entry) {
   windows::Sid owner;
-  return entry.Open(path, windows::GENERIC_READ,
-                    windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, windows::OPEN_EXISTING,
-                    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+  return OpenItself(path, windows::GENERIC_READ,
+                    windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, entry,
+                    windows::FILE_FLAG_BACKUP_SEMANTICS) &&
          ((windows::GetFileOwner(entry, owner) && IsOfSystem(owner)) ||
           windows::Fail(windows::ERROR_ACCESS_DENIED));
 }
@@ -53,9 +66,8 @@ bool CloseToOthers(const std::u16string& path) {
   windows::File entry;
   windows::FileData data;
   windows::Sid owner;
-  return entry.Open(path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll,
-                    windows::OPEN_EXISTING,
-                    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
+  return OpenItself(path, windows::READ_CONTROL | windows::WRITE_DAC, kShareAll, entry,
+                    windows::FILE_FLAG_BACKUP_SEMANTICS) &&
          windows::GetFileOwner(entry, owner) && IsOfSystem(owner) && entry.GetData(data) &&
          (data.links == 1 || data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY) &&
          windows::SetFileAccessList(entry, GetAccessOfSystem(), /*isProtected=*/true);

@@ -14,6 +14,11 @@ namespace bl {
 // The system itself, its installer and administrators.
 bool IsOfSystem(const windows::Sid& user);
 
+// Opens an existing file, with the flag for it also a folder, but never a link. Whatever somebody
+// puts in its place, this stays what was opened.
+bool OpenItself(const std::u16string& path, std::uint32_t access, std::uint32_t share,
+                windows::File& entry, std::uint32_t flags = 0);
+
 // Opens a file or folder that belongs to the system, its installer or administrators. False for
 // anything else, and for links. Nobody can put something else in its place while it is open.
 bool OpenSystemOwned(const std::u16string& path, windows::File& entry);

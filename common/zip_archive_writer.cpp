@@ -3,11 +3,11 @@
 #include <minizip/zip.h>
 #include <unistd.h>
 
+#include "common/system_owned.h"
 #include "platform/windows/calendar.h"
 #include "platform/windows/code_page.h"
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
 
@@ -51,8 +51,7 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
   m_written = m_path + u".new";
   windows::File former;
   const bool exists = qon::filesystem::CheckExists(path) == qon::sOk;
-  if (exists && !former.Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ,
-                             windows::OPEN_EXISTING, windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+  if (exists && !OpenItself(m_path, windows::GENERIC_READ, windows::FILE_SHARE_READ, former)) {
     return false;
   }
   windows::DeleteFile(m_written);
@@ -79,8 +78,7 @@ bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone, bool is
   windows::File file;
   windows::FileData data;
   const std::uint32_t share = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
-  if (!file.Open(path, windows::GENERIC_READ, share, windows::OPEN_EXISTING,
-                 windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
+  if (!OpenItself(std::u16string(path), windows::GENERIC_READ, share, file) ||
       !file.GetData(data)) {
     const std::uint32_t error = windows::GetLastError();
     const bool isGone =

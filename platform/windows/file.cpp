@@ -345,10 +345,17 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   Close();
   const std::string native = NativePath(path);
   if (native.empty()) return false;
+  const bool isItself = flags & FILE_FLAG_OPEN_REPARSE_POINT;
   if (LeadsToFolder(native)) {
     if (!(flags & FILE_FLAG_BACKUP_SEMANTICS)) return Fail(ERROR_ACCESS_DENIED);
     access &= ~GENERIC_WRITE;
     disposition = OPEN_EXISTING;
+  }
+  struct stat entry;
+  if (isItself && lstat(native.c_str(), &entry) == 0 && S_ISLNK(entry.st_mode)) {
+    m_descriptor = open(native.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    m_access = access;
+    return IsOpen() || FailOn(native);
   }
   const bool existed = Exists(native);
   const bool truncates = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
@@ -359,7 +366,7 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (existed && access & GENERIC_WRITE && !MayChange(native)) return Fail(ERROR_ACCESS_DENIED);
   if (existed && access & GENERIC_READ && !MayRead(native)) return Fail(ERROR_ACCESS_DENIED);
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
-  const int links = flags & FILE_FLAG_OPEN_REPARSE_POINT ? O_NOFOLLOW : 0;
+  const int links = isItself ? O_NOFOLLOW : 0;
   File file;
   file.m_descriptor = OpenNative(native, OpenFlags(access, disposition) | links, mode);
   if (file.m_descriptor < 0) {

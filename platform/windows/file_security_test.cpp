@@ -194,7 +194,10 @@ TEST_F(FileSecurity, AnOpenFileIsNotExchangedForALink) {
   ASSERT_TRUE(folder.Open(u"C:\\folder", WRITE_DAC, 0, OPEN_EXISTING, kItself));
   ASSERT_TRUE(MoveFile(u"C:\\folder", u"C:\\moved"));
   drives.Link(u"C:\\folder", u"C:\\Windows");
-  EXPECT_FALSE(link.Open(u"C:\\folder", 0, 0, OPEN_EXISTING, kItself));
+  FileData data;
+  ASSERT_TRUE(link.Open(u"C:\\folder", WRITE_DAC, 0, OPEN_EXISTING, kItself) && link.GetData(data));
+  EXPECT_TRUE(data.attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+  SetFileAccessList(link, {{user, GENERIC_READ}});
   const AccessList full{{user, GENERIC_ALL}};
   ASSERT_TRUE(SetFileAccessList(folder, full));
   AccessList list;

@@ -6,7 +6,6 @@
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/process_memory.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -35,8 +34,6 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
 }
 
 constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
-constexpr std::uint32_t kItself =
-    windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT;
 
 // The folders above that of a user, which nobody can exchange meanwhile. One who had made them
 // could lead elsewhere, or read what others keep there.
@@ -79,8 +76,9 @@ void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& 
   windows::File entry;
   windows::FileData data;
   windows::Sid owner;
-  CheckLast(entry.Open(path, windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER,
-                       kShareUse | windows::FILE_SHARE_DELETE, windows::OPEN_EXISTING, kItself) &&
+  CheckLast(OpenItself(path, windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER,
+                       kShareUse | windows::FILE_SHARE_DELETE, entry,
+                       windows::FILE_FLAG_BACKUP_SEMANTICS) &&
             entry.GetData(data) && windows::GetFileOwner(entry, owner));
   qon::Check(MayOwn(owner, user), kSource, 0);
   qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY || data.links == 1, kSource, 0);
@@ -94,11 +92,11 @@ void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& 
   qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
 }
 
-// Nobody can exchange a folder that is held. Before, a link may have come in its place.
+// Nobody can put another folder in the place of one that is held.
 void GiveContent(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
   windows::File held;
-  if (!held.Open(path, windows::GENERIC_READ, kShareUse, windows::OPEN_EXISTING, kItself) ||
-      qon::filesystem::CheckIsDirectory(path) != qon::sOk) {
+  if (!OpenItself(path, windows::GENERIC_READ, kShareUse, held,
+                  windows::FILE_FLAG_BACKUP_SEMANTICS)) {
     return;
   }
   qon::FileFind search;

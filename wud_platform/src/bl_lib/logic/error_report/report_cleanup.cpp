@@ -1,7 +1,7 @@
 #include "report_cleanup.h"
 
+#include "common/system_owned.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
 #include "qon/trace.h"
@@ -24,9 +24,8 @@ std::optional<std::string> ReadStart(const std::u16string& path) {
   windows::FileData data;
   constexpr std::uint32_t kShareAll =
       windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
-  if (!file.Open(path, windows::GENERIC_READ, kShareAll, windows::OPEN_EXISTING,
-                 windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
-      !file.GetData(data) || data.links > 1) {
+  if (!OpenItself(path, windows::GENERIC_READ, kShareAll, file) || !file.GetData(data) ||
+      data.links > 1) {
     return {};
   }
   std::string text(kLongestStatistics, '\0');

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "apply_patch_package.h"
+#include "common/system_owned.h"
 #include "common/task_manager_service.h"
 #include "common/wildcard.h"
 #include "platform/tessel/crypto_helper.h"
@@ -12,7 +13,6 @@
 #include "platform/windows/clock.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/msi.h"
-#include "platform/windows/reparse_point.h"
 #include "platform/windows/text_case.h"
 #include "qon/datetime.h"
 #include "qon/filesystem.h"
@@ -270,8 +270,7 @@ MspWatcher::Packages MspWatcher::FindPatchPackages() {
 
 std::optional<PatchPackageRecord> MspWatcher::ReadPatchPackage(const std::u16string& path) {
   const auto file = std::make_shared<windows::File>();
-  if (!file->Open(path, windows::GENERIC_READ, windows::FILE_SHARE_READ, windows::OPEN_EXISTING,
-                  windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+  if (!OpenItself(path, windows::GENERIC_READ, windows::FILE_SHARE_READ, *file)) {
     CheckMsi(windows::GetLastError(), u"Failed to open msi image " + path);
   }
   windows::MsiDatabase database;
