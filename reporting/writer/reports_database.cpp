@@ -43,7 +43,7 @@ bool HasDamagedPages(SqliteDb& db, qon::ITracer* tracer) {
 
 ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string path,
                                  qon::ITracer* tracer, ProtectFile protectFile, MustEnd mustEnd,
-                                 qon::objptr_t<IPersistentValue> isOurs)
+                                 std::optional<StoredValue<bool>> isOurs)
     : m_model(model),
       m_path(std::move(path)),
       m_walPath(m_path + u"-wal"),
@@ -51,7 +51,7 @@ ReportsDatabase::ReportsDatabase(const ReportsDbModel& model, std::u16string pat
       m_protectFile(std::move(protectFile)),
       m_mustEnd(std::move(mustEnd)),
       m_keptIsOurs(std::move(isOurs)),
-      m_isOurs(m_keptIsOurs && GetPersistentValue<bool>(m_keptIsOurs)) {}
+      m_isOurs(m_keptIsOurs && m_keptIsOurs->Get()) {}
 
 bool ReportsDatabase::IsCauseOutside(const SqliteError& error) {
   return !sqlite_wrappers::IsDamage(error) &&
@@ -147,7 +147,7 @@ bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
 void ReportsDatabase::SetOurs() {
   m_db->LimitSteps(0);
   m_isOurs = true;
-  if (m_keptIsOurs) SetPersistentValue(m_keptIsOurs, !m_isLookDueAgain);
+  if (m_keptIsOurs) m_keptIsOurs->Set(!m_isLookDueAgain);
 }
 
 void ReportsDatabase::Create() {

@@ -19,7 +19,7 @@ class ReportsDatabase {
   // `isOurs` keeps that only the service has written to the file. Without it each start looks.
   ReportsDatabase(const ReportsDbModel& model, std::u16string path, qon::ITracer* tracer,
                   ProtectFile protectFile, MustEnd mustEnd = {},
-                  qon::objptr_t<IPersistentValue> isOurs = nullptr);
+                  std::optional<StoredValue<bool>> isOurs = {});
 
   // Opens or creates the file if it isn't open, and replaces a damaged one. False when something
   // keeps it from that, which may pass: the next call tries again.
@@ -96,7 +96,7 @@ class ReportsDatabase {
   const qon::objptr_t<qon::ITracer> m_tracer;
   const ProtectFile m_protectFile;
   const MustEnd m_mustEnd;
-  const qon::objptr_t<IPersistentValue> m_keptIsOurs;  // may be absent
+  const std::optional<StoredValue<bool>> m_keptIsOurs;
   std::atomic<bool> m_isOurs;
   bool m_isLookDueAgain = false;  // at the next start, as others still write
   std::unique_ptr<sqlite_wrappers::SqliteDb> m_db;

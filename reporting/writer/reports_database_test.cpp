@@ -513,9 +513,16 @@ class Flag final : public qon::Object<IPersistentValue> {
   qon::variant_t m_value = false;
 };
 
+struct OneFlag final : qon::Object<IPersistentStorage> {
+  qon::objptr_t<IPersistentValue> OpenValue(const std::string&, const std::string&,
+                                            const qon::variant_t&, Secrecy) override {
+    return qon::MakeObject<Flag>();
+  }
+};
+
 // It takes seconds with a large file.
 TEST_F(ReportsDatabaseTest, LooksAtWhatIsThereUntilOnlyTheServiceCanHaveWrittenIt) {
-  const qon::objptr_t<IPersistentValue> isOurs = qon::MakeObject<Flag>();
+  const StoredValue<bool> isOurs(qon::MakeObject<OneFlag>(), "", "");
   bool mustEnd = false;
   // Whether a start has looked: it finds what an administrator may add.
   const auto looks = [&] {
