@@ -7,7 +7,6 @@
 #include "common/system_owned.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 
 namespace bl::sqlite_wrappers {
@@ -37,11 +36,9 @@ bool IsOnlyOurs(const std::u16string& path) {
   windows::File file;
   windows::FileData data;
   windows::Sid owner;
-  return file.Open(path, windows::READ_CONTROL, kShareAll, windows::OPEN_EXISTING,
-                   windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
-         file.GetData(data) && data.links == 1 &&
-         !(data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT) &&
-         windows::GetFileOwner(file, owner) && IsOfSystem(owner) && !IsOpenToOthers(file);
+  return OpenItself(path, windows::READ_CONTROL, kShareAll, file) && file.GetData(data) &&
+         data.links == 1 && windows::GetFileOwner(file, owner) && IsOfSystem(owner) &&
+         !IsOpenToOthers(file);
 }
 
 int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {

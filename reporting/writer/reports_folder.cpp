@@ -3,7 +3,6 @@
 #include "common/system_owned.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -50,8 +49,8 @@ bool TakeFromOthers(const windows::File& entry, qon::ITracer* tracer) {
 }
 
 bool OpenFolder(const std::u16string& path, windows::File& folder) {
-  return folder.Open(path, windows::GENERIC_READ | kRights, kShareUse, windows::OPEN_EXISTING,
-                     windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT);
+  return OpenItself(path, windows::GENERIC_READ | kRights, kShareUse, folder,
+                    windows::FILE_FLAG_BACKUP_SEMANTICS);
 }
 
 void Create(const std::u16string& folder, qon::ITracer* tracer) {
@@ -80,17 +79,16 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
 bool TakeFile(const std::u16string& path, qon::ITracer* tracer) {
   windows::File file;
   windows::FileData data;
-  return file.Open(path, kRights, kShareUse, windows::OPEN_EXISTING,
-                   windows::FILE_FLAG_OPEN_REPARSE_POINT) &&
-         file.GetData(data) && data.links == 1 && TakeFromOthers(file, tracer);
+  return OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1 &&
+         TakeFromOthers(file, tracer);
 }
 
 }  // namespace
 
 bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
   windows::File file;
-  if (!file.Open(folder, windows::READ_CONTROL | windows::WRITE_DAC, 0, windows::OPEN_EXISTING,
-                 windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT)) {
+  if (!OpenItself(folder, windows::READ_CONTROL | windows::WRITE_DAC, 0, file,
+                  windows::FILE_FLAG_BACKUP_SEMANTICS)) {
     return Fail(tracer, "Failed to open reports folder: ");
   }
   return LeaveReading(file, tracer);
