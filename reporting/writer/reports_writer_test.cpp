@@ -27,6 +27,7 @@
 #include "reporting/model/records/parental_control.h"
 #include "reporting/model/records/protection_statistics.h"
 #include "reporting/model/records/pupware.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl::reporting {
@@ -745,7 +746,8 @@ std::string ReadAsUser(const std::string& sql) {
   tessel::cProductSettings settings;
   settings.LimitReportsSize = 1;
   settings.ReportsMegabytes = 3;
-  const auto writer = MakeLogic<ReportsWriter>(core.Environment());
+  const auto writer = MakeLogic<ReportsWriter>(core.Environment(),
+                                               MakeLogic<PersistentStorage>(core.Environment()));
   core.Signals().OnSettingsApplied(settings);
   const std::string readLast = "select max(id) from TaskEvent";
   const int before = std::atoi(ReadAsUser(readLast).c_str());
