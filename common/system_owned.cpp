@@ -24,6 +24,13 @@ bool IsOfSystem(const windows::Sid& user) {
          text == windows::kTrustedInstaller;
 }
 
+bool MayBeUser(const windows::Sid& user) {
+  const std::u16string text = windows::ConvertSidToStringSid(user);
+  const bool isService =
+      text == u"S-1-5-19" || text == u"S-1-5-20" || text.starts_with(u"S-1-5-80-");
+  return !isService && !IsOfSystem(user) && text != windows::kCreatorOwner;
+}
+
 bool OpenItself(const std::u16string& path, std::uint32_t access, std::uint32_t share,
                 windows::File& entry, std::uint32_t flags) {
   windows::FileData data;
@@ -55,8 +62,7 @@ bool IsOpenToOthers(const windows::File& entry) {
   windows::AccessList list;
   return !windows::GetFileAccessList(entry, list) ||
          std::any_of(list.begin(), list.end(), [](const windows::AccessEntry& rights) {
-           return rights.mask & windows::kRightsToChange && !IsOfSystem(rights.user) &&
-                  windows::ConvertSidToStringSid(rights.user) != windows::kCreatorOwner;
+           return rights.mask & windows::kRightsToChange && MayBeUser(rights.user);
          });
 }
 

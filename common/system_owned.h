@@ -13,6 +13,8 @@ namespace bl {
 
 // The system itself, its installer and administrators.
 bool IsOfSystem(const windows::Sid& user);
+// Whoever logs on, or a group of such users. Other parts of the product may run as other services.
+bool MayBeUser(const windows::Sid& user);
 
 // Opens an existing file, with the flag for it also a folder, but never a link. Whatever somebody
 // puts in its place, this stays what was opened.
@@ -28,7 +30,7 @@ std::optional<std::string> ReadSystemOwned(const std::u16string& path,
 
 // All rights for those, also to what is made in a folder.
 windows::AccessList GetAccessOfSystem();
-// Whether others than those may change it, or what is made in it.
+// Whether users may change it, or what is made in it.
 bool IsOpenToOthers(const windows::File& entry);
 // From now on others can't even open such a file or folder, nor what is made in it. Whoever has
 // opened a file without sharing keeps the service out. A file with a second name stays as it is:

@@ -69,6 +69,7 @@ void DriveRoot::LinkNative(std::u16string_view path, const std::string& target) 
   const std::string native = NativeOrThrow(path);
   std::filesystem::create_directories(std::filesystem::path(native).parent_path());
   std::filesystem::create_symlink(target, native);
+  windows::GiveLink(native, windows::GetThreadUser());
 }
 
 void DriveRoot::AddName(std::u16string_view path, std::u16string_view file) {

@@ -218,13 +218,28 @@ bool CreateDirectory(std::u16string_view path) {
   return true;
 }
 
+bool CreateDirectory(std::u16string_view path, const AccessList& list) {
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  RecordCall("CreateDirectory", path);
+  if (Exists(native)) return Fail(ERROR_ALREADY_EXISTS);
+  if (!MayChangeFolderOf(native)) return false;
+  const std::string made = native + ".new" + std::to_string(gettid());
+  if (mkdir(made.c_str(), 0777) != 0) return FailOn(native);
+  BelongToThreadUser(made);
+  if (GiveAccess(made, list) && Rename(made, native, /*replace=*/false)) return true;
+  const std::uint32_t error = GetLastError();
+  rmdir(made.c_str());
+  return Fail(error);
+}
+
 bool RemoveDirectory(std::u16string_view path) {
   const std::string native = NativePath(path);
   struct stat status;
   if (!GetStatus(native, status)) return false;
   if (!LeadsToFolder(native)) return Fail(ERROR_DIRECTORY);
   RecordCall("RemoveDirectory", path);
-  if (!MayRemove(native)) return false;
+  if (!MayRemove(native) || !CanRemove(status)) return false;
   const int result = S_ISLNK(status.st_mode) ? unlink(native.c_str()) : rmdir(native.c_str());
   return result == 0 || FailOn(native);
 }
@@ -348,7 +363,7 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   const bool isItself = flags & FILE_FLAG_OPEN_REPARSE_POINT;
   if (LeadsToFolder(native)) {
     if (!(flags & FILE_FLAG_BACKUP_SEMANTICS)) return Fail(ERROR_ACCESS_DENIED);
-    access &= ~GENERIC_WRITE;
+    if (access & GENERIC_WRITE) access = (access & ~GENERIC_WRITE) | FILE_WRITE_ATTRIBUTES;
     disposition = OPEN_EXISTING;
   }
   struct stat entry;
@@ -365,6 +380,9 @@ bool File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t sh
   if (existed && disposition == CREATE_NEW) return Fail(ERROR_FILE_EXISTS);
   if (existed && access & GENERIC_WRITE && !MayChange(native)) return Fail(ERROR_ACCESS_DENIED);
   if (existed && access & GENERIC_READ && !MayRead(native)) return Fail(ERROR_ACCESS_DENIED);
+  if (existed && access & FILE_WRITE_ATTRIBUTES && !MayWriteAttributes(native)) {
+    return Fail(ERROR_ACCESS_DENIED);
+  }
   const mode_t mode = flags & FILE_ATTRIBUTE_READONLY ? 0444 : 0666;
   const int links = isItself ? O_NOFOLLOW : 0;
   File file;

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/windows/security.h"
+
 namespace windows {
 
 inline constexpr std::uint32_t FILE_ATTRIBUTE_READONLY = 0x1;
@@ -45,6 +47,8 @@ bool SetFileAttributes(std::u16string_view path, std::uint32_t attributes);
 bool GetFileData(std::u16string_view path, FileData& data);
 
 bool CreateDirectory(std::u16string_view path);
+// With this list from the moment on at which it is there, and nothing inherited.
+bool CreateDirectory(std::u16string_view path, const AccessList& list);
 // Removes an empty folder, or a link to a folder.
 bool RemoveDirectory(std::u16string_view path);
 bool DeleteFile(std::u16string_view path);
@@ -73,6 +77,7 @@ inline constexpr std::uint32_t GENERIC_READ = 0x80000000;
 inline constexpr std::uint32_t GENERIC_WRITE = 0x40000000;
 inline constexpr std::uint32_t GENERIC_EXECUTE = 0x20000000;
 inline constexpr std::uint32_t DELETE = 0x10000;
+inline constexpr std::uint32_t FILE_WRITE_ATTRIBUTES = 0x100;
 
 inline constexpr std::uint32_t FILE_SHARE_READ = 1;
 inline constexpr std::uint32_t FILE_SHARE_WRITE = 2;

@@ -25,6 +25,7 @@ namespace fs = std::filesystem;
 constexpr const char* kOwner = "user.owner";
 constexpr const char* kAccess = "user.access";
 constexpr const char* kInherited = "user.inherited";
+constexpr const char* kLinkOwner = "trusted.owner";  // links can't have the others
 constexpr std::string_view kProfiles = "/C/Users/";
 
 Sid GetSystem() { return *ConvertStringSidToSid(kLocalSystem); }
@@ -89,6 +90,12 @@ Sid GetOwner(const fs::path& file) {
   return owner.empty() ? GetDefaultOwner(FollowLinks(file)) : ToSid(owner);
 }
 
+Sid GetLinkOwner(const fs::path& link) {
+  std::string owner(256, '\0');
+  const ssize_t size = lgetxattr(link.c_str(), kLinkOwner, owner.data(), owner.size());
+  return size > 0 ? ToSid(owner.substr(0, size)) : GetDefaultOwner(link);
+}
+
 struct GrantedAccess {
   AccessList list;
   bool isProtected = false;  // takes nothing from the drive's own list
@@ -146,13 +153,16 @@ GrantedAccess GetAccess(const fs::path& named) { return GetWholeAccess(FollowLin
 
 AccessList GetAccessList(const fs::path& file) { return GetAccess(file).list; }
 
-// What lies in a folder keeps its rights.
-bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
-  if (!MayChange(file)) return Fail(ERROR_ACCESS_DENIED);
+void KeepRightsWithin(const std::string& folder) {
   std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator(FollowLinks(file), error)) {
+  for (const fs::directory_entry& entry : fs::directory_iterator(FollowLinks(folder), error)) {
     KeepInherited(entry.path());
   }
+}
+
+bool SetAccessList(const std::string& file, const AccessList& list, bool isProtected) {
+  if (!MayChange(file)) return Fail(ERROR_ACCESS_DENIED);
+  KeepRightsWithin(file);
   return WriteAccess(file, kAccess, {list, isProtected});
 }
 
@@ -195,6 +205,10 @@ void KeepInherited(const std::string& native) {
 
 bool MayChange(const std::string& native) { return HasOneOf(kRightsToChange, native); }
 
+bool MayWriteAttributes(const std::string& native) {
+  return HasOneOf(GENERIC_ALL | GENERIC_WRITE | FILE_WRITE_ATTRIBUTES, native);
+}
+
 bool MayRemove(const std::string& native) {
   constexpr std::uint32_t kDeleteEntries = 0x40;
   return HasOneOf(GENERIC_ALL | DELETE, native) ||
@@ -226,6 +240,15 @@ void BelongToThreadUser(const std::string& native) {
   if (user != GetDefaultOwner(FollowLinks(native))) WriteAttribute(native, kOwner, ToText(user));
 }
 
+bool GiveAccess(const std::string& native, const AccessList& list) {
+  return WriteAccess(native, kAccess, {list, /*isProtected=*/true});
+}
+
+void GiveLink(const std::string& native, const Sid& owner) {
+  const std::string text = ToText(owner);
+  lsetxattr(native.c_str(), kLinkOwner, text.data(), text.size(), 0);
+}
+
 bool GetFileOwner(std::u16string_view path, Sid& owner) {
   const std::string native = NativePath(path);
   if (!IsNativeFile(native)) return false;
@@ -235,7 +258,9 @@ bool GetFileOwner(std::u16string_view path, Sid& owner) {
 
 bool GetFileOwner(const File& file, Sid& owner) {
   if (!IsOpenFor(READ_CONTROL, file)) return false;
-  owner = GetOwner(PathOf(file));
+  std::error_code error;
+  const fs::path native = fs::read_symlink(PathOf(file), error);
+  owner = fs::is_symlink(native, error) ? GetLinkOwner(native) : GetOwner(PathOf(file));
   return true;
 }
 
@@ -278,6 +303,15 @@ bool SetFileAccessList(const File& file, const AccessList& list, bool isProtecte
   const fs::path native = fs::read_symlink(PathOf(file), error);
   RecordCall("SetFileAccessList", WindowsPath(native.string()));
   return SetAccessList(PathOf(file), list, isProtected);
+}
+
+bool InheritFileAccessList(const File& file) {
+  if (!IsOpenFor(WRITE_DAC, file)) return false;
+  const std::string native = PathOf(file);
+  KeepRightsWithin(native);
+  removexattr(native.c_str(), kAccess);
+  removexattr(native.c_str(), kInherited);
+  return true;
 }
 
 }  // namespace windows

@@ -35,5 +35,8 @@ bool GetFileAccessList(std::u16string_view path, AccessList& list);
 bool GetFileAccessList(const File& file, AccessList& list);
 bool SetFileAccessList(std::u16string_view path, const AccessList& list, bool isProtected = false);
 bool SetFileAccessList(const File& file, const AccessList& list, bool isProtected = false);
+// The list that it would get from its folder if it were made now. CreatePrivateObjectSecurityEx
+// works that out; what lies in it keeps its rights here, too.
+bool InheritFileAccessList(const File& file);
 
 }  // namespace windows

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/windows/security.h"
+
 namespace windows {
 
 // Fails with the reason of the last system call on a path; a missing folder is told from a missing
@@ -22,11 +24,16 @@ bool CanRemove(const struct stat& status);
 // folder and remove them.
 bool MayChange(const std::string& native);
 bool MayRead(const std::string& native);
+bool MayWriteAttributes(const std::string& native);
 bool MayChangeFolderOf(const std::string& native);
 // Whether he may delete or rename an entry: who may only add others may not.
 bool MayRemove(const std::string& native);
 // For an entry that the thread has just made.
 void BelongToThreadUser(const std::string& native);
+// Makes somebody the owner of a link itself.
+void GiveLink(const std::string& native, const Sid& owner);
+// Its whole list, for a folder that is being made.
+bool GiveAccess(const std::string& native, const AccessList& list);
 // For an entry that will be somewhere else, or whose folder will hand down other rights.
 void KeepInherited(const std::string& native);
 bool Rename(const std::string& from, const std::string& to, bool replace);

@@ -1,5 +1,6 @@
 // The start of the product.
 #include "bl_impl.h"
+#include "own_folders.h"
 #include "platform/tessel/messages.h"
 #include "platform/tessel/records/product_settings.h"
 #include "platform/tessel/structure.h"
@@ -40,6 +41,7 @@ std::shared_ptr<BlCore> BlImpl::Core() const {
 }
 
 result_t BlImpl::ObjectInitDone() {
+  SecureOwnFolders(GetServiceLocator(), Tracer());
   const auto rebootCounters = Core()->GetService<IRebootCounters>();
   if (!rebootCounters) return qon::eUnexpected;
   m_start.Begin(*rebootCounters, Tracer());

@@ -1,0 +1,180 @@
+#include "common/own_folder.h"
+
+#include <algorithm>
+
+#include "common/system_owned.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/last_error.h"
+#include "platform/windows/reparse_point.h"
+#include "qon/filesystem.h"
+#include "qon/number_text.h"
+#include "qon/system.h"
+
+namespace bl {
+namespace {
+
+constexpr std::uint32_t kShareAll =
+    windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+constexpr std::uint32_t kRights = windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
+constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
+
+std::u16string AddGuid(const std::u16string& path) {
+  return path + u"-" + qon::GuidToString(qon::CreateGuid());
+}
+
+std::u16string GetParent(const std::u16string& path) {
+  return std::u16string(qon::filesystem::GetParentPath(path));
+}
+
+bool OpenFolder(const std::u16string& path, windows::File& folder) {
+  windows::FileData data;
+  return OpenItself(path, kRights, kShareAll, folder, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
+         folder.GetData(data) && data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
+}
+
+bool IsOfSystem(const windows::File& entry) {
+  windows::Sid owner;
+  return windows::GetFileOwner(entry, owner) && bl::IsOfSystem(owner);
+}
+
+// Whoever owns an entry can take it away.
+bool HasEntryOfSystem(const std::u16string& folder) {
+  qon::FileFind search;
+  for (auto found = qon::OpenFolderSearch(search, folder); found == qon::sOk;
+       found = search.Next()) {
+    windows::File entry;
+    if (!qon::FileFind::IsDotOrDotDot(search.GetName()) &&
+        OpenItself(qon::filesystem::Join(folder, search.GetName()), windows::READ_CONTROL,
+                   kShareAll, entry, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
+        IsOfSystem(entry)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// Under another name first: whoever has an entry open keeps its name from being used again.
+bool Remove(const std::u16string& path) {
+  const std::u16string aside = AddGuid(path);
+  return windows::MoveFile(path, aside) && qon::QON_SUCCEEDED(RemoveEntry(aside));
+}
+
+bool IsEmpty(const std::u16string& folder) {
+  qon::FileFind search;
+  auto found = qon::OpenFolderSearch(search, folder);
+  while (found == qon::sOk && qon::FileFind::IsDotOrDotDot(search.GetName())) found = search.Next();
+  return found == qon::sFalse;
+}
+
+// Services keep what they had in a former folder, or would have inherited.
+windows::AccessList MakeAccessList(const std::u16string& path) {
+  windows::AccessList list = GetAccessOfSystem(), former;
+  list.push_back({*windows::ConvertStringSidToSid(windows::kUsers),
+                  windows::GENERIC_READ | windows::GENERIC_EXECUTE, kAllBelow});
+  std::u16string nearest = path;
+  windows::File folder;
+  while (!OpenFolder(nearest, folder) && GetParent(nearest) != nearest) {
+    nearest = GetParent(nearest);
+  }
+  windows::GetFileAccessList(folder, former);
+  for (windows::AccessEntry& entry : former) {
+    if (!(entry.flags & windows::CONTAINER_INHERIT_ACE)) continue;
+    if (bl::IsOfSystem(entry.user) || MayBeUser(entry.user)) continue;
+    entry.flags &= ~windows::INHERIT_ONLY_ACE;
+    list.push_back(std::move(entry));
+  }
+  return list;
+}
+
+// The folders above it that are missing come together with it: none of them is ever empty while
+// users may write to it.
+bool Create(const std::u16string& path, const windows::AccessList& list) {
+  std::u16string missing = path;
+  while (qon::filesystem::CheckExists(GetParent(missing)) == qon::sFalse) {
+    missing = GetParent(missing);
+  }
+  if (missing == path) return windows::CreateDirectory(path, list);
+  const std::u16string made = AddGuid(missing);
+  std::vector<std::u16string> above;
+  for (std::size_t end = missing.size(); end < path.size(); end = path.find(u'\\', end + 1)) {
+    above.push_back(made + path.substr(missing.size(), end - missing.size()));
+  }
+  const auto make = [](const std::u16string& folder) {
+    return windows::CreateDirectory(folder, GetAccessOfSystem());
+  };
+  const auto open = [](const std::u16string& path) {
+    windows::File folder;
+    return OpenFolder(path, folder) && windows::InheritFileAccessList(folder);
+  };
+  if (std::all_of(above.begin(), above.end(), make) &&
+      windows::CreateDirectory(made + path.substr(missing.size()), list) &&
+      std::all_of(above.begin(), above.end(), open) && windows::MoveFile(made, missing)) {
+    return true;
+  }
+  const std::uint32_t error = windows::GetLastError();
+  RemoveEntry(made);
+  return windows::Fail(error);
+}
+
+void TakeRightsToChange(const windows::File& folder) {
+  windows::AccessList list;
+  if (!IsOfSystem(folder)) {
+    windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  }
+  if (!windows::GetFileAccessList(folder, list)) return;
+  for (windows::AccessEntry& entry : list) {
+    if (!MayBeUser(entry.user)) continue;
+    if (entry.mask & windows::GENERIC_ALL) entry.mask |= windows::GENERIC_READ;
+    entry.mask &= ~windows::kRightsToChange;
+  }
+  std::erase_if(list, [](const windows::AccessEntry& entry) { return entry.mask == 0; });
+  windows::SetFileAccessList(folder, list, /*isProtected=*/true);
+}
+
+// For a folder that can't be exchanged, as somebody holds it open.
+bool PutEntryOfSystem(const std::u16string& folder) {
+  const std::u16string entry = AddGuid(qon::filesystem::Join(folder, u"keep"));
+  return windows::CreateDirectory(entry, GetAccessOfSystem()) &&
+         qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
+}
+
+}  // namespace
+
+qon::result_t MakeOwnFolder(const std::u16string& path) {
+  constexpr int kMostAttempts = 100;  // somebody may put something there again and again
+  for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+    const windows::AccessList list = MakeAccessList(path);
+    windows::File folder;
+    if (OpenFolder(path, folder)) {
+      if (IsOfSystem(folder) && !IsOpenToOthers(folder)) return qon::sOk;
+      // Who has it open may still make a link of it as long as nothing is in it.
+      if (!IsEmpty(path) || !Remove(path)) {
+        TakeRightsToChange(folder);
+        if (HasEntryOfSystem(path) || PutEntryOfSystem(path)) return qon::sOk;
+        continue;
+      }
+    } else if (qon::filesystem::CheckExists(path) == qon::sOk && !Remove(path)) {
+      break;
+    }
+    if (Create(path, list)) return qon::sOk;
+    if (windows::GetLastError() != windows::ERROR_ALREADY_EXISTS) break;
+  }
+  return qon::Win32ErrorToResult(windows::GetLastError());
+}
+
+void TakeFromUser(const std::u16string& path, Links allowed) {
+  windows::File entry;
+  windows::FileData data;
+  if (!entry.Open(path, kRights, kShareAll, windows::OPEN_EXISTING,
+                  windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
+      !entry.GetData(data)) {
+    return;
+  }
+  const bool isLink = data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
+  if (IsOfSystem(entry) && !(isLink && allowed == Links::kNone)) return;
+  if ((isLink || IsEmpty(path)) && Remove(path)) return;
+  windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  windows::InheritFileAccessList(entry);
+}
+
+}  // namespace bl

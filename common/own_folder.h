@@ -1,0 +1,24 @@
+// Folders in which only the service makes anything: users may read there. Windows lets them add
+// files and folders everywhere below "C:\\ProgramData", and make a link of an empty folder to which
+// they may write, whoever else has it open. What the service then writes, deletes or opens to
+// others may lie anywhere.
+#pragma once
+
+#include <string>
+
+#include "qon/result.h"
+
+namespace bl {
+
+// Sees to it that there is such a folder, with the folders above it. To be called before anything
+// is made or looked for in it; it costs little then. What is made in it inherits its rights. Former
+// content stays, and may be a user's.
+qon::result_t MakeOwnFolder(const std::u16string& path);
+
+// Makes the system the owner of a folder in which users go on making entries, too. An empty one and
+// a link of his go, and come back with the first folder of the service's own in it, so that they
+// can never become a link. An administrator may have moved the folder, and left a link of his own.
+enum class Links { kOfSystem, kNone };
+void TakeFromUser(const std::u16string& path, Links allowed = Links::kOfSystem);
+
+}  // namespace bl

@@ -1,0 +1,163 @@
+#include "common/own_folder.h"
+
+#include <gtest/gtest.h>
+
+#include "common/system_owned.h"
+#include "platform/testing/drive_root.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/reparse_point.h"
+#include "qon/filesystem.h"
+
+namespace bl {
+namespace {
+
+using windows::File;
+
+constexpr const char16_t* kFolder = u"C:\\ProgramData\\Maker\\Product\\Data";
+constexpr const char16_t* kProduct = u"C:\\ProgramData\\Maker\\Product";
+constexpr const char16_t* kElsewhere = u"C:\\Windows\\Keys";
+constexpr std::uint32_t kShareAll =
+    windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+
+class OwnFolder : public ::testing::Test {
+ protected:
+  // As Windows lets users below it.
+  OwnFolder() {
+    constexpr std::uint32_t kAddAndWriteAttributes = 0x116;
+    windows::SetFileAccessList(u"C:\\ProgramData", {{users, windows::GENERIC_READ, 3},
+                                                    {users, kAddAndWriteAttributes, 2},
+                                                    {service, windows::GENERIC_ALL, 3}});
+    drives.Write(std::u16string(kElsewhere) + u"\\key", "secret");
+  }
+
+  template <class Act>
+  auto AsUser(Act act) const {
+    windows::ImpersonateLoggedOnUser({user});
+    auto result = act();
+    windows::RevertToSelf();
+    return result;
+  }
+  File Hold(const std::u16string& path, std::uint32_t share) const {
+    return AsUser([&] {
+      File folder;
+      folder.Open(path, windows::GENERIC_READ | windows::FILE_WRITE_ATTRIBUTES, share,
+                  windows::OPEN_EXISTING, windows::FILE_FLAG_BACKUP_SEMANTICS);
+      return folder;
+    });
+  }
+
+  // Whatever he tries now.
+  void ExpectOwn(const File& held) const {
+    EXPECT_FALSE(AsUser([&] { return windows::SetReparsePoint(held, kElsewhere); }));
+    EXPECT_FALSE(AsUser([&] {
+      File folder;
+      return folder.Open(kFolder, windows::FILE_WRITE_ATTRIBUTES, kShareAll, windows::OPEN_EXISTING,
+                         windows::FILE_FLAG_BACKUP_SEMANTICS);
+    }));
+    const std::u16string made = std::u16string(kFolder) + u"\\made";
+    EXPECT_FALSE(AsUser([&] { return windows::CreateDirectory(made); }));
+    EXPECT_EQ(qon::filesystem::CheckIsDirectory(kFolder), qon::sOk);
+    EXPECT_TRUE(windows::WriteFileAtomically(made, "news"));
+    EXPECT_TRUE(AsUser([&] { return windows::ReadWholeFile(made) == "news"; }));
+    EXPECT_FALSE(AsUser([&] { return windows::WriteFileAtomically(made, "forged"); }));
+    windows::DeleteFile(made);
+    File folder;
+    windows::AccessList list;
+    EXPECT_TRUE(OpenSystemOwned(kFolder, folder) && windows::GetFileAccessList(folder, list));
+    EXPECT_TRUE(std::any_of(list.begin(), list.end(), [this](const windows::AccessEntry& entry) {
+      return entry.user == service && entry.mask & windows::GENERIC_ALL;
+    }));
+    EXPECT_EQ(windows::ReadWholeFile(std::u16string(kElsewhere) + u"\\key"), "secret");
+  }
+
+  fake::DriveRoot drives;
+  const windows::Sid user = *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009");
+  const windows::Sid users = *windows::ConvertStringSidToSid(windows::kUsers);
+  const windows::Sid service = *windows::ConvertStringSidToSid(u"S-1-5-19");
+};
+
+TEST_F(OwnFolder, IsTheServicesWhateverAUserHasPutThere) {
+  const auto byService = [](const std::u16string& path) {
+    return qon::QON_SUCCEEDED(qon::filesystem::CreateDirectories(path));
+  };
+  struct Row {
+    const char* what;
+    std::function<bool()> plant;
+    std::uint32_t share = kShareAll;
+  };
+  const Row rows[] = {
+      {"nothing", [] { return true; }},
+      {"an empty folder of the service's", [&] { return byService(kFolder); }},
+      {"one that he holds", [&] { return byService(kFolder); }, windows::FILE_SHARE_READ},
+      {"a full one of the service's",
+       [&] { return byService(kFolder) && byService(std::u16string(kFolder) + u"\\old"); }},
+      {"his own",
+       [&] {
+         return byService(kProduct) && AsUser([] { return windows::CreateDirectory(kFolder); });
+       }},
+      {"his own, with a folder of his",
+       [&] {
+         return byService(kProduct) && AsUser([] {
+                  return windows::CreateDirectory(kFolder) &&
+                         windows::CreateDirectory(std::u16string(kFolder) + u"\\his");
+                });
+       }},
+      {"a link",
+       [&] {
+         return byService(kFolder) && AsUser([&] {
+                  return windows::SetReparsePoint(Hold(kFolder, kShareAll), kElsewhere);
+                });
+       }},
+      {"a file", [&] {
+         return byService(kProduct) &&
+                AsUser([] { return windows::WriteFileAtomically(kFolder, "his"); });
+       }}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.what);
+    ASSERT_TRUE(row.plant());
+    const File held = Hold(kFolder, row.share);
+    for (int start = 0; start < 2; ++start) {
+      EXPECT_EQ(MakeOwnFolder(kFolder), qon::sOk);
+      ExpectOwn(held);
+    }
+    // Where all processes of the product write their traces.
+    EXPECT_TRUE(AsUser(
+        [] { return windows::WriteFileAtomically(std::u16string(kProduct) + u"\\trace", ""); }));
+    EXPECT_EQ(qon::filesystem::RemoveAll(u"C:\\ProgramData\\Maker"), qon::sOk);
+  }
+}
+
+TEST_F(OwnFolder, TakesAFolderFromTheUserWhoHasMadeIt) {
+  ASSERT_TRUE(AsUser([] {
+    return windows::CreateDirectory(u"C:\\ProgramData\\Maker") &&
+           windows::CreateDirectory(kProduct) &&
+           windows::SetFileAccessList(kProduct, {}, /*isProtected=*/true);
+  }));
+  const File held = Hold(kProduct, kShareAll);
+  TakeFromUser(u"C:\\ProgramData\\Maker");
+  TakeFromUser(kProduct);
+  EXPECT_EQ(MakeOwnFolder(kFolder), qon::sOk);
+  ExpectOwn(held);
+  EXPECT_FALSE(AsUser([&] { return windows::SetReparsePoint(held, kElsewhere); }));
+  EXPECT_FALSE(AsUser([&] { return windows::MoveFile(kFolder, u"C:\\ProgramData\\his"); }));
+  EXPECT_TRUE(AsUser(
+      [] { return windows::WriteFileAtomically(std::u16string(kProduct) + u"\\trace", ""); }));
+}
+
+TEST_F(OwnFolder, MayLieBehindAnAdministratorsLinkButNotBehindAUsers) {
+  constexpr const char16_t* kMaker = u"C:\\ProgramData\\Maker";
+  for (const bool isUsers : {false, true}) {
+    drives.MakeFolder(u"D:\\Moved");
+    const auto link = [&] { return drives.Link(kMaker, u"D:\\Moved"), true; };
+    EXPECT_TRUE(isUsers ? AsUser(link) : link());
+    TakeFromUser(kMaker);
+    EXPECT_EQ(MakeOwnFolder(kFolder), qon::sOk);
+    EXPECT_EQ(qon::filesystem::CheckExists(u"D:\\Moved\\Product\\Data"),
+              isUsers ? qon::sFalse : qon::sOk);
+    qon::filesystem::RemoveAll(u"D:\\Moved");
+    RemoveEntry(kMaker);
+  }
+}
+
+}  // namespace
+}  // namespace bl
