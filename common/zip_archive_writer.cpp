@@ -73,23 +73,18 @@ bool ZipArchiveWriter::Open(std::u16string_view path) {
   return false;
 }
 
-bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone, bool isOfWindows) {
+bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeMissing, bool isOfWindows) {
   if (!IsGood()) return false;
+  const auto miss = [&] {
+    if (!mayBeMissing) m_lastResult = ZIP_ERRNO;
+    return false;
+  };
   windows::File file;
   windows::FileData data;
   const std::uint32_t share = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
   if (!OpenItself(std::u16string(path), windows::GENERIC_READ, share, file) ||
-      !file.GetData(data)) {
-    const std::uint32_t error = windows::GetLastError();
-    const bool isGone =
-        error == windows::ERROR_FILE_NOT_FOUND || error == windows::ERROR_PATH_NOT_FOUND;
-    if (mayBeGone && isGone) return true;
-    m_lastResult = ZIP_ERRNO;
-    return false;
-  }
-  if (data.links > 1 && !isOfWindows) {
-    m_lastResult = ZIP_PARAMERROR;
-    return false;
+      !file.GetData(data) || (data.links > 1 && !isOfWindows)) {
+    return miss();
   }
   zip_fileinfo info{};
   info.dosDate = ToDosTime(data.lastWriteTime);
@@ -98,26 +93,25 @@ bool ZipArchiveWriter::AddFile(std::u16string_view path, bool mayBeGone, bool is
       zipOpenNewFileInZip64(m_handle, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr,
                             m_level ? Z_DEFLATED : 0, m_level, data.size >= kLargeFile);
   if (m_lastResult != ZIP_OK) return false;
-  m_lastResult = CopyContent(file);
-  const int closed = zipCloseFileInZip(m_handle);
-  if (closed != ZIP_OK) m_isDamaged = true;
-  if (m_lastResult == ZIP_OK) m_lastResult = closed;
-  return m_lastResult == ZIP_OK;
+  const bool isWhole = CopyContent(file);
+  if (zipCloseFileInZip(m_handle) != ZIP_OK) m_isDamaged = true;
+  if (m_isDamaged) m_lastResult = ZIP_ERRNO;
+  return IsGood() && (isWhole || miss());
 }
 
-int ZipArchiveWriter::CopyContent(windows::File& file) {
+// False when the file can't be read, or the archive not written, to its end.
+bool ZipArchiveWriter::CopyContent(windows::File& file) {
   m_buffer.resize(kBufferSize);
   while (!m_stopRequested || !m_stopRequested()) {
     std::size_t read = 0;
-    if (!file.Read(m_buffer.data(), m_buffer.size(), read)) return ZIP_ERRNO;
+    if (!file.Read(m_buffer.data(), m_buffer.size(), read)) return false;
     if (read == 0) break;
-    const int written = zipWriteInFileInZip(m_handle, m_buffer.data(), static_cast<unsigned>(read));
-    if (written != ZIP_OK) {
+    if (zipWriteInFileInZip(m_handle, m_buffer.data(), static_cast<unsigned>(read)) != ZIP_OK) {
       m_isDamaged = true;
-      return written;
+      return false;
     }
   }
-  return ZIP_OK;
+  return true;
 }
 
 bool ZipArchiveWriter::Close() {

@@ -28,9 +28,10 @@ class ZipArchiveWriter {
 
   // An existing archive keeps its entries.
   bool Open(std::u16string_view path);
-  // Once a file has failed, no other is taken. One that may be gone is left out then. Windows gives
-  // second names to files of its own.
-  bool AddFile(std::u16string_view path, bool mayBeGone = false, bool isOfWindows = false);
+  // Once a file has failed, no other is taken. The archive goes on without one that may be missing:
+  // it is gone, nobody else may read it now, or not to its end. Windows gives second names to files
+  // of its own.
+  bool AddFile(std::u16string_view path, bool mayBeMissing = false, bool isOfWindows = false);
   // The archive is written beside its place and moved there now, unless writing has failed.
   bool Close();
   // Ends without an archive. One that was there stays as it was.
@@ -38,7 +39,7 @@ class ZipArchiveWriter {
   bool IsGood() const { return m_handle && m_lastResult == 0; }
 
  private:
-  int CopyContent(windows::File& file);
+  bool CopyContent(windows::File& file);
 
   void* m_handle = nullptr;
   std::u16string m_path;

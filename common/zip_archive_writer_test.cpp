@@ -1,7 +1,9 @@
 #include "common/zip_archive_writer.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -140,6 +142,33 @@ TEST_F(ZipArchive, TakesNothingMoreAfterAFailure) {
   EXPECT_FALSE(archive.AddFile(u"C:\\Data\\b.log"));
   EXPECT_TRUE(archive.Close());
   EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));
+}
+
+// A part may be locked, or its disk damaged.
+TEST_F(ZipArchive, GoesOnWithoutFilesThatMayBeMissing) {
+  drives.Write(u"C:\\Data\\held.log", "c");
+  windows::File held;
+  ASSERT_TRUE(held.Open(u"C:\\Data\\held.log", windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
+  std::string unreadable;
+  ZipArchiveWriter archive([&] {
+    for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+      std::error_code error;
+      if (read_symlink(open, error) != unreadable) continue;
+      const int closed = ::open("/dev/null", O_WRONLY);
+      dup2(closed, std::stoi(open.path().filename()));
+      close(closed);
+    }
+    return false;
+  });
+  ASSERT_TRUE(archive.Open(kArchive));
+  for (const char16_t* missing : {u"C:\\Data\\held.log", u"C:\\Data\\gone", u"C:\\Data\\a.log"}) {
+    unreadable = windows::NativePath(u"C:\\Data\\a.log");
+    EXPECT_FALSE(archive.AddFile(missing, /*mayBeMissing=*/true));
+    EXPECT_TRUE(archive.IsGood());
+  }
+  EXPECT_TRUE(archive.AddFile(u"C:\\Data\\b.log", /*mayBeMissing=*/true));
+  EXPECT_TRUE(archive.Close());
+  EXPECT_EQ(Unzip("-p"), "b");
 }
 
 TEST_F(ZipArchive, NeitherReadsNorWritesThroughLinks) {

@@ -403,6 +403,20 @@ TEST_F(ErrorReportingThreads, ACrashReachesTheServer) {
   EXPECT_EQ(logic->CollectReportFiles(2), qon::sFalse);
 }
 
+TEST_F(ErrorReportingThreads, FilesThatSomebodyHoldsKeepNoCrashBack) {
+  config = kServers;
+  windows::File held[2];
+  const std::u16string names[] = {u"earlier.zip", kTrace};
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(held[i].Open(Trace(names[i]), windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
+  }
+  EXPECT_EQ(Send(), 6u);
+  EXPECT_EQ(TakeUploads().size(), 1u);
+  for (const std::u16string& name : names) {
+    EXPECT_THAT(core.tracer->Text(), HasSubstr("Report goes without " + qon::ToUtf8(Trace(name))));
+  }
+}
+
 // Who leaves with the question open keeps nobody else from being asked.
 TEST_F(ErrorReportingThreads, EachUserAtTheMachineIsAskedOnce) {
   std::promise<void> answer;

@@ -6,6 +6,7 @@
 
 #include "common/address_credentials.h"
 #include "common/auto_switch_user.h"
+#include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
@@ -59,6 +60,14 @@ qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const Rep
                   stream.Ref()),
       kSource, 604);
   return stream;
+}
+
+// An old archive that is gone, or that somebody holds, keeps no new report back.
+bool CanBeRead(const ReportPlaces& folders, const std::u16string& path) {
+  const auto asOwner = folders.ActForOwnerOf(path);
+  windows::File file;
+  return OpenItself(path, windows::GENERIC_READ,
+                    windows::FILE_SHARE_READ | windows::FILE_SHARE_DELETE, file);
 }
 
 qon::TraceStream& operator<<(qon::TraceStream& trace, const SendSettings& settings) {
@@ -157,8 +166,13 @@ std::uint32_t ErrorReportsSender::Send() {
 void ErrorReportsSender::UploadAll(const ReportArchives& archives) {
   Progress(SendingStage::kUploading, 0);
   for (const ReportFileRecord& file : m_settings.files) {
-    const bool isThere = qon::filesystem::CheckExists(file.path) == qon::sOk;
-    if (file.kind == ReportFileKind::kArchive && isThere) Upload(file.path, file.kind);
+    if (file.kind != ReportFileKind::kArchive) continue;
+    if (CanBeRead(m_settings.folders, file.path)) {
+      Upload(file.path, file.kind);
+    } else {
+      QON_TRACE(Tracer(), 500) << "Report goes without " << file.path
+                               << ", which can't be read now";
+    }
   }
   UploadAndDelete(archives.blueScreen.Path(), ReportFileKind::kBlueScreen);
   UploadAndDelete(archives.dump.Path(), ReportFileKind::kDump);

@@ -12,13 +12,17 @@ using ::testing::ElementsAre;
 
 struct Events final : qon::Object<IErrorReportsSenderEvents> {
   result_t OnStage(std::uint32_t stage) override { return Add("stage", stage); }
-  result_t OnProgress(std::uint32_t percent) override { return Add("percent", percent); }
+  result_t OnProgress(std::uint32_t percent) override {
+    if (percent == 45 && onPacked) onPacked();
+    return Add("percent", percent);
+  }
   result_t OnFinished(std::uint32_t code) override { return Add("end", code); }
   result_t Add(const std::string& event, std::uint32_t number) {
     events.push_back(event + " " + std::to_string(number));
     return qon::sOk;
   }
   std::vector<std::string> events;
+  std::function<void()> onPacked;
 };
 
 class SenderTest : public CrashedMachine, public ::testing::Test {
@@ -50,6 +54,28 @@ TEST_F(SenderTest, TellsHowFarItIs) {
 TEST_F(SenderTest, TellsWhatHasFailed) {
   EXPECT_THAT(Send(true), ElementsAre("stage 1", "percent 0", "stage 2", "percent 5", "stage 5",
                                       "percent 100", "end 2147483649"));
+}
+
+// Nor when its writer lets go of it right after.
+TEST_F(SenderTest, NeverDeletesWhatItCouldNotPack) {
+  const std::u16string log = Trace(u"b.log"), report = u"C:\\reports.zip";
+  for (const bool hasOther : {true, false}) {
+    Write(Trace(u"a.dmp"), kNow);
+    Write(log, kNow);
+    windows::DeleteFile(report);
+    windows::File held;
+    ASSERT_TRUE(held.Open(log, windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
+    const auto events = qon::MakeObject<Events>();
+    events->onPacked = [&] { held.Close(); };
+    SendSettings settings{.files = {{.kind = ReportFileKind::kTrace, .path = log, .size = 4096}},
+                          .reportsFileName = report};
+    if (hasOther) settings.files.push_back({.path = Trace(u"a.dmp"), .size = 4096});
+    ErrorReportsSender(host.Locator(), *events, settings).Run();
+    EXPECT_EQ(events->events.back(), hasOther ? "end 6" : "end 3");
+    EXPECT_EQ(IsThere(report) ? Unzip("-Z1", report) : "", hasOther ? "a.dmp\n" : "");
+    EXPECT_EQ(IsThere(Trace(u"a.dmp")), !hasOther);
+    EXPECT_TRUE(IsThere(log));
+  }
 }
 
 }  // namespace

@@ -8,9 +8,11 @@
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
+#include "qon/trace.h"
 #include "related_traces.h"
 #include "wud_platform/bl/interfaces/machine_id.h"
 #include "wud_platform/bl/logic_accessories.h"
+#include "wud_platform/bl/module_tracer.h"
 
 namespace bl {
 namespace {
@@ -32,7 +34,8 @@ std::uint64_t RequireSize(const std::u16string& path, SendingEnd otherwise) {
   return size;
 }
 
-// Without its dumps a report explains nothing; everything else may vanish while the user reads.
+// Without its dumps a report explains nothing. Everything else may vanish while the user reads, or
+// be held by a program that shares it with nobody.
 bool IsIndispensable(ReportFileKind kind) {
   using enum ReportFileKind;
   return kind == kDump || kind == kBlueScreen || kind == kSystemInformation;
@@ -108,7 +111,7 @@ ReportArchives ReportPacker::PackInto(const std::u16string& systemInformation) {
     if (!wantedFile.empty()) {
       std::erase_if(m_settings.files, [&](const auto& file) { return file.path == wantedFile; });
     }
-    return {.log = PackAs(kLogArchive, m_settings.files)};
+    return {.log = PackAs(kLogArchive, ReportFiles(m_settings.files))};
   }
   if (IsSelected(kTrace)) AddTracesTo(systemInformation);
   ReportArchives archives;
@@ -156,11 +159,19 @@ void ReportPacker::AddTracesTo(const std::u16string& systemInformation) {
 
 TempFile ReportPacker::PackAs(const std::u16string& name, const ReportFiles& files) const {
   TempFile archive(m_environment.MakeTraceFileName(name, u"zip"));
-  Zip(archive.Path(), files, m_progress);
+  const bool isAnyPacked = Zip(archive.Path(), files, m_progress);
+  Require(isAnyPacked || files.empty(), SendingEnd::kNotPacked);
   return archive;
 }
 
-void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
+// Whoever deletes what was packed must not find it.
+void ReportPacker::LeaveOut(const std::u16string& path) const {
+  QON_TRACE(ModuleTracer(), 500) << "bl\tReport goes without " << path
+                                 << ", which can't be read now";
+  std::erase_if(m_settings.files, [&path](const auto& file) { return file.path == path; });
+}
+
+bool ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
                        const Progress& progress) const {
   qon::filesystem::DeleteFile(path);
   ZipArchiveWriter archive(m_isStopped);
@@ -169,6 +180,7 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
     Require(condition, otherwise);
   };
   require(archive.Open(path), SendingEnd::kNotPacked);
+  bool isAnyPacked = false;
   std::uint64_t total = 0, done = 0;
   for (const ReportFileRecord& file : files) total += file.size;
   for (const ReportFileRecord& file : files) {
@@ -176,7 +188,9 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
     const bool isAdded = archive.AddFile(file.path, !IsIndispensable(file.kind),
                                          file.kind == ReportFileKind::kClrLibrary);
     require(!m_isStopped(), SendingEnd::kCancelled);
-    require(isAdded, SendingEnd::kNotPacked);
+    require(isAdded || archive.IsGood(), SendingEnd::kNotPacked);
+    if (!isAdded) LeaveOut(file.path);
+    isAnyPacked = isAnyPacked || isAdded;
     done += file.size;
     if (progress) {
       const std::uint64_t percent = total ? (done + 1) * 100 / total : 0;
@@ -184,6 +198,7 @@ void ReportPacker::Zip(const std::u16string& path, const ReportFiles& files,
     }
   }
   Require(archive.Close(), SendingEnd::kNotPacked);
+  return isAnyPacked;
 }
 
 std::u16string ReportPacker::GetUploadName(const std::u16string& archive) const {

@@ -35,7 +35,7 @@ class ReportPacker {
 
   // Describes the machine, and packs that, too.
   void AddSystemInformation();
-  // Throws SendingReportException.
+  // Throws SendingReportException. The settings name no file afterwards that could not be packed.
   ReportArchives Pack();
   // The name under which the server gets an archive; empty when there is nothing in it.
   std::u16string GetUploadName(const std::u16string& archive) const;
@@ -49,7 +49,9 @@ class ReportPacker {
   void SaveSystemInformation(const std::u16string& path);
   void AddTracesTo(const std::u16string& systemInformation);
   TempFile PackAs(const std::u16string& name, const ReportFiles& files) const;
-  void Zip(const std::u16string& path, const ReportFiles& files, const Progress& progress) const;
+  // Whether anything is in the archive.
+  bool Zip(const std::u16string& path, const ReportFiles& files, const Progress& progress) const;
+  void LeaveOut(const std::u16string& path) const;
   std::u16string GetMachineId() const;
 
   qon::IServiceLocator* const m_locator;

@@ -133,13 +133,16 @@ TEST_F(ReportPacking, LeavesNothingOfAnAttemptThatHasFailed) {
   EXPECT_THAT(TraceFolder(), ElementsAre("a.dmp"));
 }
 
-TEST_F(ReportPacking, DoesWithoutTracesThatAreGone) {
+TEST_F(ReportPacking, DoesWithoutTracesThatAreGoneOrHeld) {
   // A user has named the folder, in which he may only read.
   settings.folders = ReportPlaces({}, folders, {machine->sessions[0].user});
   Add(kDump, u"a.dmp");
   Add(kTrace, u"c.log");
   Add(kTrace, u"d.log");
+  Add(kTrace, u"e.log");
   windows::DeleteFile(Trace(u"c.log"));
+  windows::File held;
+  ASSERT_TRUE(held.Open(Trace(u"e.log"), windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
   const ReportArchives archives = packer.Pack();
   drives.Write(u"C:\\inner.zip", Unzip("-p", archives.dump.Path(), "'*.txt'"));
   EXPECT_EQ(Unzip("-Z1", u"C:\\inner.zip"), "d.log\n");
