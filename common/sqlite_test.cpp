@@ -98,22 +98,28 @@ TEST_F(SqliteTest, NothingIsDoneThatAJournalBesideTheFileAsksFor) {
   EXPECT_TRUE(std::filesystem::exists(journal));
 }
 
-// Nor may somebody change by a log what he may not change himself.
+// Nor may somebody change by a log what he may not change himself. Where others read along, whoever
+// opens the file has seen to that: there may be no rights to tell by.
 TEST_F(SqliteTest, NothingIsTakenFromALogThatSomebodyElseHasMade) {
   db.Exec("pragma journal_mode=wal; create table a(v); insert into a values ('old');");
-  const std::string log = windows::NativePath(u"C:\\test.db") + "-wal";
+  const std::string file = windows::NativePath(u"C:\\test.db"), log = file + "-wal";
   db.Exec("pragma wal_checkpoint; update a set v='forged'");
   std::filesystem::copy(log, log + ".copy");
   db.Exec("update a set v='new'");
   db.Close();
-  for (const bool isTheirs : {true, false}) {
+  std::filesystem::copy(file, file + ".copy");
+  const auto read = [&](std::u16string_view owner, const char* pragma) {
+    using enum std::filesystem::copy_options;
+    std::filesystem::copy(file + ".copy", file, overwrite_existing);
     std::filesystem::copy(log + ".copy", log);
-    const auto owner = isTheirs ? u"S-1-5-21-1" : windows::kLocalSystem;
     windows::SetFileOwner(u"C:\\test.db-wal", *windows::ConvertStringSidToSid(owner));
     SqliteDb opened(u"C:\\test.db", nullptr);
-    EXPECT_EQ(opened.Prepare("select v from a").Step().GetColumnText16(0),
-              isTheirs ? u"new" : u"forged");
-  }
+    opened.Exec(pragma);
+    return opened.Prepare("select v from a").Step().GetColumnText16(0);
+  };
+  EXPECT_EQ(read(u"S-1-5-21-1", "pragma locking_mode=exclusive"), u"new");
+  EXPECT_EQ(read(windows::kLocalSystem, "pragma locking_mode=exclusive"), u"forged");
+  EXPECT_EQ(read(windows::kEveryone, "pragma locking_mode=normal"), u"forged");
 }
 
 // Without a right to write the same error comes from a sound file.

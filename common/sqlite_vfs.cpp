@@ -51,14 +51,13 @@ int Read(sqlite3_file* file, void* buffer, int size, sqlite3_int64 offset) {
 }
 
 // Who may not change a database must not do so by a log that he puts beside it, nor lead the
-// service to another file. Where others read along they can put nothing there, and some programs
-// that make backups give the log a second name meanwhile.
+// service to another file. Where others read along, whoever opens the file has seen to that.
 void RemoveForeignLog(sqlite3_file* database) {
   const Addition& own = AdditionTo(database);
   const std::u16string log = own.use->path + u"-wal";
   int lock = 0;
   own.disk->xFileControl(database, SQLITE_FCNTL_LOCKSTATE, &lock);
-  if (lock == SQLITE_LOCK_EXCLUSIVE ? !IsOnlyOurs(log) : IsForeign(log)) RemoveEntry(log);
+  if (lock == SQLITE_LOCK_EXCLUSIVE && !IsOnlyOurs(log)) RemoveEntry(log);
 }
 
 // Only a file that is new has a journal, until it gets its write-ahead log. Nobody else finds it.

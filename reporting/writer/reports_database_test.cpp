@@ -165,6 +165,27 @@ TEST_F(ReportsDatabaseTest, UsersReadWhileNobodyElseDoes) {
   }
 }
 
+// FAT32 says of each file that it is everybody's, whatever anybody sets.
+TEST_F(ReportsDatabaseTest, AKilledRunKeepsItsReportsOnADriveWithoutRights) {
+  const auto tracerOfDrive = qon::MakeObject<fake::Interruption>([](std::string_view) {
+    for (const char16_t* side : {u"", u"\\reports.db", u"\\reports.db-wal"}) {
+      const std::u16string path = kFolder + std::u16string(side);
+      windows::SetFileOwner(path, *windows::ConvertStringSidToSid(windows::kEveryone));
+    }
+  });
+  ReportsDatabase service(model, kPath, tracerOfDrive.Get(), [](const std::u16string&) {});
+  for (int i = 0; i < 3; ++i) {
+    const pid_t run = fork();
+    if (run == 0) {
+      service.MakeReady();
+      service.Connection()->Exec("insert into TaskEvent values (NULL, 1, 2, 3)");
+      kill(getpid(), SIGKILL);
+    }
+    waitpid(run, nullptr, 0);
+  }
+  EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "3");
+}
+
 // Anybody may leave a log that takes minutes to be read. What is refused then is no damage, however
 // often it comes.
 TEST_F(ReportsDatabaseTest, TheProductEndsWithoutReadingALongLog) {
