@@ -176,14 +176,16 @@ void ReportsDatabase::OpenExisting() {
 
 bool ReportsDatabase::Upgrade() {
   QON_TRACE(m_tracer, 700) << "Version is incompatible, converting: " << m_path;
+  bool isCurrent = false;
   try {
-    m_model.UpgradeSchema(*m_db, !m_isOurs);
+    isCurrent = m_model.UpgradeSchema(*m_db, !m_isOurs);
   } catch (const SqliteError& error) {
     QON_TRACE(ModuleTracer(), 300) << "bl\tCannot convert db for reports " << error;
     if (IsCauseOutside(error)) throw;
     return false;
   }
-  const bool isCurrent = m_model.IsSchemaCurrent(*m_db);  // another process may have been faster
+  // Another process may have been faster. What others could write says anything of its version.
+  if (m_isOurs && !isCurrent) isCurrent = m_model.IsSchemaCurrent(*m_db);
   if (isCurrent) SetOurs();
   Open();
   return isCurrent;

@@ -490,6 +490,11 @@ TEST_F(ReportsDatabaseTest, NothingThatUsersHaveLeftKeepsReportsOut) {
        change("with recursive N(n) as (select 5 union all select n+1 from N where n<100) "
               "insert into NetworkAttackEvent select n,'',0,'',0,0 from N")},
       {"views without end", nameViews},
+      {"a version that is to come",
+       change("insert into Version values ('99', ''); update NetworkAttackEvent set "
+              "attackDescription=TaskEvent_id; "
+              "create unique index T on NetworkAttackEvent(attackDescription)"),
+       false},
       {"a value that is computed",
        change("alter table NetworkAttackEvent add column T as (abs(localPort))"), false},
       {"a view in place of a table",
