@@ -79,8 +79,12 @@ bool ReportsDatabase::MakeReady() {
 
 void ReportsDatabase::OpenOrCreate() {
   LeaveFileThatIsGone();
-  const ReportsFolder reports = SecureReportsFolder(m_path, m_tracer.Get());
-  if (KeepSharedReports() || reports.couldOthersWrite) m_isOurs = false;
+  if (CouldOthersWrite(m_path)) {
+    m_isOurs = false;
+    if (m_keptIsOurs) m_keptIsOurs->Set(false);  // also if the look is interrupted
+  }
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
+  KeepSharedReports();
   if (!m_isOurs) m_isLookDueAgain = CanOthersStillWrite(m_path);
   try {
     if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
@@ -112,8 +116,8 @@ bool ReportsDatabase::AreShared() const {
 
 // Some programs that make backups give the files second names. The service writes to no file that
 // may be somebody else's, so that the reports go on in one of their own. What holds none is left.
-bool ReportsDatabase::KeepSharedReports() const {
-  if (!AreShared()) return false;
+void ReportsDatabase::KeepSharedReports() const {
+  if (!AreShared()) return;
   const std::u16string copy = m_path + u"-copy";
   if (qon::filesystem::CheckExists(m_path) == qon::sOk && CopyReports(copy)) {
     qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
@@ -122,7 +126,6 @@ bool ReportsDatabase::KeepSharedReports() const {
     qon::filesystem::DeleteFile(m_path);
   }
   sqlite_wrappers::DeleteLog(m_path);
-  return true;
 }
 
 bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
@@ -229,7 +232,7 @@ void ReportsDatabase::Replace() {
 }
 
 void ReportsDatabase::Remove() {
-  const ReportsFolder folder = SecureReportsFolder(m_path, m_tracer.Get());
+  const windows::File folder = SecureReportsFolder(m_path, m_tracer.Get());
   m_db.reset();
   if (AreShared()) qon::filesystem::DeleteFile(m_path);  // the other one stays as it is
   const qon::result_t removed = sqlite_wrappers::RemoveDatabase(m_path);

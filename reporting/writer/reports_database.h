@@ -77,7 +77,7 @@ class ReportsDatabase {
   void OpenOrCreate();
   void LeaveFileThatIsGone();
   bool AreShared() const;
-  bool KeepSharedReports() const;
+  void KeepSharedReports() const;
   bool CopyReports(const std::u16string& copy) const;
   void SetOurs();
   void Open();

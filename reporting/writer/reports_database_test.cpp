@@ -579,9 +579,14 @@ TEST_F(ReportsDatabaseTest, LooksAtWhatIsThereUntilOnlyTheServiceCanHaveWrittenI
   mustEnd = false;
   EXPECT_TRUE(looks()) << "the last start had no time to";
   EXPECT_FALSE(looks());
-  LeaveToUsers();
-  EXPECT_TRUE(looks()) << "a backup has brought the rights back";
-  EXPECT_FALSE(looks());
+  for (const bool isInterrupted : {false, true}) {
+    LeaveToUsers();
+    mustEnd = isInterrupted;
+    EXPECT_EQ(looks(), !isInterrupted) << "a backup has brought the rights back";
+    mustEnd = false;
+    EXPECT_EQ(looks(), isInterrupted);
+    EXPECT_FALSE(looks());
+  }
   EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "4");
 }
 

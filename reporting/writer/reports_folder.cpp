@@ -35,17 +35,16 @@ bool LeaveReading(const windows::File& entry, qon::ITracer* tracer) {
          Fail(tracer, "Failed to set dacl: ");
 }
 
-// Whether others had more rights than those to read, by a former version or by the folders above.
-// These are taken from them.
-bool TakeFromOthers(const windows::File& entry, qon::ITracer* tracer) {
+// Whether others have more rights than those to read, by a former version or by the folders above.
+bool IsOthers(const windows::File& entry) {
   windows::Sid owner;
-  const bool isTheirs = !windows::GetFileOwner(entry, owner) || !IsOfSystem(owner);
-  if (!isTheirs && !IsOpenToOthers(entry)) return false;
-  if (isTheirs) {
-    windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
-  }
+  return !windows::GetFileOwner(entry, owner) || !IsOfSystem(owner) || IsOpenToOthers(entry);
+}
+
+void TakeFromOthers(const windows::File& entry, qon::ITracer* tracer) {
+  if (!IsOthers(entry)) return;
+  windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
   LeaveReading(entry, tracer);
-  return true;
 }
 
 bool OpenFolder(const std::u16string& path, windows::File& folder) {
@@ -76,11 +75,12 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
 }
 
 // One with a second name may be somebody else's, and is left alone.
-bool TakeFile(const std::u16string& path, qon::ITracer* tracer) {
+void TakeFile(const std::u16string& path, qon::ITracer* tracer) {
   windows::File file;
   windows::FileData data;
-  return OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1 &&
-         TakeFromOthers(file, tracer);
+  if (OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1) {
+    TakeFromOthers(file, tracer);
+  }
 }
 
 }  // namespace
@@ -99,7 +99,18 @@ bool HasSecondName(const std::u16string& file) {
   return windows::GetFileData(file, entry) && entry.links > 1;
 }
 
-ReportsFolder SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
+bool CouldOthersWrite(const std::u16string& database) {
+  for (const std::u16string ending : {u"", u"-wal", u"-shm"}) {
+    windows::File file;
+    if (HasSecondName(database + ending) ||
+        (OpenItself(database + ending, windows::READ_CONTROL, kShareUse, file) && IsOthers(file))) {
+      return true;
+    }
+  }
+  return false;
+}
+
+windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
   constexpr std::uint32_t kNoFile =
       windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT;
   const std::u16string path(qon::filesystem::GetParentPath(database));
@@ -108,25 +119,24 @@ ReportsFolder SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   const bool isFolder = (found.attributes & kNoFile) == windows::FILE_ATTRIBUTE_DIRECTORY;
   if (isThere && !isFolder) Remove(path, tracer);
   if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
-  ReportsFolder reports;
+  windows::File folder;
   // Refused for a link, and while somebody keeps the folder to himself: he could make it one.
-  qon::Check(
-      OpenFolder(path, reports.folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
-      kSource, 0);
+  qon::Check(OpenFolder(path, folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
+             kSource, 0);
   windows::File above;
   if (OpenFolder(std::u16string(qon::filesystem::GetParentPath(path)), above)) {
     TakeFromOthers(above, tracer);
   }
-  reports.couldOthersWrite = TakeFromOthers(reports.folder, tracer);
+  TakeFromOthers(folder, tracer);
   for (const std::u16string ending : {u"-journal", u"-copy", u"-shm", u"-wal", u""}) {
     const std::u16string file = database + ending;
     if (!windows::GetFileData(file, found)) continue;
     const bool isLeft = ending == u"-journal" || ending == u"-copy" ||
                         (ending == u"-shm" && found.links > 1) || found.attributes & kNoFile;
     if (isLeft) Remove(file, tracer);
-    if (TakeFile(file, tracer)) reports.couldOthersWrite = true;
+    TakeFile(file, tracer);
   }
-  return reports;
+  return folder;
 }
 
 bool CanOthersStillWrite(const std::u16string& database) {
