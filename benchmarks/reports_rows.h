@@ -96,10 +96,11 @@ class BareWriter {
   struct Database {
     explicit Database(std::u16string_view path) {
       sqlite3_open(windows::NativePath(path).c_str(), &handle);
-      sqlite3_exec(handle,
-                   "PRAGMA synchronous = OFF; PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL;"
-                   "PRAGMA journal_size_limit = 0; PRAGMA temp_store = MEMORY;",
-                   nullptr, nullptr, nullptr);
+      sqlite3_exec(
+          handle,
+          "PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL;"
+          "PRAGMA journal_size_limit = 0; PRAGMA temp_store = MEMORY;",
+          nullptr, nullptr, nullptr);
     }
     ~Database() { sqlite3_close(handle); }
     sqlite3* handle = nullptr;

@@ -250,7 +250,9 @@ std::u16string GetReportsDatabasePath(qon::IEnvironment& environment) {
 
 void ApplyConnectionPragmas(SqliteDb& db, sqlite_wrappers::OpenMode mode) {
   db.KeepLog();
-  db.Exec("PRAGMA synchronous = OFF;");
+  // The disk is only waited for when the log is written into the file. Without that a power cut may
+  // leave half of the pages, and cost all reports.
+  db.Exec("PRAGMA synchronous = NORMAL;");
   // It is written to the file, which would fail while somebody else writes.
   if (mode == sqlite_wrappers::OpenMode::kCreate) db.Exec("PRAGMA auto_vacuum = INCREMENTAL;");
   for (const char* pragma :

@@ -13,6 +13,7 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
+#include "platform/testing/disk_cache.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
@@ -304,6 +305,64 @@ TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
   EXPECT_FALSE(other.MakeReady());
   database.MakeReady();
   EXPECT_EQ(Events(), 4);
+}
+
+// At any moment of what the service does with the file.
+TEST_F(ReportsDatabaseTest, APowerCutCostsNoReportsThatWereThere) {
+  constexpr int kOld = 5'000, kRecent = 500;
+  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
+  std::optional<fake::DiskCache> cache;
+  int cuts = 0;
+  const auto nameCut = [](int cut) { return u"C:\\Cuts\\" + qon::FromUtf8(std::to_string(cut)); };
+  const auto cutPower = [&] {
+    for (int i = 0; i < 3; ++i) cache->CutPower(random, windows::NativePath(nameCut(cuts++)));
+    return true;
+  };
+  const struct {
+    const char* work;
+    std::function<void()> run;
+    int kept;
+  } cases[] = {
+      {"the day's cleaning", [&] { database.ApplyLimits({.days = 1}, cutPower); }, kRecent},
+      {"a scan",
+       [&] {
+         for (int i = 0; i < 10; ++i) Add(1'000, std::u16string(1'000, u'x')), cutPower();
+       },
+       kOld + kRecent},
+      {"the first look after an update",
+       [&] {
+         database.Connection()->Exec("update Version set schemaVersion='30'");
+         LeaveToUsers();
+         database.MakeReady();
+       },
+       kOld + kRecent},
+      {"the end of a second name",
+       [&] {
+         database.Close();
+         drives.AddName(u"C:\\Backup.db", kPath);
+         database.MakeReady();
+       },
+       kOld + kRecent},
+  };
+  for (const auto& [work, run, kept] : cases) {
+    database.MakeReady();
+    database.Clear();
+    Add(kOld);
+    clock.Advance(2 * kDayOfMilliseconds);
+    Add(kRecent);
+    cache.emplace(windows::NativePath(kFolder), cutPower);
+    run();
+    cutPower();
+    cache.reset();
+    const std::string look =
+        "pragma integrity_check(1); select count(*) >= " + std::to_string(kept) + " from TaskEvent";
+    int lost = 0;
+    EXPECT_GT(cuts, 10) << work;
+    for (; cuts > 0; --cuts) {
+      lost += fake::QueryDatabase(nameCut(cuts - 1) + u"\\reports.db", look) != "ok 1";
+    }
+    EXPECT_EQ(lost, 0) << work;
+  }
 }
 
 // A lock says nothing about the file, whose reports must stay. The writer waits for nobody here.
