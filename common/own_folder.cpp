@@ -53,10 +53,15 @@ bool HasEntryOfSystem(const std::u16string& folder) {
   return false;
 }
 
-// Under another name first: whoever has an entry open keeps its name from being used again.
+// A file, a link or an empty folder, never what is in one. Under another name first: whoever has an
+// entry open keeps its name from being used again.
 bool Remove(const std::u16string& path) {
   const std::u16string aside = AddGuid(path);
-  return windows::MoveFile(path, aside) && qon::QON_SUCCEEDED(RemoveEntry(aside));
+  windows::SetFileAttributes(path, windows::FILE_ATTRIBUTE_NORMAL);  // no longer read-only
+  if (!windows::MoveFile(path, aside)) return false;
+  if (windows::DeleteFile(aside) || windows::RemoveDirectory(aside)) return true;
+  windows::MoveFile(aside, path);
+  return false;
 }
 
 bool IsEmpty(const std::u16string& folder) {
@@ -66,14 +71,17 @@ bool IsEmpty(const std::u16string& folder) {
   return found == qon::sFalse;
 }
 
-// Services keep what they had in a former folder, or would have inherited.
+// Who is logged on need not be among the users. Services keep what they had in a former folder of
+// the system's, or would have inherited.
 windows::AccessList MakeAccessList(const std::u16string& path) {
   windows::AccessList list = GetAccessOfSystem(), former;
-  list.push_back({*windows::ConvertStringSidToSid(windows::kUsers),
-                  windows::GENERIC_READ | windows::GENERIC_EXECUTE, kAllBelow});
+  for (const std::u16string_view readers : {windows::kUsers, windows::kInteractive}) {
+    list.push_back({*windows::ConvertStringSidToSid(readers),
+                    windows::GENERIC_READ | windows::GENERIC_EXECUTE, kAllBelow});
+  }
   std::u16string nearest = path;
   windows::File folder;
-  while (!OpenFolder(nearest, folder) && GetParent(nearest) != nearest) {
+  while (!(OpenFolder(nearest, folder) && IsOfSystem(folder)) && GetParent(nearest) != nearest) {
     nearest = GetParent(nearest);
   }
   windows::GetFileAccessList(folder, former);
@@ -116,18 +124,22 @@ bool Create(const std::u16string& path, const windows::AccessList& list) {
   return windows::Fail(error);
 }
 
-void TakeRightsToChange(const windows::File& folder) {
-  windows::AccessList list;
+// Whoever could change the list may have left the service out, and others. A user's own folder gets
+// that of a new one.
+void TakeRightsToChange(const windows::File& folder, windows::AccessList list) {
+  windows::AccessList former;
   if (!IsOfSystem(folder)) {
     windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+  } else if (windows::GetFileAccessList(folder, former)) {
+    list = GetAccessOfSystem();
+    for (windows::AccessEntry& entry : former) {
+      if (MayBeUser(entry.user)) {
+        if (entry.mask & windows::GENERIC_ALL) entry.mask |= windows::GENERIC_READ;
+        entry.mask &= ~windows::kRightsToChange;
+      }
+      if (entry.mask && !bl::IsOfSystem(entry.user)) list.push_back(std::move(entry));
+    }
   }
-  if (!windows::GetFileAccessList(folder, list)) return;
-  for (windows::AccessEntry& entry : list) {
-    if (!MayBeUser(entry.user)) continue;
-    if (entry.mask & windows::GENERIC_ALL) entry.mask |= windows::GENERIC_READ;
-    entry.mask &= ~windows::kRightsToChange;
-  }
-  std::erase_if(list, [](const windows::AccessEntry& entry) { return entry.mask == 0; });
   windows::SetFileAccessList(folder, list, /*isProtected=*/true);
 }
 
@@ -149,10 +161,12 @@ qon::result_t MakeOwnFolder(const std::u16string& path) {
       if (IsOfSystem(folder) && !IsOpenToOthers(folder)) return qon::sOk;
       // Who has it open may still make a link of it as long as nothing is in it.
       if (!IsEmpty(path) || !Remove(path)) {
-        TakeRightsToChange(folder);
+        TakeRightsToChange(folder, list);
         if (HasEntryOfSystem(path) || PutEntryOfSystem(path)) return qon::sOk;
         continue;
       }
+    } else if (qon::filesystem::CheckIsDirectory(path) == qon::sOk) {
+      continue;  // there may be no handle or no memory for a moment
     } else if (qon::filesystem::CheckExists(path) == qon::sOk && !Remove(path)) {
       break;
     }

@@ -1,6 +1,7 @@
 #include "common/own_folder.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "common/system_owned.h"
 #include "platform/testing/drive_root.h"
@@ -64,9 +65,14 @@ class OwnFolder : public ::testing::Test {
     File folder;
     windows::AccessList list;
     EXPECT_TRUE(OpenSystemOwned(kFolder, folder) && windows::GetFileAccessList(folder, list));
-    EXPECT_TRUE(std::any_of(list.begin(), list.end(), [this](const windows::AccessEntry& entry) {
-      return entry.user == service && entry.mask & windows::GENERIC_ALL;
-    }));
+    const auto has = [&](const windows::Sid& who, std::uint32_t right) {
+      return std::any_of(list.begin(), list.end(), [&](const windows::AccessEntry& entry) {
+        return entry.user == who && entry.mask & right;
+      });
+    };
+    EXPECT_TRUE(has(service, windows::GENERIC_ALL));
+    EXPECT_TRUE(has(*windows::ConvertStringSidToSid(windows::kLocalSystem), windows::GENERIC_ALL));
+    EXPECT_TRUE(has(users, windows::GENERIC_READ));
     EXPECT_EQ(windows::ReadWholeFile(std::u16string(kElsewhere) + u"\\key"), "secret");
   }
 
@@ -102,6 +108,14 @@ TEST_F(OwnFolder, IsTheServicesWhateverAUserHasPutThere) {
                          windows::CreateDirectory(std::u16string(kFolder) + u"\\his");
                 });
        }},
+      {"his own, full, that keeps all others out",
+       [&] {
+         return byService(kProduct) && AsUser([&] {
+                  return windows::CreateDirectory(kFolder) &&
+                         windows::CreateDirectory(std::u16string(kFolder) + u"\\his") &&
+                         windows::SetFileAccessList(kFolder, {{user, windows::GENERIC_ALL}}, true);
+                });
+       }},
       {"a link",
        [&] {
          return byService(kFolder) && AsUser([&] {
@@ -109,8 +123,10 @@ TEST_F(OwnFolder, IsTheServicesWhateverAUserHasPutThere) {
                 });
        }},
       {"a file", [&] {
-         return byService(kProduct) &&
-                AsUser([] { return windows::WriteFileAtomically(kFolder, "his"); });
+         return byService(kProduct) && AsUser([] {
+                  return windows::WriteFileAtomically(kFolder, "his") &&
+                         windows::SetFileAttributes(kFolder, windows::FILE_ATTRIBUTE_READONLY);
+                });
        }}};
   for (const Row& row : rows) {
     SCOPED_TRACE(row.what);
@@ -125,6 +141,18 @@ TEST_F(OwnFolder, IsTheServicesWhateverAUserHasPutThere) {
         [] { return windows::WriteFileAtomically(std::u16string(kProduct) + u"\\trace", ""); }));
     EXPECT_EQ(qon::filesystem::RemoveAll(u"C:\\ProgramData\\Maker"), qon::sOk);
   }
+}
+
+TEST_F(OwnFolder, KeepsItsContentWhenThereIsNoHandleForIt) {
+  ASSERT_EQ(MakeOwnFolder(kFolder), qon::sOk);
+  drives.Write(std::u16string(kFolder) + u"\\settings", "the user's");
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_FALSE(qon::QON_SUCCEEDED(MakeOwnFolder(kFolder)));
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(windows::ReadWholeFile(std::u16string(kFolder) + u"\\settings"), "the user's");
 }
 
 TEST_F(OwnFolder, TakesAFolderFromTheUserWhoHasMadeIt) {

@@ -105,6 +105,7 @@ qon::result_t RemoveForeign(const std::u16string& path) {
 }
 
 qon::result_t RemoveEntry(const std::u16string& path) {
+  windows::SetFileAttributes(path, windows::FILE_ATTRIBUTE_NORMAL);  // no longer read-only
   const qon::result_t removed = qon::filesystem::DeleteFile(path);
   return qon::QON_SUCCEEDED(removed) ? removed : qon::filesystem::RemoveAll(path);
 }
