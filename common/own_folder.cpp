@@ -162,7 +162,8 @@ qon::result_t MakeOwnFolder(const std::u16string& path) {
       // Who has it open may still make a link of it as long as nothing is in it.
       if (!IsEmpty(path) || !Remove(path)) {
         TakeRightsToChange(folder, list);
-        if (HasEntryOfSystem(path) || PutEntryOfSystem(path)) return qon::sOk;
+        const bool hasNoRights = IsOpenToOthers(folder);  // some drives know none
+        if (hasNoRights || HasEntryOfSystem(path) || PutEntryOfSystem(path)) return qon::sOk;
         continue;
       }
     } else if (qon::filesystem::CheckIsDirectory(path) == qon::sOk) {
