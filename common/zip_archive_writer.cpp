@@ -3,6 +3,7 @@
 #include <minizip/zip.h>
 #include <unistd.h>
 
+#include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/windows/calendar.h"
 #include "platform/windows/code_page.h"
@@ -119,7 +120,7 @@ bool ZipArchiveWriter::Close() {
   m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
   const bool isWhole = m_lastResult == ZIP_OK && !m_isDamaged;
   m_file.Close();
-  if (isWhole && windows::MoveFile(m_written, m_path, true)) return true;
+  if (isWhole && PutInPlace(m_written, m_path)) return true;
   windows::DeleteFile(m_written);
   m_lastResult = ZIP_ERRNO;
   return false;

@@ -4,6 +4,7 @@
 #include "platform/qon/value_bytes.h"
 #include "platform/qon/win32_result.h"
 #include "platform/windows/file.h"
+#include "platform/windows/native_file.h"
 #include "qon/utf.h"
 
 namespace fake {
@@ -148,7 +149,7 @@ class XmlStorageFactory final : public qon::Object<qon::IXmlStorageFactory> {
     }
     if (!readOnly) {
       document.write = [path](const StorageContent& content) {
-        return windows::WriteFileAtomically(path, ToXml(content)) ? qon::sOk : LastErrorAsResult();
+        return windows::SaveFile(path, ToXml(content)) ? qon::sOk : LastErrorAsResult();
       };
     }
     return Open(std::move(document), out);

@@ -1,7 +1,7 @@
 #include "platform/qon/host_control.h"
 #include "platform/qon/win32_result.h"
 #include "platform/testing/host_service.h"
-#include "platform/windows/file.h"
+#include "platform/windows/native_file.h"
 
 namespace fake {
 namespace {
@@ -20,8 +20,7 @@ class HostCommands final : public qon::Object<qon::IProductRestartControl, qon::
 
   qon::result_t Export(const std::u16string& path, const std::string&) override {
     Log("ExportSettings", path);
-    return windows::WriteFileAtomically(path, "settings") ? qon::sOk
-                                                          : Win32Result(windows::GetLastError());
+    return windows::SaveFile(path, "settings") ? qon::sOk : Win32Result(windows::GetLastError());
   }
   qon::result_t Import(const std::u16string& path) override { return Log("ImportSettings", path); }
 

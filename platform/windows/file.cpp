@@ -147,6 +147,15 @@ bool CanReplace(const std::string& native) {
   return MayRemove(native) && CanRemove(status);
 }
 
+bool Replace(std::u16string_view path, std::string_view content, bool flushes) {
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  RecordCall("WriteFile", path);
+  Replacement file(native);
+  return MayChangeFolderOf(native) && file.Open() && file.Write(content) && CanReplace(native) &&
+         file.Commit(flushes);
+}
+
 // "*" stands for any run of characters, "?" for one.
 bool Matches(std::u16string_view name, std::u16string_view mask) {
   std::size_t n = 0, m = 0, star = mask.npos, resume = 0;
@@ -274,24 +283,21 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
 }
 
 bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists) {
-  File source;
+  File source, copy;
   const std::uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE;
   if (!source.Open(from, GENERIC_READ, share, OPEN_EXISTING)) return false;
-  const std::string target = NativePath(to);
-  if (target.empty()) return false;
-  if (failIfExists && Exists(target)) return Fail(ERROR_FILE_EXISTS);
   RecordCall("CopyFile", std::u16string(from).append(u" to ").append(to));
-  Replacement copy(target);
-  if (!MayChangeFolderOf(target) || !copy.Open()) return false;
+  if (!copy.Open(to, GENERIC_WRITE, 0, failIfExists ? CREATE_NEW : CREATE_ALWAYS)) return false;
   std::vector<char> buffer(1 << 16);
-  for (std::size_t read = buffer.size(); read == buffer.size();) {
-    const bool copied =
-        source.Read(buffer.data(), buffer.size(), read) && copy.Write({buffer.data(), read});
-    if (!copied) return false;
+  bool isGood = true;
+  for (std::size_t read = buffer.size(); isGood && read == buffer.size();) {
+    isGood = source.Read(buffer.data(), buffer.size(), read) && copy.Write(buffer.data(), read);
   }
-  if (!failIfExists && !CanReplace(target)) return false;
-  if (copy.Commit(!failIfExists)) return true;
-  return Fail(GetLastError() == ERROR_ALREADY_EXISTS ? ERROR_FILE_EXISTS : GetLastError());
+  if (isGood) return true;
+  const std::uint32_t error = GetLastError();
+  copy.Close();
+  DeleteFile(to);
+  return Fail(error);
 }
 
 bool FileSearch::FindFirst(std::u16string_view pattern, EntryData& data) {
@@ -500,12 +506,11 @@ std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t
 }
 
 bool WriteFileAtomically(std::u16string_view path, std::string_view content) {
-  const std::string native = NativePath(path);
-  if (native.empty()) return false;
-  RecordCall("WriteFile", path);
-  Replacement file(native);
-  return MayChangeFolderOf(native) && file.Open() && file.Write(content) && CanReplace(native) &&
-         file.Commit();
+  return Replace(path, content, /*flushes=*/true);
+}
+
+bool SaveFile(std::u16string_view path, std::string_view content) {
+  return Replace(path, content, /*flushes=*/false);
 }
 
 std::u16string GetTempFileName(std::u16string_view folder, std::u16string_view prefix) {

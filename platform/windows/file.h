@@ -53,7 +53,7 @@ bool CreateDirectory(std::u16string_view path, const AccessList& list);
 bool RemoveDirectory(std::u16string_view path);
 bool DeleteFile(std::u16string_view path);
 bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace = false);
-// The target has its old content or the whole new one, whenever the copying ends.
+// Writes into the target itself, which is gone if that fails, and doesn't flush it.
 bool CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists = false);
 
 // The entries that match a pattern such as "C:\Data\*.xml", ordered by name; "." and ".." are first
@@ -133,8 +133,8 @@ class File {
 
 // Nothing for a file that cannot be read or is larger than `maximum` (ERROR_MORE_DATA).
 std::optional<std::string> ReadWholeFile(std::u16string_view path, std::uint64_t maximum = ~0ull);
-// Writes beside the file and renames, so that a reader, or whoever comes after a crash, finds the
-// old content or the whole new one.
+// Writes beside the file, flushes and renames, so that a reader, or whoever comes after a crash or
+// a power cut, finds the old content or the whole new one.
 bool WriteFileAtomically(std::u16string_view path, std::string_view content);
 
 // Creates an empty file whose name begins with up to three characters of `prefix`, and gives its

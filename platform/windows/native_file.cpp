@@ -49,10 +49,10 @@ bool Replacement::Open() {
 
 bool Replacement::Write(std::string_view data) { return WriteAll(m_descriptor, data); }
 
-bool Replacement::Commit(bool replace) {
-  if (fsync(m_descriptor) != 0) return FailWithErrno(errno);
-  m_committed = Rename(m_path, m_target, replace);
-  if (!m_committed) return false;
+bool Replacement::Commit(bool flushes) {
+  if (flushes && fsync(m_descriptor) != 0) return FailWithErrno(errno);
+  m_committed = Rename(m_path, m_target, /*replace=*/true);
+  if (!m_committed || !flushes) return m_committed;
   const int folder = open(ParentOf(m_target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (folder >= 0) fsync(folder), close(folder);
   return true;

@@ -38,6 +38,8 @@ bool GiveAccess(const std::string& native, const AccessList& list);
 void KeepInherited(const std::string& native);
 bool Rename(const std::string& from, const std::string& to, bool replace);
 bool WriteAll(int descriptor, std::string_view data);
+// As other components write a file: whole, but without a flush.
+bool SaveFile(std::u16string_view path, std::string_view content);
 // What is written while a test holds the clock gets that clock's time.
 void StampWrite(int descriptor);
 
@@ -53,8 +55,8 @@ class Replacement {
 
   bool Open();
   bool Write(std::string_view data);
-  // Without `replace` an existing target stays, and the call fails with ERROR_ALREADY_EXISTS.
-  bool Commit(bool replace = true);
+  // Without a flush a power cut soon after leaves an empty file: most programs write so.
+  bool Commit(bool flushes = true);
 
  private:
   std::string m_target;

@@ -24,7 +24,7 @@ bool ReplaceFile(std::u16string_view replaced, std::u16string_view replacement) 
   const std::string source = NativePath(replacement);
   const int descriptor = OpenNative(source, O_WRONLY);
   if (descriptor < 0) return FailOn(source);
-  const bool ready = TakeOverRights(target, descriptor) && fsync(descriptor) == 0;
+  const bool ready = TakeOverRights(target, descriptor);
   if (!ready) FailOn(target);
   close(descriptor);
   return ready && MoveFile(replacement, replaced, true);

@@ -5,6 +5,7 @@
 
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/native_file.h"
 
 namespace windows {
 namespace {
@@ -50,7 +51,7 @@ bool SaveShellLink(std::u16string_view file, const ShellLink& link) {
   for (const auto* text : {&link.path, &link.workingFolder, &link.arguments, &link.icon}) {
     AppendText(content, *text);
   }
-  return WriteFileAtomically(file, content);
+  return SaveFile(file, content);
 }
 
 bool LoadShellLink(std::u16string_view file, ShellLink& link) {

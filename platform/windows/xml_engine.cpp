@@ -7,6 +7,7 @@
 
 #include "platform/windows/file.h"
 #include "platform/windows/last_error.h"
+#include "platform/windows/native_file.h"
 #include "platform/windows/release_with.h"
 
 namespace windows {
@@ -110,7 +111,7 @@ std::int32_t SaveXmlDocument(const XmlDocument& document, std::u16string_view pa
   xmlDocDumpMemoryEnc(document.tree, &text, &size, "UTF-8");
   if (!text) return static_cast<std::int32_t>(kOfWin32 | ERROR_NOT_ENOUGH_MEMORY);
   const bool isWritten =
-      WriteFileAtomically(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)});
+      SaveFile(path, {reinterpret_cast<const char*>(text), static_cast<size_t>(size)});
   const std::uint32_t error = GetLastError();
   xmlFree(text);
   return isWritten ? 0 : static_cast<std::int32_t>(kOfWin32 | error);

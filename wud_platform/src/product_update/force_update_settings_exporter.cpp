@@ -1,5 +1,6 @@
 #include "wud_platform/src/product_update/force_update_settings_exporter.h"
 
+#include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/activity.h"
 #include "platform/qon/host_control.h"
@@ -111,7 +112,7 @@ void ForceUpdateSettingsExporter::ExportTo(const std::u16string& path,
   Check(120, settings->Export(temporary, ""));
   Check(120, IsForeign(temporary) ? qon::eAccessDenied : qon::sOk);
   RemoveForeign(path);
-  if (!windows::MoveFile(temporary, path, /*replace=*/true)) {
+  if (!PutInPlace(temporary, path)) {
     Check(125, qon::Win32ErrorToResult(windows::GetLastError()));
   }
 }

@@ -181,9 +181,7 @@ class Extraction {
     windows::File file;
     if (!file.Open(path, windows::GENERIC_WRITE, 0, windows::CREATE_NEW)) return LastResult();
     m_written.push_back(std::move(path));
-    const result_t copied = m_archive.CopyItem(file);
-    // The index that names the content must not be on the disk before it.
-    return QON_SUCCEEDED(copied) && !file.Flush() ? LastResult() : copied;
+    return m_archive.CopyItem(file);
   }
 
   result_t CreateParentsOf(const std::u16string& name) {

@@ -1,17 +1,17 @@
 // Moves files and folders into their places.
 #pragma once
 
-#include <string_view>
+#include <string>
 
 #include "qon/result.h"
 
 namespace bl::ipm {
 
-// A file that is there already is replaced: whoever reads, or comes after a crash, finds the old
-// one or the new one.
-qon::result_t MoveFileOver(std::u16string_view from, std::u16string_view to);
+// A file that is there already is replaced.
+qon::result_t MoveFileOver(const std::u16string& from, const std::u16string& to);
 
-// A folder that is there already changes places with the new one, in one step.
-qon::result_t MoveFolderInto(std::u16string_view from, std::u16string_view to);
+// A folder that is there already changes places with the new one, in one step. All that is in the
+// new one is on the disk by then: an index names it next, and what that names never comes again.
+qon::result_t MoveFolderInto(const std::u16string& from, const std::u16string& to);
 
 }  // namespace bl::ipm

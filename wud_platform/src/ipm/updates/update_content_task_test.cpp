@@ -2,6 +2,7 @@
 
 #include "platform/testing/com_state.h"
 #include "platform/testing/content_server.h"
+#include "platform/testing/disk_cache.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/com.h"
 #include "platform/windows/file.h"
@@ -332,12 +333,16 @@ TEST_F(UpdatePackageThreads, ChangesAnotherItem) {
   EXPECT_THAT(host.tracer->Text(), HasSubstr("New UCS list: package;"));
 
   // It has waited for its item.
+  const fake::DiskCache disk(drives.Native());
   site.Answer({package, item});
   EXPECT_THAT(Update(),
               ElementsAre("response 2", "changed item", "finished 0x00000000", "downloaded item"))
       << host.tracer->Text();
   EXPECT_EQ(GetItems()["item"],
             "/a=new;/b/c=new;/meta.xml=<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<changed/>\n;");
+  for (const char* file : {"/a", "/b/c", "/meta.xml"}) {
+    EXPECT_TRUE(disk.IsOnDisk(drives.Native() + "/C/data/ipm/custom/en-US/item" + file)) << file;
+  }
   EXPECT_THAT(Update(), ElementsAre("response 2", "finished 0x00000001"));
 }
 

@@ -6,6 +6,7 @@
 
 #include "common/address_credentials.h"
 #include "common/auto_switch_user.h"
+#include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
 #include "platform/windows/reparse_point.h"
@@ -185,13 +186,16 @@ void ErrorReportsSender::UploadAndDelete(const std::u16string& archive, ReportFi
   DeleteFiles(kind);
 }
 
-// A user gets no file replaced that he could not replace himself.
+// A user gets no file replaced that he could not replace himself. What the archive was made of is
+// deleted next, so it must be on the disk.
 void ErrorReportsSender::SaveForUser(const std::u16string& archive) const {
   std::optional<AutoSwitchUser> asUser;
   if (m_settings.user) asUser.emplace(*m_settings.user);
-  const qon::result_t copied =
-      qon::filesystem::CopyFile(archive, m_settings.reportsFileName, /*failIfExists=*/false);
-  if (!qon::QON_SUCCEEDED(copied)) throw SendingReportException(SendingEnd::kNotPacked);
+  const std::u16string& path = m_settings.reportsFileName;
+  const TempFile copy{windows::GetTempFileName(qon::filesystem::GetParentPath(path), u"rep")};
+  const bool isSaved = !copy.Path().empty() && windows::CopyFile(archive, copy.Path()) &&
+                       PutInPlace(copy.Path(), path);
+  if (!isSaved) throw SendingReportException(SendingEnd::kNotPacked);
 }
 
 void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind kind) {

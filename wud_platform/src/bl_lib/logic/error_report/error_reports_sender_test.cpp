@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/file_names.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/host.h"
 #include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
 
@@ -76,6 +78,24 @@ TEST_F(SenderTest, NeverDeletesWhatItCouldNotPack) {
     EXPECT_EQ(IsThere(Trace(u"a.dmp")), !hasOther);
     EXPECT_TRUE(IsThere(log));
   }
+}
+
+// On the drive that he has chosen.
+TEST_F(SenderTest, LeavesTheUserHisFormerReportWhereThereIsNoRoomForANewOne) {
+  Write(Trace(u"a.dmp"), kNow);
+  drives.Write(u"C:\\Saved\\reports.zip", "former");
+  std::optional<fake::FullDisk> disk;
+  const auto events = qon::MakeObject<Events>();
+  events->onPacked = [&] { disk.emplace(); };
+  ErrorReportsSender(host.Locator(), *events,
+                     {.files = {{.path = Trace(u"a.dmp"), .size = 4096}},
+                      .reportsFileName = u"C:\\Saved\\reports.zip"})
+      .Run();
+  disk.reset();
+  EXPECT_EQ(events->events.back(), "end 3");
+  EXPECT_EQ(windows::ReadWholeFile(u"C:\\Saved\\reports.zip"), "former");
+  EXPECT_EQ(fake::FileNames(u"C:\\Saved\\*").size(), 1u);
+  EXPECT_TRUE(IsThere(Trace(u"a.dmp")));
 }
 
 }  // namespace

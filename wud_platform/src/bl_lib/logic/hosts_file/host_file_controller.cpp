@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bitset>
 
+#include "common/put_in_place.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/replace_file.h"
 #include "protected_hosts.h"
@@ -243,7 +244,7 @@ result_t HostFileController::WriteKeptLines(const std::u16string& path,
 result_t HostFileController::ReplaceHostsFile(const std::u16string& path,
                                               const std::u16string& newPath) const {
   const WritableFile writable(path);
-  if (windows::ReplaceFile(path, newPath)) return qon::sOk;
+  if (FlushFile(newPath) && windows::ReplaceFile(path, newPath)) return qon::sOk;
   return TraceFailedWrite(qon::Win32ErrorToResult(windows::GetLastError()));
 }
 

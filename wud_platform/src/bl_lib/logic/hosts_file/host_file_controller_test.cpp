@@ -128,20 +128,18 @@ TEST_F(HostFileControllerTest, CuresAReadOnlyFileAndLeavesItReadOnly) {
 }
 
 TEST_F(HostFileControllerTest, ADeathLeavesTheOldFileOrTheNewOne) {
-  constexpr const char16_t* kBadCopy = u"C:\\bad";
   std::string good, bad;
   for (int i = 0; i < 20'000; ++i) {
     good += "0.0.0.0 ad" + std::to_string(i) + ".test\n";
     bad += "0.0.0.0 ad" + std::to_string(i) + ".test\n1.1.1.1 geo.example\n";
   }
-  drives.Write(kBadCopy, bad);
   drives.Write(kHosts, bad);
   for (int round = 0; round < 20; ++round) {
     int cured[2];
     ASSERT_EQ(pipe(cured), 0);
     const pid_t curing = fork();
     while (curing == 0) {
-      windows::CopyFile(kBadCopy, kHosts);
+      windows::WriteFileAtomically(kHosts, bad);
       if (controller->CureHostsFile() != qon::sOk || write(cured[1], "!", 1) != 1) _exit(1);
     }
     close(cured[1]);

@@ -6,6 +6,8 @@
 
 #include "common/localized_texts.h"
 #include "common/product_version_info.h"
+#include "common/put_in_place.h"
+#include "common/temp_file.h"
 #include "common/valid_utf16.h"
 #include "platform/qon/localization.h"
 #include "platform/windows/folders.h"
@@ -268,7 +270,9 @@ void LocalizationShortcut::UpdateShortcutTarget(const std::u16string& shortcut) 
     QON_TRACE(Tracer(), 700) << "New target field in shortcut = " << *target;
     link.path = *target;
   }
-  CheckWindows(windows::SaveShellLink(shortcut, link));
+  const TempFile written{shortcut + u".new"};
+  CheckWindows(windows::SaveShellLink(written.Path(), link) &&
+               PutInPlace(written.Path(), shortcut));
 }
 
 qon::objptr_t<qon::IStorage> LocalizationShortcut::OpenNames() const {

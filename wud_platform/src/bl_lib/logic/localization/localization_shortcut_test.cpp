@@ -4,11 +4,13 @@
 
 #include "common/product_version_info.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/disk_cache.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/localization.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/file.h"
 #include "platform/windows/folders.h"
+#include "platform/windows/path.h"
 #include "platform/windows/registry.h"
 #include "platform/windows/shell_link.h"
 #include "qon/filesystem.h"
@@ -79,10 +81,12 @@ class LocalizationShortcutTest : public ::testing::Test {
 };
 
 TEST_F(LocalizationShortcutTest, LetsTheStartMenuFollowTheLanguage) {
+  const fake::DiskCache disk(drive.Native());
   core.Signals().OnLocalizationChanged("en-us", "pt-br");
   EXPECT_EQ(windows::ReadWholeFile(u"C:\\P\\zt_pt-br.url"),
             "[InternetShortcut]\r\nURL=https://host/\xC3\xA9");
   EXPECT_EQ(Target(u"New\\Ajuda.lnk"), u"C:\\P\\DOC\\pt\\help.chm");
+  EXPECT_TRUE(disk.IsOnDisk(windows::NativePath(Programs(u"New\\Ajuda.lnk"))));
   EXPECT_EQ(Target(u"New\\Web.lnk"), u"C:\\P\\zt_pt-br.url");
   EXPECT_EQ(Target(u"New\\Iniciar.lnk"), u"C:\\P\\start.exe");
   EXPECT_EQ(Target(u"New\\Mine.lnk"), u"C:\\mine.exe");

@@ -1,5 +1,6 @@
 #include "restore_after_windows_refresh.h"
 
+#include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/storage.h"
 #include "platform/windows/file.h"
@@ -61,8 +62,7 @@ void WriteSettings(qon::IServiceLocator* locator, const std::u16string& path,
   const auto storage = OpenFile(locator, written, /*readOnly=*/false, 296);
   qon::CheckResult(serializer->Serialize(storage.Get(), settings), kSource, 298);
   qon::CheckResult(storage->Flush(), kSource, 299);
-  if (!windows::MoveFile(written, path, /*replace=*/true))
-    throw qon::SystemException(kSource, 299, u"");
+  if (!PutInPlace(written, path)) throw qon::SystemException(kSource, 299, u"");
 }
 
 }  // namespace
