@@ -228,11 +228,6 @@ TEST_F(ReportsDatabaseTest, NoReadThatFailsOnceIsTakenForDamage) {
   EXPECT_GT(failing, 500);
 }
 
-TEST_F(ReportsDatabaseTest, AFolderThatIsNotThereCannotBeOpenedToUsers) {
-  EXPECT_FALSE(SetFolderAccess(kFolder, tracer.Get()));
-  EXPECT_THAT(tracer->Text(), testing::HasSubstr("300 Failed to open reports folder: 3"));
-}
-
 TEST_F(ReportsDatabaseTest, KeepsWhatItCanReadAndReplacesTheRest) {
   const std::pair<const char*, int> cases[] = {
       {"", 4},

@@ -1,5 +1,6 @@
 #include "reporting/writer/reports_folder.h"
 
+#include "common/own_folder.h"
 #include "common/system_owned.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
@@ -15,56 +16,10 @@ constexpr const char* kSource = "reporting\\reports_writer";
 constexpr std::uint32_t kRights = windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
 constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
 
-bool Fail(qon::ITracer* tracer, const char* message) {
-  QON_TRACE(tracer, 300) << message << windows::GetLastError();
-  return false;
-}
-
-// Leaves others the rights to read that they have.
-bool LeaveReading(const windows::File& entry, qon::ITracer* tracer) {
-  using namespace windows;
-  AccessList former, list = GetAccessOfSystem();
-  if (!GetFileAccessList(entry, former)) return Fail(tracer, "Failed to get dacl: ");
-  list.push_back({*ConvertStringSidToSid(kInteractive), GENERIC_READ, OBJECT_INHERIT_ACE});
-  for (AccessEntry& other : former) {
-    if (other.mask & GENERIC_ALL) other.mask |= GENERIC_READ;
-    other.mask &= ~kRightsToChange;
-    if (other.mask && !IsOfSystem(other.user)) list.push_back(std::move(other));
-  }
-  return SetFileAccessList(entry, list, /*isProtected=*/true) ||
-         Fail(tracer, "Failed to set dacl: ");
-}
-
 // Whether others have more rights than those to read, by a former version or by the folders above.
 bool IsOthers(const windows::File& entry) {
   windows::Sid owner;
   return !windows::GetFileOwner(entry, owner) || !IsOfSystem(owner) || IsOpenToOthers(entry);
-}
-
-void TakeFromOthers(const windows::File& entry, qon::ITracer* tracer) {
-  if (!IsOthers(entry)) return;
-  windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
-  LeaveReading(entry, tracer);
-}
-
-bool OpenFolder(const std::u16string& path, windows::File& folder) {
-  return OpenItself(path, windows::GENERIC_READ | kRights, kShareUse, folder,
-                    windows::FILE_FLAG_BACKUP_SEMANTICS);
-}
-
-void Create(const std::u16string& folder, qon::ITracer* tracer) {
-  QON_TRACE(tracer, 700) << folder << " not exists";
-  const qon::result_t created = qon::filesystem::CreateDirectories(folder);
-  if (!qon::QON_SUCCEEDED(created)) {
-    throw qon::ResultCodeException(kSource, 0, created,
-                                   u"Cannot create folder for reports, error: " +
-                                       qon::FromUtf8(std::to_string(windows::GetLastError())) +
-                                       u" code: " + qon::HexText16(created));
-  }
-  if (!SetFolderAccess(folder, tracer)) {
-    QON_TRACE(tracer, 300) << "Cannot grant access to database for INTERACTIVE, reports in UI "
-                              "may be inaccessible";
-  }
 }
 
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
@@ -74,25 +29,19 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
   qon::CheckResult(removed, kSource, 0);
 }
 
-// One with a second name may be somebody else's, and is left alone.
-void TakeFile(const std::u16string& path, qon::ITracer* tracer) {
+// The file gets the rights of a new one. One with a second name may be somebody else's, and is left
+// alone.
+void TakeFromOthers(const std::u16string& path) {
   windows::File file;
   windows::FileData data;
-  if (OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1) {
-    TakeFromOthers(file, tracer);
+  if (OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1 &&
+      IsOthers(file)) {
+    windows::SetFileOwner(file, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+    windows::InheritFileAccessList(file);
   }
 }
 
 }  // namespace
-
-bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer) {
-  windows::File file;
-  if (!OpenItself(folder, windows::READ_CONTROL | windows::WRITE_DAC, 0, file,
-                  windows::FILE_FLAG_BACKUP_SEMANTICS)) {
-    return Fail(tracer, "Failed to open reports folder: ");
-  }
-  return LeaveReading(file, tracer);
-}
 
 bool HasSecondName(const std::u16string& file) {
   windows::FileData entry;
@@ -111,30 +60,29 @@ bool CouldOthersWrite(const std::u16string& database) {
 }
 
 windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer) {
-  constexpr std::uint32_t kNoFile =
-      windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT;
   const std::u16string path(qon::filesystem::GetParentPath(database));
-  windows::FileData found;
-  const bool isThere = windows::GetFileData(path, found);
-  const bool isFolder = (found.attributes & kNoFile) == windows::FILE_ATTRIBUTE_DIRECTORY;
-  if (isThere && !isFolder) Remove(path, tracer);
-  if (qon::filesystem::CheckExists(path) != qon::sOk) Create(path, tracer);
-  windows::File folder;
-  // Refused for a link, and while somebody keeps the folder to himself: he could make it one.
-  qon::Check(OpenFolder(path, folder) && qon::filesystem::CheckIsDirectory(path) == qon::sOk,
-             kSource, 0);
-  windows::File above;
-  if (OpenFolder(std::u16string(qon::filesystem::GetParentPath(path)), above)) {
-    TakeFromOthers(above, tracer);
+  if (qon::filesystem::CheckIsDirectory(path) != qon::sOk) {
+    QON_TRACE(tracer, 700) << path << " not exists";
   }
-  TakeFromOthers(folder, tracer);
+  MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(path)));
+  if (const qon::result_t made = MakeOwnFolder(path); !qon::QON_SUCCEEDED(made)) {
+    throw qon::ResultCodeException(kSource, 0, made,
+                                   u"Cannot create folder for reports, error: " +
+                                       qon::FromUtf8(std::to_string(windows::GetLastError())) +
+                                       u" code: " + qon::HexText16(made));
+  }
+  windows::File folder;
+  OpenItself(path, windows::GENERIC_READ, kShareUse, folder, windows::FILE_FLAG_BACKUP_SEMANTICS);
   for (const std::u16string ending : {u"-journal", u"-copy", u"-shm", u"-wal", u""}) {
+    constexpr std::uint32_t kNoFile =
+        windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT;
     const std::u16string file = database + ending;
+    windows::FileData found;
     if (!windows::GetFileData(file, found)) continue;
     const bool isLeft = ending == u"-journal" || ending == u"-copy" ||
                         (ending == u"-shm" && found.links > 1) || found.attributes & kNoFile;
     if (isLeft) Remove(file, tracer);
-    TakeFile(file, tracer);
+    TakeFromOthers(file);
   }
   return folder;
 }

@@ -11,9 +11,6 @@
 
 namespace bl::reporting {
 
-// For a new folder and the files that it will get.
-bool SetFolderAccess(const std::u16string& folder, qon::ITracer* tracer);
-
 // Whether others could change the files of a database until now, or one of them has a second name.
 // To be asked before that ends: nothing tells of it afterwards.
 bool CouldOthersWrite(const std::u16string& database);
@@ -21,8 +18,7 @@ bool CouldOthersWrite(const std::u16string& database);
 // Makes the folder of a database when it isn't there, and removes what else stands in its place and
 // in that of the database's files, never what links lead to. From then on only the service changes
 // anything there. To be called before the database is opened. Throws when there is no such folder
-// in the end, or while somebody keeps it to himself. While the folder that it returns is open,
-// nobody can put a link in its place.
+// in the end.
 windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* tracer);
 
 // Whether somebody has opened them for that while he could. To be asked before the service does.

@@ -8,6 +8,7 @@
 #include "platform/testing/tracer.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
+#include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 #include "reporting/writer/reports_database.h"
 
@@ -62,28 +63,50 @@ TEST(ReportsFolder, LeadsNowhereElse) {
   }
 }
 
-// Whoever may change the folder does so at the worst moment.
-TEST(ReportsFolder, LeadsNowhereElseWhenItIsTurnedWhileItIsMadeReady) {
+// He may add folders wherever Windows lets him, and make links of those that are empty.
+TEST(ReportsFolder, LeadsNowhereElseWhateverAUserDoesWhileItIsMadeReady) {
+  constexpr std::uint32_t kLook = windows::GENERIC_READ;
+  constexpr std::uint32_t kTurn = kLook | windows::FILE_WRITE_ATTRIBUTES;
   const struct {
-    const char* moment;
-    void (*leadElsewhere)(fake::DriveRoot&);
-  } turns[] = {{"Database not exists", &LinkFolder},
-               {"reports.db is none of the reports", &LinkFile}};
-  for (const auto& [moment, leadElsewhere] : turns) {
+    bool isThere;
+    std::uint32_t access = 0;
+    std::uint32_t share = 0;
+  } rows[] = {{false}, {true, kTurn, 7}, {true, kTurn, 0}, {true, kLook, 0}};
+  for (const auto& [isThere, access, share] : rows) {
+    SCOPED_TRACE(testing::Message() << isThere << ' ' << std::hex << access << ' ' << share);
     fake::Machine machine;
     fake::DriveRoot drives;
-    drives.Write(u"C:\\Windows\\Data\\reports.db", "");
-    leadElsewhere(drives);
-    const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
-      if (record.find(moment) != record.npos) leadElsewhere(drives);
-    });
+    const windows::Token user{*windows::ConvertStringSidToSid(u"S-1-5-21-1")};
+    const windows::Sid users = *windows::ConvertStringSidToSid(windows::kUsers);
+    windows::SetFileAccessList(u"C:\\", {{users, 0x116, windows::CONTAINER_INHERIT_ACE}});
+    drives.MakeFolder(kForeign);
+    if (isThere) drives.MakeFolder(kFolder);
+    const auto open = [](windows::File& folder, std::uint32_t access, std::uint32_t share) {
+      return folder.Open(kFolder, access, share, windows::OPEN_EXISTING,
+                         windows::FILE_FLAG_BACKUP_SEMANTICS);
+    };
+    windows::File held;
+    const auto attack = [&](std::string_view) {
+      windows::ImpersonateLoggedOnUser(user);
+      windows::SetReparsePoint(held, kForeign);
+      windows::File made;
+      if (windows::CreateDirectory(kFolder) && open(made, kTurn, 7)) {
+        windows::SetReparsePoint(made, kForeign);
+      }
+      windows::CreateDirectory(std::u16string(kFolder) + u"\\reports.db");
+      windows::RevertToSelf();
+    };
+    if (isThere) {
+      windows::ImpersonateLoggedOnUser(user);
+      EXPECT_TRUE(open(held, access, share));
+      windows::RevertToSelf();
+    }
+    const auto tracer = qon::MakeObject<fake::Interruption>(attack);
     const ReportsDbModel model{u"1.0", {}};
     ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", tracer.Get(),
                              [](const std::u16string&) {});
-    EXPECT_FALSE(database.MakeReady()) << moment;
-    EXPECT_TRUE(windows::ReadWholeFile(u"C:\\Windows\\Data\\reports.db")->empty()) << moment;
-    windows::AccessList list;
-    EXPECT_TRUE(windows::GetFileAccessList(kForeign, list) && list.empty()) << moment;
+    EXPECT_TRUE(database.MakeReady());
+    EXPECT_TRUE(std::filesystem::is_empty(windows::NativePath(kForeign)));
   }
 }
 
@@ -115,29 +138,6 @@ TEST(ReportsFolder, KeepsReportsThatHaveASecondName) {
   }
 }
 
-// Who keeps it to himself can turn it at any moment.
-TEST(ReportsFolder, IsNotUsedWhileSomebodyElseHoldsIt) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  drives.MakeFolder(kFolder);
-  drives.MakeFolder(kForeign);
-  windows::File held;
-  ASSERT_TRUE(held.Open(kFolder, windows::GENERIC_READ, 0, windows::OPEN_EXISTING,
-                        windows::FILE_FLAG_BACKUP_SEMANTICS));
-  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
-    if (!record.starts_with("SqliteDb created") || !held.IsOpen()) return;
-    held.Close();
-    if (windows::RemoveDirectory(kFolder)) LinkFolder(drives);
-  });
-  const ReportsDbModel model{u"1.0", {}};
-  ReportsDatabase database(model, u"C:\\Report\\Database\\reports.db", tracer.Get(),
-                           [](const std::u16string&) {});
-  database.MakeReady();
-  EXPECT_TRUE(std::filesystem::is_empty(windows::NativePath(kForeign)));
-  held.Close();
-  EXPECT_TRUE(database.MakeReady());
-}
-
 // Elsewhere the system's ownership of what he moves there would be trusted.
 TEST(ReportsFolder, CannotBeMovedByWhoeverHasMadeItBeforeTheFirstStart) {
   fake::Machine machine;
@@ -164,8 +164,10 @@ TEST(ReportsFolder, ThatIsMadeAnewIsReadByWhoeverIsLoggedOn) {
   windows::AccessList list;
   ASSERT_TRUE(windows::GetFileAccessList(kFolder, list));
   const windows::Sid users = *windows::ConvertStringSidToSid(windows::kInteractive);
-  EXPECT_EQ(list.back(),
-            (windows::AccessEntry{users, windows::GENERIC_READ, windows::OBJECT_INHERIT_ACE}));
+  EXPECT_TRUE(std::any_of(list.begin(), list.end(), [&](const windows::AccessEntry& entry) {
+    return entry.user == users && entry.mask & windows::GENERIC_READ &&
+           entry.flags & windows::OBJECT_INHERIT_ACE;
+  }));
   ASSERT_TRUE(windows::GetFileAccessList(kForeign, list));
   EXPECT_TRUE(list.empty());
 }

@@ -20,6 +20,7 @@
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
 #include "platform/testing/unreadable_disk.h"
+#include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 #include "qon/filesystem.h"
 #include "reporting/model/records/antispam.h"
@@ -602,11 +603,8 @@ TEST(ReportsWriterThreads, StopDoesNotWaitLongForASlowDisk) {
 TEST(ReportsWriterThreads, StopTriesNoLongerThanItMayToOpenTheFile) {
   const fake::Machine machine;
   fake::DriveRoot drives;
-  const std::u16string folder(qon::filesystem::GetParentPath(kPath));
-  drives.MakeFolder(folder);
-  windows::File held;
-  ASSERT_TRUE(held.Open(folder, windows::GENERIC_READ, 0, windows::OPEN_EXISTING,
-                        windows::FILE_FLAG_BACKUP_SEMANTICS));
+  machine->fileErrors[std::u16string(qon::filesystem::GetParentPath(kPath))] =
+      windows::ERROR_ACCESS_DENIED;
   fake::StoppedClock clock;
   TestCore core;
   qon::objptr_t<ReportsWriter> writer;
