@@ -1,11 +1,16 @@
 #include "wud_platform/src/orvik/safe_browser_folders.h"
 
+#include <algorithm>
+
 #include "common/hips_tree.h"
+#include "common/own_folder.h"
+#include "common/recursive_directory_walk.h"
 #include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/process_memory.h"
+#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -33,58 +38,37 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
   return text;
 }
 
-constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
+constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
 
-// The folders above that of a user, which nobody can exchange meanwhile. One who had made them
-// could lead elsewhere, or read what others keep there.
-struct FoldersAbove {
-  explicit FoldersAbove(const std::u16string& path) {
-    const std::u16string ofProduct(qon::filesystem::GetParentPath(path));
-    qon::Check(OpenSystemOwned(std::u16string(qon::filesystem::GetParentPath(ofProduct)), all) &&
-                   OpenSystemOwned(ofProduct, product),
-               kSource, 0);
+// A file or folder itself, whatever its user puts in its place meanwhile. Throws if another user
+// has made it, and for a file with a second name: the user may only be allowed to read that.
+struct Entry {
+  Entry(const std::u16string& path, const windows::Sid& user) {
+    constexpr std::uint32_t kAccess =
+        windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
+    constexpr std::uint32_t kShareAll =
+        windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+    windows::FileData data;
+    CheckLast(OpenItself(path, kAccess, kShareAll, file, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
+              file.GetData(data) && windows::GetFileOwner(file, owner) &&
+              windows::GetFileAccessList(file, rights));
+    qon::Check(owner == user || IsOfSystem(owner), kSource, 0);
+    qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY || data.links == 1, kSource, 0);
   }
-  windows::File all, product;
+
+  windows::File file;
+  windows::Sid owner;
+  windows::AccessList rights;
 };
 
-// Whoever has made a folder can open it at any time, whatever it allows.
-bool MayOwn(const windows::Sid& owner, const windows::Sid& user) {
-  return owner == user || IsOfSystem(owner);
-}
-
-bool IsSystems(const std::u16string& path) {
-  windows::Sid owner;
-  return windows::GetFileOwner(path, owner) && IsOfSystem(owner);
-}
-
-// A link, or a folder that another user has made.
-bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
-  windows::FileData entry;
-  windows::Sid owner;
-  const auto user = windows::ConvertStringSidToSid(userSid);
-  if (!user || !windows::GetFileData(path, entry)) return false;
-  return entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
-         (windows::GetFileOwner(path, owner) && !MayOwn(owner, *user));
-}
-
-// Replaces what the entry itself allows; what it has inherited stays. It becomes the user's before
-// he may move it: elsewhere the system's ownership is trusted. He may exchange it for a link at any
-// time, but what was opened stays the entry itself. A file with a second name is left out: it may
-// be another's, which he may only read.
-void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
-  constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-  windows::File entry;
-  windows::FileData data;
-  windows::Sid owner;
-  CheckLast(OpenItself(path, windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER,
-                       kShareUse | windows::FILE_SHARE_DELETE, entry,
-                       windows::FILE_FLAG_BACKUP_SEMANTICS) &&
-            entry.GetData(data) && windows::GetFileOwner(entry, owner));
-  qon::Check(MayOwn(owner, user), kSource, 0);
-  qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY || data.links == 1, kSource, 0);
+// Services keep their rights. It becomes the user's before he may move it: elsewhere the system's
+// ownership is trusted.
+void Give(qon::ITracer* tracer, Entry& entry, const windows::Sid& user) {
+  std::erase_if(entry.rights, [](const auto& former) { return MayBeUser(former.user); });
+  entry.rights.push_back({user, windows::GENERIC_ALL, kAllBelow});
   windows::EnablePrivilege(u"SeRestorePrivilege");  // to make somebody else the owner
-  if (windows::SetFileOwner(entry, user) &&
-      windows::SetFileAccessList(entry, {{user, windows::GENERIC_ALL, kAllBelow}})) {
+  if (windows::SetFileOwner(entry.file, user) &&
+      windows::SetFileAccessList(entry.file, entry.rights, /*isProtected=*/true)) {
     return;
   }
   const std::uint32_t error = windows::GetLastError();
@@ -92,36 +76,73 @@ void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& 
   qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
 }
 
-// Nobody can put another folder in the place of one that is held.
-void GiveContent(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
-  windows::File held;
-  if (!OpenItself(path, windows::GENERIC_READ, kShareUse, held,
-                  windows::FILE_FLAG_BACKUP_SEMANTICS)) {
-    return;
-  }
-  qon::FileFind search;
-  result_t found = qon::OpenFolderSearch(search, path);
-  for (; found == qon::sOk; found = search.Next()) {
-    if (qon::FileFind::IsDotOrDotDot(search.GetName())) continue;
-    const std::u16string entry = qon::filesystem::Join(path, search.GetName());
-    if (search.Current().IsDirectory()) GiveContent(tracer, entry, user);
-    qon::Guard(tracer, [&] { Give(tracer, entry, user); });
+// What he has made himself is his already. He may make a link of an empty folder at any time: what
+// lies elsewhere stays what it is.
+void GiveContent(qon::ITracer* tracer, const std::u16string& folder, const windows::Sid& user,
+                 const IsStopped& isStopped) {
+  RecursiveDirectoryWalk walk;
+  for (result_t more = walk.Open(folder); more == qon::sOk && !isStopped();
+       more = walk.Increment()) {
+    const std::u16string& name = walk.Current().name;
+    const std::u16string path = name == u"." ? walk.CurrentDirectory()
+                                             : qon::filesystem::Join(walk.CurrentDirectory(), name);
+    if (name == u".." || path == folder) continue;
+    qon::Guard(tracer, [&] {
+      Entry entry(path, user);
+      qon::Check(windows::GetFinalPathName(entry.file) == path, kSource, 0);
+      if (entry.owner != user) Give(tracer, entry, user);
+    });
   }
 }
 
-// With what is in it, if an older version has made it.
-enum class Gift { kFolder, kFolderAndContent };
-
-void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
-                         const std::u16string& userSid, Gift gift) {
+// What is made there afterwards inherits his rights. An older version's service may have made
+// something before he had any; the folder comes last, so that the next start goes on with that.
+void GrantUserFullAccess(
+    qon::ITracer* tracer, const std::u16string& path, const std::u16string& userSid,
+    const IsStopped& isStopped = [] { return false; }) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
   qon::Guard(tracer, [&] {
     const auto user = windows::ConvertStringSidToSid(userSid);
     CheckLast(user.has_value());
-    const FoldersAbove held(path);
-    if (gift == Gift::kFolderAndContent) GiveContent(tracer, path, *user);
-    Give(tracer, path, *user);
+    Entry folder(path, *user);
+    const bool hadRights = std::any_of(
+        folder.rights.begin(), folder.rights.end(), [&](const windows::AccessEntry& entry) {
+          return entry.user == user && (entry.flags & kAllBelow) == kAllBelow;
+        });
+    if (!hadRights) {
+      GiveContent(tracer, windows::GetFinalPathName(folder.file), *user, isStopped);
+    }
+    if (!isStopped()) Give(tracer, folder, *user);
   });
+}
+
+// He has it, and no other user can put anything there.
+bool IsHisAlone(const std::u16string& folder, const std::u16string& userSid) {
+  const auto user = windows::ConvertStringSidToSid(userSid);
+  windows::Sid owner;
+  windows::AccessList rights;
+  return windows::GetFileOwner(folder, owner) && owner == user &&
+         windows::GetFileAccessList(folder, rights) &&
+         std::none_of(rights.begin(), rights.end(), [&](const windows::AccessEntry& entry) {
+           return entry.mask & windows::kRightsToChange && entry.user != user &&
+                  MayBeUser(entry.user);
+         });
+}
+
+// A link, or a folder that another user has made: he can open it at any time, whatever it allows.
+bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
+  windows::FileData entry;
+  windows::Sid owner;
+  return windows::GetFileData(path, entry) &&
+         (entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
+          (windows::GetFileOwner(path, owner) && !IsOfSystem(owner) &&
+           owner != windows::ConvertStringSidToSid(userSid)));
+}
+
+// Users add nothing to the folders above theirs.
+result_t MakeFoldersAbove(const std::u16string& traceFolder) {
+  const result_t made = MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(traceFolder)));
+  return qon::QON_SUCCEEDED(made) ? MakeOwnFolder(traceFolder) : made;
 }
 
 // Descriptions of single files are no groups, but may bear the name.
@@ -154,39 +175,32 @@ std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
   return qon::filesystem::Join(GetSafeBrowserTraceFolder(locator), userSid);
 }
 
-void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
-                         const std::u16string& userSid) {
-  const std::u16string ofProduct(qon::filesystem::GetParentPath(folder));
-  RemoveForeign(std::u16string(qon::filesystem::GetParentPath(ofProduct)));
-  RemoveForeign(ofProduct);
-  if (!IsForeign(folder, userSid)) return;
-  qon::Guard(tracer, [&] {
-    const FoldersAbove held(folder);
-    const result_t removed = qon::filesystem::RemoveAll(folder);
-    QON_TRACE(tracer, 300) << folder << " is not the user's, removed: " << qon::ResultText{removed};
-  });
-}
-
-void CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+void EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                       const std::u16string& userSid) {
+  result_t made = MakeFoldersAbove(std::u16string(qon::filesystem::GetParentPath(folder)));
+  if (IsForeign(folder, userSid)) {
+    const result_t removed = RemoveEntry(folder);
+    QON_TRACE(tracer, 300) << folder << " is not the user's, removed: " << qon::ResultText{removed};
+  }
+  if (qon::filesystem::CheckExists(folder) == qon::sOk) return;
   QON_TRACE(tracer, 700) << "Try create safe browser profile with proper access rights at "
                          << folder;
-  const result_t created =
-      TraceFailedResult(tracer, kSource, 0, "qon::filesystem::CreateDirectoryRecursively(path)",
-                        qon::filesystem::CreateDirectories(folder));
-  if (qon::QON_SUCCEEDED(created)) GrantUserFullAccess(tracer, folder, userSid, Gift::kFolder);
+  if (qon::QON_SUCCEEDED(made)) made = qon::filesystem::CreateDirectory(folder);
+  TraceFailedResult(tracer, kSource, 0, "qon::filesystem::CreateDirectoryRecursively(path)", made);
+  if (qon::QON_SUCCEEDED(made)) GrantUserFullAccess(tracer, folder, userSid);
 }
 
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
-                          Folders folders) {
-  if (qon::filesystem::CheckExists(traceFolder) != qon::sOk) return;
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder, bool isFirstTime,
+                          const IsStopped& isStopped) {
+  if (!qon::QON_SUCCEEDED(MakeFoldersAbove(traceFolder))) return;
   qon::FileFind search;
-  for (result_t found = search.Open(traceFolder); found == qon::sOk; found = search.Next()) {
+  auto found = qon::OpenFolderSearch(search, traceFolder);
+  for (; found == qon::sOk && !isStopped(); found = search.Next()) {
     const std::u16string& name = search.GetName();
     if (qon::FileFind::IsDotOrDotDot(name) || !search.Current().IsDirectory()) continue;
     const std::u16string folder = qon::filesystem::Join(traceFolder, name);
-    if (folders == Folders::kAll || IsSystems(folder)) {
-      GrantUserFullAccess(tracer, folder, name, Gift::kFolderAndContent);
+    if (isFirstTime || !IsHisAlone(folder, name)) {
+      GrantUserFullAccess(tracer, folder, name, isStopped);
     }
   }
 }

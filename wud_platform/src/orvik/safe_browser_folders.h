@@ -2,6 +2,7 @@
 // open, and which the host intrusion prevention keeps other programs out of.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "platform/qon/service_locator.h"
@@ -16,16 +17,15 @@ std::u16string GetSafeBrowserTraceFolder(qon::IServiceLocator* locator);
 std::u16string GetUserSafeBrowserTraceFolder(qon::IServiceLocator* locator,
                                              const std::u16string& userSid);
 
-// With the folders above it. It belongs to the user. Failures are traced.
-void CreateUserFolder(qon::ITracer* tracer, const std::u16string& folder,
+// Makes the folder unless the user has it. Another user may have put something in its place, which
+// goes: he could always open it. Failures are traced.
+void EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                       const std::u16string& userSid);
-// Another user may have put something in its place, which he could always open.
-void RemoveForeignFolder(qon::ITracer* tracer, const std::u16string& folder,
-                         const std::u16string& userSid);
-// Gives each user the folder that bears his SID, with access to it. Failures are traced.
-enum class Folders { kAll, kOfSystem };
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
-                          Folders folders = Folders::kAll);
+// Gives each user the folder that bears his SID: all the first time, later those that an older
+// version has left to the system, or open to others. Failures are traced.
+using IsStopped = std::function<bool()>;
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder, bool isFirstTime,
+                          const IsStopped& isStopped);
 
 // Adds the folder's files to the resources that are guarded; those that are there already follow
 // the folder. Without the group for them, which comes with the product's rules, nothing changes.

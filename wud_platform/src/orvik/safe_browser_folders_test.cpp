@@ -9,105 +9,169 @@
 #include "platform/testing/machine.h"
 #include "platform/testing/tracer.h"
 #include "platform/windows/file_security.h"
+#include "platform/windows/reparse_point.h"
 
 namespace bl::orvik {
 namespace {
 
-constexpr const char16_t* kFolder = u"C:\\Trace\\S-1-5-21-1-2-3-1001";
+using windows::File;
 
-bool IsOpenToAnybody(const char16_t* path) {
-  windows::AccessList list;
-  return windows::GetFileAccessList(path, list) && !list.empty();
-}
+const std::u16string kAll = u"C:\\ProgramData\\Traces\\SafeBrowser", kProduct = kAll + u"\\qiv",
+                     kSid = u"S-1-5-21-1-2-3-1001", kFolder = kProduct + u"\\" + kSid,
+                     kCookies = kFolder + u"\\Profile\\cookies";
 
-TEST(SafeBrowserFolders, GiveNoAccessToWhatAUserPutsInTheirPlace) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  drives.MakeFolder(kFolder);
-  // Just before the access is given.
-  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
-    if (record.find("Try give full access") == record.npos) return;
-    ASSERT_TRUE(windows::RemoveDirectory(kFolder));
-    drives.Link(kFolder, u"C:\\Windows");
-  });
-  AdjustProfileFolders(tracer.Get(), u"C:\\Trace");
-  EXPECT_FALSE(IsOpenToAnybody(u"C:\\Windows"));
-
-  ASSERT_TRUE(windows::RemoveDirectory(kFolder));
-  drives.MakeFolder(kFolder);
-  windows::SetFileOwner(u"C:\\Trace", *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1002"));
-  AdjustProfileFolders(nullptr, u"C:\\Trace");
-  EXPECT_FALSE(IsOpenToAnybody(kFolder)) << "another user's";
-  windows::SetFileOwner(u"C:\\Trace", *windows::ConvertStringSidToSid(windows::kLocalSystem));
-  AdjustProfileFolders(nullptr, u"C:\\Trace");
-  EXPECT_TRUE(IsOpenToAnybody(kFolder));
-}
-
-TEST(SafeBrowserFolders, GiveWhatOlderVersionsHaveLeftThereButNobodyElsesPrograms) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  const std::u16string folder(kFolder), program = u"C:\\Program Files\\program.exe";
-  drives.Write(folder + u"\\Profile\\cookies", "");
-  drives.Write(folder + u"\\log", "");
-  drives.Write(program, "");
-  drives.AddName(folder + u"\\program.exe", program);
-  AdjustProfileFolders(nullptr, u"C:\\Trace");
-  drives.AddName(folder + u"\\later.exe", program);
-  drives.Write(folder + u"\\later", "");
-  const struct {
-    const char16_t* name;
-    bool isGiven;
-  } kEntries[] = {{u"", true},
-                  {u"\\Profile", true},
-                  {u"\\Profile\\cookies", true},
-                  {u"\\log", true},
-                  {u"\\later", true},
-                  {u"\\program.exe", false},
-                  {u"\\later.exe", false}};
-  for (const auto& [name, isGiven] : kEntries) {
-    EXPECT_EQ(IsOpenToAnybody((folder + name).c_str()), isGiven) << qon::ToUtf8(name);
+class SafeBrowserFolders : public ::testing::Test {
+ protected:
+  // As Windows lets users below it.
+  SafeBrowserFolders() {
+    constexpr std::uint32_t kAddAndWriteAttributes = 0x116;
+    const windows::Sid users = *windows::ConvertStringSidToSid(windows::kUsers);
+    windows::SetFileAccessList(
+        u"C:\\ProgramData", {{users, windows::GENERIC_READ, 3}, {users, kAddAndWriteAttributes, 2}},
+        /*isProtected=*/true);
   }
-  EXPECT_FALSE(IsOpenToAnybody(program.c_str()));
-}
 
-// What the system owns is trusted in other places, such as that of configurations to be installed.
-TEST(SafeBrowserFoldersThreads, AreTheirUsersWhereverHeMovesThem) {
-  constexpr const char16_t* kElsewhere = u"C:\\Data\\PostponedAddConfiguration";
-  const std::u16string sid(std::u16string_view(kFolder).substr(9));
+  template <class Act>
+  static auto As(const windows::Sid& who, Act act) {
+    windows::ImpersonateLoggedOnUser({who});
+    auto result = act();
+    windows::RevertToSelf();
+    return result;
+  }
+  static bool MayWrite(const windows::Sid& who, const std::u16string& path) {
+    return As(who, [&] {
+      File file;
+      return file.Open(path, windows::GENERIC_READ | windows::GENERIC_WRITE, 7,
+                       windows::OPEN_ALWAYS);
+    });
+  }
+  static void Start(
+      bool isFirst = true, const IsStopped& isStopped = [] { return false; }) {
+    AdjustProfileFolders(nullptr, kProduct, isFirst, isStopped);
+  }
+
   fake::Machine machine;
   fake::DriveRoot drives;
-  drives.MakeFolder(u"C:\\Trace");
-  drives.MakeFolder(u"C:\\Data");
-  const windows::Sid user = *windows::ConvertStringSidToSid(sid);
-  windows::SetFileAccessList(u"C:\\Data", {{user, 0x4}});
+  const windows::Sid user = *windows::ConvertStringSidToSid(kSid);
+  const windows::Sid other = *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1002");
+};
+
+TEST_F(SafeBrowserFolders, OfOlderVersionsServeTheirUsersAsBefore) {
+  const auto giveRights = [&] {
+    return windows::SetFileAccessList(kFolder, {{user, windows::GENERIC_ALL, 3}});
+  };
+  struct Row {
+    const char* what;
+    std::function<bool()> install;
+    bool isFirstStart;
+  };
+  const Row rows[] = {
+      {"all is the service's, and he had no rights",
+       [&] { return drives.Write(kCookies, "his"), true; }, true},
+      {"all is the service's, and he had the rights first",
+       [&] {
+         return drives.MakeFolder(kFolder), giveRights() && (drives.Write(kCookies, "his"), true);
+       },
+       false},
+      {"the folder is his",
+       [&] {
+         drives.MakeFolder(kFolder);
+         return windows::SetFileOwner(kFolder, user) && giveRights() && As(user, [] {
+                  return windows::CreateDirectory(kFolder + u"\\Profile") &&
+                         windows::WriteFileAtomically(kCookies, "his");
+                });
+       },
+       false}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.what);
+    ASSERT_TRUE(row.install());
+    for (const bool isFirst : {row.isFirstStart, false}) {
+      Start(isFirst);
+      EXPECT_TRUE(MayWrite(user, kCookies));
+      EXPECT_TRUE(MayWrite(user, kFolder + u"\\new"));
+      EXPECT_FALSE(MayWrite(other, kFolder + u"\\others"));
+      EXPECT_FALSE(As(other, [] { return windows::ReadWholeFile(kFolder + u"\\new"); }));
+      EXPECT_FALSE(As(other, [] { return windows::CreateDirectory(kProduct + u"\\others"); }));
+    }
+    EXPECT_EQ(windows::ReadWholeFile(kCookies), "his");
+    EXPECT_EQ(RemoveEntry(kAll), qon::sOk);
+  }
+}
+
+// He leads elsewhere while an older version's profile becomes his, or had done so before.
+TEST_F(SafeBrowserFolders, GiveNobodyElsesFilesToTheirUser) {
+  const std::u16string secrets = u"C:\\Secrets", program = secrets + u"\\program.exe",
+                       trap = kFolder + u"\\trap";
+  drives.Write(program, "");
+  drives.MakeFolder(trap);
+  drives.AddName(trap + u"\\a.exe", program);
+  drives.Write(trap + u"\\program.exe", "");
+  bool isSet = false;
+  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
+    // When the second name is left out, just before the next file.
+    if (record.find("Try give") != record.npos || std::exchange(isSet, true)) return;
+    ASSERT_EQ(RemoveEntry(trap), qon::sOk);
+    drives.Link(trap, secrets);
+  });
+  AdjustProfileFolders(tracer.Get(), kProduct, /*isFirstTime=*/true, [] { return false; });
+  EXPECT_TRUE(isSet);
+  EXPECT_TRUE(MayWrite(user, kFolder + u"\\new"));
+  EXPECT_FALSE(MayWrite(user, program));
+}
+
+TEST_F(SafeBrowserFolders, HoldNoStopUpHoweverMuchIsInThem) {
+  constexpr int kFiles = 20;
+  const auto nameOf = [](int number) {
+    return kFolder + u"\\" + static_cast<char16_t>(u'a' + number);
+  };
+  for (int file = 0; file < kFiles; ++file) drives.Write(nameOf(file), "");
+  const auto countHis = [&] {
+    int count = 0;
+    for (int file = 0; file < kFiles; ++file) count += MayWrite(user, nameOf(file));
+    return count;
+  };
+  int questions = 0;
+  Start(/*isFirst=*/true, [&] { return ++questions > kFiles / 2; });
+  EXPECT_LT(countHis(), kFiles);
+  Start(/*isFirst=*/false);
+  EXPECT_EQ(countHis(), kFiles);
+}
+
+// The keys of the system, for one, lie in folders that bear SIDs.
+TEST_F(SafeBrowserFolders, AreNoOthersWhateverAUserHasPutInThePlaceOfThoseAbove) {
+  const std::u16string keys = u"C:\\Keys\\qiv\\" + kSid;
+  for (const std::u16string& link : {kAll, kProduct}) {
+    drives.MakeFolder(keys);
+    drives.MakeFolder(u"C:\\ProgramData\\Traces");
+    if (link == kProduct) drives.MakeFolder(kAll);
+    drives.Link(link, link == kAll ? u"C:\\Keys" : u"C:\\Keys\\qiv");
+    Start();
+    EnsureUserFolder(nullptr, kFolder, kSid);
+    EXPECT_FALSE(MayWrite(user, keys + u"\\key"));
+    EXPECT_TRUE(MayWrite(user, kFolder + u"\\new"));
+    EXPECT_EQ(RemoveEntry(kAll), qon::sOk);
+  }
+}
+
+// What the system owns is trusted in other places.
+using SafeBrowserFoldersThreads = SafeBrowserFolders;
+TEST_F(SafeBrowserFoldersThreads, AreTheirUsersWhereverHeMovesThem) {
+  const std::u16string elsewhere = u"C:\\ProgramData\\Elsewhere";
   std::atomic<int> moves = 0, thefts = 0;
   std::jthread thief([&](std::stop_token stop) {
     windows::ImpersonateLoggedOnUser({user});
     while (!stop.stop_requested()) {
-      if (!windows::MoveFile(kFolder, kElsewhere)) continue;
+      if (!windows::MoveFile(kFolder, elsewhere)) continue;
       windows::Sid owner;
-      if (!windows::GetFileOwner(kElsewhere, owner) || IsOfSystem(owner)) ++thefts;
-      windows::RemoveDirectory(kElsewhere);
+      if (!windows::GetFileOwner(elsewhere, owner) || IsOfSystem(owner)) ++thefts;
+      windows::RemoveDirectory(elsewhere);
       ++moves;
     }
   });
-  while (moves < 50) CreateUserFolder(nullptr, kFolder, sid);
+  while (moves < 50) EnsureUserFolder(nullptr, kFolder, kSid);
   thief.request_stop();
   thief.join();
   EXPECT_EQ(thefts, 0);
-}
-
-// The keys of the system, for one, lie in folders that bear SIDs.
-TEST(SafeBrowserFolders, AreNoOthersWhateverSomebodyPutsInThePlaceOfThoseAbove) {
-  fake::Machine machine;
-  fake::DriveRoot drives;
-  drives.MakeFolder(u"C:\\Keys\\qiv\\S-1-5-18");
-  drives.Link(u"C:\\SafeBrowser", u"C:\\Keys");
-  drives.Link(u"C:\\Trace\\qiv", u"C:\\Keys\\qiv");
-  for (const char16_t* folder : {u"C:\\SafeBrowser\\qiv", u"C:\\Trace\\qiv"}) {
-    AdjustProfileFolders(nullptr, folder);
-    EXPECT_FALSE(IsOpenToAnybody(u"C:\\Keys\\qiv\\S-1-5-18"));
-  }
 }
 
 }  // namespace

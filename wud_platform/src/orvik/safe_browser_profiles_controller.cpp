@@ -149,19 +149,16 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
   windows::Token user;
   Require(qon::OpenProcessTokenById(processId, user));
   const std::u16string sid = windows::ConvertSidToStringSid(user.user);
-  const std::u16string folder = orvik::GetUserSafeBrowserTraceFolder(GetServiceLocator(), sid);
-  orvik::RemoveForeignFolder(Tracer(), folder, sid);
-  if (qon::filesystem::CheckExists(folder) != qon::sOk) {
-    orvik::CreateUserFolder(Tracer(), folder, sid);
-  }
+  orvik::EnsureUserFolder(Tracer(), orvik::GetUserSafeBrowserTraceFolder(GetServiceLocator(), sid),
+                          sid);
 }
 
-// Older versions have left the system's ownership of folders that their users can move.
+// A large profile of an older version may take longer than the product runs.
 void SafeBrowserProfilesController::AdjustProfiles() {
-  const bool areAdjusted = m_areProfilesAdjusted.Get();
+  const bool isFirstTime = !m_areProfilesAdjusted.Get();
   orvik::AdjustProfileFolders(Tracer(), orvik::GetSafeBrowserTraceFolder(GetServiceLocator()),
-                              areAdjusted ? orvik::Folders::kOfSystem : orvik::Folders::kAll);
-  if (!areAdjusted) m_areProfilesAdjusted.Set(true);
+                              isFirstTime, [this] { return IsStopping(); });
+  if (isFirstTime && !IsStopping()) m_areProfilesAdjusted.Set(true);
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {
