@@ -13,10 +13,10 @@
 
 #include "platform/testing/clock.h"
 #include "platform/testing/database.h"
-#include "platform/testing/disk_cache.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
+#include "platform/testing/power_cuts.h"
 #include "platform/testing/tracer.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/path.h"
@@ -302,37 +302,34 @@ TEST_F(ReportsDatabaseTest, AnUpgradedFileStaysWhateverFailsAfterwards) {
   EXPECT_EQ(Events(), 4);
 }
 
-// At any moment of what the service does with the file.
+// Whatever the service does with the file at that moment.
 TEST_F(ReportsDatabaseTest, APowerCutCostsNoReportsThatWereThere) {
   constexpr int kOld = 5'000, kRecent = 500;
-  std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
-  std::optional<fake::DiskCache> cache;
-  int cuts = 0;
-  const auto nameCut = [](int cut) { return u"C:\\Cuts\\" + qon::FromUtf8(std::to_string(cut)); };
-  const auto cutPower = [&] {
-    for (int i = 0; i < 3; ++i) cache->CutPower(random, windows::NativePath(nameCut(cuts++)));
-    return true;
-  };
+  using fake::PowerCuts;
   const struct {
     const char* work;
-    std::function<void()> run;
+    std::function<void(PowerCuts& cuts)> run;
     int kept;
   } cases[] = {
-      {"the day's cleaning", [&] { database.ApplyLimits({.days = 1}, cutPower); }, kRecent},
+      {"the day's cleaning",
+       [&](PowerCuts& cuts) {
+         database.ApplyLimits({.days = 1}, [&] { return cuts.Cut(), true; });
+       },
+       kRecent},
       {"a scan",
-       [&] {
-         for (int i = 0; i < 10; ++i) Add(1'000, std::u16string(1'000, u'x')), cutPower();
+       [&](PowerCuts& cuts) {
+         for (int i = 0; i < 10; ++i) Add(1'000, std::u16string(1'000, u'x')), cuts.Cut();
        },
        kOld + kRecent},
       {"the first look after an update",
-       [&] {
+       [&](PowerCuts&) {
          database.Connection()->Exec("update Version set schemaVersion='30'");
          LeaveToUsers();
          database.MakeReady();
        },
        kOld + kRecent},
       {"the end of a second name",
-       [&] {
+       [&](PowerCuts&) {
          database.Close();
          drives.AddName(u"C:\\Backup.db", kPath);
          database.MakeReady();
@@ -345,18 +342,13 @@ TEST_F(ReportsDatabaseTest, APowerCutCostsNoReportsThatWereThere) {
     Add(kOld);
     clock.Advance(2 * kDayOfMilliseconds);
     Add(kRecent);
-    cache.emplace(windows::NativePath(kFolder), cutPower);
-    run();
-    cutPower();
-    cache.reset();
+    PowerCuts cuts(kFolder, testing::UnitTest::GetInstance()->random_seed());
+    run(cuts);
+    cuts.Cut();
+    EXPECT_GT(cuts.Count(), 10) << work;
     const std::string look =
         "pragma integrity_check(1); select count(*) >= " + std::to_string(kept) + " from TaskEvent";
-    int lost = 0;
-    EXPECT_GT(cuts, 10) << work;
-    for (; cuts > 0; --cuts) {
-      lost += fake::QueryDatabase(nameCut(cuts - 1) + u"\\reports.db", look) != "ok 1";
-    }
-    EXPECT_EQ(lost, 0) << work;
+    EXPECT_EQ(cuts.CountOthers(u"reports.db", look, "ok 1"), 0) << work;
   }
 }
 

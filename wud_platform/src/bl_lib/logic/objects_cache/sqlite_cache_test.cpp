@@ -5,11 +5,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "common/sqlite_file.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/host.h"
+#include "platform/testing/power_cuts.h"
 #include "platform/testing/unreadable_disk.h"
 #include "platform/windows/file.h"
 #include "platform/windows/file_security.h"
@@ -233,6 +236,30 @@ TEST_F(SqliteCacheTest, LosesNothingToADiskThatFailsForAWhile) {
     EXPECT_EQ(Get(*cache, "a"), "-");
   }
   EXPECT_EQ(Get(*cache, "a"), "1");
+}
+
+// A killed run may leave a log that the next one writes into the file as soon as it opens it.
+TEST_F(SqliteCacheTest, APowerCutCostsNothingThatWasThere) {
+  Fill(*Open(), 0, 10'000);
+  const std::string file = windows::NativePath(kFile);
+  {
+    sqlite_wrappers::SqliteDb killed(kFile, nullptr);
+    killed.Exec(
+        "pragma wal_autocheckpoint=0; "
+        "insert into Data select randomblob(8),value,insertionTime,expirationTime from Data;");
+    for (const char* side : {"", "-wal"}) std::filesystem::copy(file + side, file + side + ".kept");
+  }
+  for (const char* side : {"", "-wal"}) std::filesystem::rename(file + side + ".kept", file + side);
+  fake::PowerCuts cuts(u"C:\\cache", ::testing::UnitTest::GetInstance()->random_seed());
+  {
+    const auto cache = Open();
+    cuts.Cut();
+    Fill(*cache, 10'000, 10'000);
+    cuts.Cut();
+  }
+  cuts.Cut();
+  const char* const look = "pragma integrity_check(1); select count(*) >= 20000 from Data";
+  EXPECT_EQ(cuts.CountOthers(u"objects.db", look, "ok 1"), 0);
 }
 
 TEST_F(SqliteCacheTest, ComesBackWhenThereIsRoomForANewFile) {

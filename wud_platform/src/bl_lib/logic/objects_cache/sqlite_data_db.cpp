@@ -128,16 +128,16 @@ void SqliteDataDb::OpenConnection() {
 }
 
 // The write-ahead log stays without a journal, too: a process that is killed while it writes into
-// the file itself leaves it damaged.
+// the file itself leaves it damaged. It may also leave a long log, which the first change takes
+// into the file: by then it has to be said whether that waits for the disk.
 void SqliteDataDb::ApplyPragmas(SqliteDb& db) const {
   db.Exec("PRAGMA locking_mode = EXCLUSIVE;");
-  db.Exec("PRAGMA synchronous = OFF;");
+  db.Exec(m_journal ? "PRAGMA synchronous = NORMAL;" : "PRAGMA synchronous = OFF;");
   db.Exec("PRAGMA auto_vacuum = INCREMENTAL;");
   db.Exec("PRAGMA journal_size_limit = 0;");
   db.Exec("PRAGMA encoding = 'UTF-8';");
   db.Exec("PRAGMA temp_store = MEMORY;");
   db.Exec("PRAGMA journal_mode = WAL;");
-  if (m_journal) db.Exec("PRAGMA synchronous = NORMAL;");
 }
 
 // The values can be read on a full disk, too.
