@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <limits>
 
-#include "platform/windows/file.h"
+#include "common/put_in_place.h"
 #include "platform/windows/path.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
@@ -154,10 +154,7 @@ void SqliteDb::LimitSteps(int most) {
 void SqliteDb::CopyTo(const std::u16string& path) {
   Prepare("VACUUM INTO ?;").Bind(FindNativeFile(path)).StepDone();
   // SQLite doesn't wait for the disk there.
-  windows::File copy;
-  if (!copy.Open(path, windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING) || !copy.Flush()) {
-    throw SqliteError("a copy can't be flushed", SQLITE_IOERR_FSYNC);
-  }
+  if (!FlushFile(path)) throw SqliteError("a copy can't be flushed", SQLITE_IOERR_FSYNC);
 }
 
 void SqliteDb::Empty() {

@@ -24,10 +24,10 @@ std::string ReadFile(const fs::path& path) {
   return std::move(content).str();
 }
 
-ino_t GetIdentity(const fs::path& path) {
-  struct stat status = {};
-  stat(path.c_str(), &status);
-  return status.st_ino;
+FileIdentity GetIdentity(const fs::path& path) {
+  struct statx status = {};
+  statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status);
+  return {status.stx_ino, status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec};
 }
 
 int Flush(int descriptor, long call) {

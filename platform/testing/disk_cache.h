@@ -2,6 +2,7 @@
 // of a file for itself, and how long the file has become.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -9,6 +10,9 @@
 #include <string>
 
 namespace fake {
+
+// With the time of its birth: a new file may get the number of one that is gone.
+using FileIdentity = std::pair<std::uint64_t, std::int64_t>;
 
 // While it lives, no flush of this process goes to the disk. It is noted here.
 class DiskCache {
@@ -28,8 +32,8 @@ class DiskCache {
  private:
   const std::string m_folder;
   const std::function<void()> m_beforeFlush;
-  mutable std::mutex m_lock;               // guards the next one
-  std::map<ino_t, std::string> m_flushed;  // content by file, whatever it is called
+  mutable std::mutex m_lock;                      // guards the next one
+  std::map<FileIdentity, std::string> m_flushed;  // content, whatever the file is called
 };
 
 }  // namespace fake

@@ -117,32 +117,35 @@ bool ReportsDatabase::AreShared() const {
 // Some programs that make backups give the files second names. The service writes to no file that
 // may be somebody else's, so that the reports go on in one of their own. What holds none is left.
 void ReportsDatabase::KeepSharedReports() const {
-  if (!AreShared()) return;
   const std::u16string copy = m_path + u"-copy";
-  if (qon::filesystem::CheckExists(m_path) == qon::sOk && CopyReports(copy)) {
-    qon::Check(windows::MoveFile(copy, m_path, /*replace=*/true), kSource, 0);
-    QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
-  } else {
-    qon::filesystem::DeleteFile(m_path);
+  const auto exists = [](const std::u16string& path) {
+    return qon::filesystem::CheckExists(path) == qon::sOk;
+  };
+  if (exists(m_path) && AreShared()) {
+    CopyReports(copy);
+    qon::CheckResult(qon::filesystem::DeleteFile(m_path), kSource, 0);
   }
+  if (exists(m_path)) return;
+  // From now on the copy is the reports, also at the next start. The former log would damage it.
   sqlite_wrappers::DeleteLog(m_path);
+  if (!exists(copy)) return;
+  qon::Check(windows::MoveFile(copy, m_path), kSource, 0);
+  QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
 }
 
-bool ReportsDatabase::CopyReports(const std::u16string& copy) const {
+// Leaves a copy if there are any.
+void ReportsDatabase::CopyReports(const std::u16string& copy) const {
   try {
     SqliteDb shared(m_path, m_tracer, OpenMode::kOnlyRead);
     shared.StopReadingWhen(m_mustEnd);
     shared.LimitSteps(kMostSteps);
     shared.WaitForLocks(m_lockTimeout);
     shared.Prepare("select 1 from Version, TaskEvent;").Step();
-    if (HasForeignRules(shared) || HasDamagedPages(shared, m_tracer.Get())) return false;
-    shared.CopyTo(copy);
-    return true;
+    if (!HasForeignRules(shared) && !HasDamagedPages(shared, m_tracer.Get())) shared.CopyTo(copy);
   } catch (const SqliteError& error) {
     qon::filesystem::DeleteFile(copy);
     // "Read-only" stands for changes that somebody else has left half-done.
     if (IsCauseOutside(error) && !HasCode(error, SQLITE_READONLY)) throw;
-    return false;
   }
 }
 

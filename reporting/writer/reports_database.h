@@ -78,7 +78,7 @@ class ReportsDatabase {
   void LeaveFileThatIsGone();
   bool AreShared() const;
   void KeepSharedReports() const;
-  bool CopyReports(const std::u16string& copy) const;
+  void CopyReports(const std::u16string& copy) const;
   void SetOurs();
   void Open();
   void Create();

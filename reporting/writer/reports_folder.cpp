@@ -49,7 +49,7 @@ bool HasSecondName(const std::u16string& file) {
 }
 
 bool CouldOthersWrite(const std::u16string& database) {
-  for (const std::u16string ending : {u"", u"-wal", u"-shm"}) {
+  for (const std::u16string ending : {u"", u"-copy", u"-wal", u"-shm"}) {
     windows::File file;
     if (HasSecondName(database + ending) ||
         (OpenItself(database + ending, windows::READ_CONTROL, kShareUse, file) && IsOthers(file))) {
@@ -73,15 +73,16 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
   }
   windows::File folder;
   OpenItself(path, windows::GENERIC_READ, kShareUse, folder, windows::FILE_FLAG_BACKUP_SEMANTICS);
+  const bool isThere = qon::filesystem::CheckExists(database) == qon::sOk;
   for (const std::u16string ending : {u"-journal", u"-copy", u"-shm", u"-wal", u""}) {
     constexpr std::uint32_t kNoFile =
         windows::FILE_ATTRIBUTE_DIRECTORY | windows::FILE_ATTRIBUTE_REPARSE_POINT;
     const std::u16string file = database + ending;
     windows::FileData found;
     if (!windows::GetFileData(file, found)) continue;
-    const bool isLeft = ending == u"-journal" || ending == u"-copy" ||
-                        (ending == u"-shm" && found.links > 1) || found.attributes & kNoFile;
-    if (isLeft) Remove(file, tracer);
+    const bool isLeft = ending == u"-journal" || (ending == u"-copy" && isThere);
+    const bool isShared = found.links > 1 && (ending == u"-copy" || ending == u"-shm");
+    if (isLeft || isShared || found.attributes & kNoFile) Remove(file, tracer);
     TakeFromOthers(file);
   }
   return folder;

@@ -1,5 +1,9 @@
 #include "reporting/writer/reports_folder.h"
 
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "platform/testing/database.h"
@@ -136,6 +140,54 @@ TEST(ReportsFolder, KeepsReportsThatHaveASecondName) {
     EXPECT_EQ(fake::QueryDatabase(path, "select count(*) from TaskEvent"), isKilled ? "2" : "1");
     EXPECT_EQ(std::filesystem::hard_link_count(file), 1u);
   }
+}
+
+// Kills the process with one of its calls.
+class Fuse final : public fake::CallLog {
+ public:
+  explicit Fuse(int calls) : m_left(calls) {}
+  void Add(std::string) override {
+    if (--m_left == 0) kill(getpid(), SIGKILL);
+  }
+
+ private:
+  int m_left;
+};
+
+TEST(ReportsFolder, KeepsThemWhereverTheirWayToAFileOfTheirOwnIsInterrupted) {
+  constexpr int kLater = 0, kNever = 1'000'000;
+  const ReportsDbModel model{u"1.0", {}};
+  const std::u16string path = u"C:\\Report\\Database\\reports.db";
+  int calls = 0;
+  for (bool isInterrupted = true; isInterrupted;) {
+    ++calls;
+    fake::DriveRoot drives;
+    // It is killed with one of its calls, later or never.
+    const auto live = [&](int killed, const std::string& change) {
+      const pid_t process = fork();
+      if (process == 0) {
+        const fake::Machine machine(std::make_shared<Fuse>(killed));
+        ReportsDatabase database(model, path, nullptr, [](const std::u16string&) {});
+        database.MakeReady();
+        database.Connection()->Exec(change);
+        if (killed == kLater) kill(getpid(), SIGKILL);
+        database.Close();
+        _exit(0);
+      }
+      int status = 0;
+      waitpid(process, &status, 0);
+      return WIFSIGNALED(status);
+    };
+    live(kNever,
+         "with recursive N(n) as (select 1 union all select n+1 from N where n<2000) "
+         "insert into TaskEvent select n,1,2,3 from N");
+    live(kLater, "insert into TaskEvent values (NULL, 1, 2, 3)");
+    drives.AddName(u"C:\\Backup.db", path);
+    isInterrupted = live(calls, "");
+    live(kNever, "");
+    EXPECT_EQ(fake::QueryDatabase(path, "select count(*) from TaskEvent"), "2001") << calls;
+  }
+  EXPECT_GT(calls, 4);
 }
 
 // Elsewhere the system's ownership of what he moves there would be trusted.
