@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "common/own_folder.h"
 #include "platform/qon/file_factory.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -149,8 +150,8 @@ DownloadOutcome FileDownloader::Download(const std::u16string& url, const std::u
 
 qon::objptr_t<qon::IStream> FileDownloader::OpenTarget(const std::u16string& path) const {
   using qon::IFileFactory;
-  const std::u16string_view folder = qon::filesystem::GetParentPath(path);
-  if (!folder.empty()) qon::CheckResult(qon::filesystem::CreateDirectories(folder), kSource, 65);
+  const std::u16string folder(qon::filesystem::GetParentPath(path));
+  if (!folder.empty()) qon::CheckResult(MakeOwnFolder(folder), kSource, 65);
   qon::objptr_t<IFileFactory> files;
   qon::CheckResult(m_locator->GetService(IFileFactory::iid, IFileFactory::clsid, files.RefVoid()),
                    kSource, 75);

@@ -1,5 +1,6 @@
 #include "wud_platform/src/product_update/force_update_settings_exporter.h"
 
+#include "common/own_folder.h"
 #include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/activity.h"
@@ -101,16 +102,15 @@ void ForceUpdateSettingsExporter::Export() {
   m_work = Work::kNone;
 }
 
-// The last copy stays until the new one is whole. The next version takes it for the system's: who
-// has put his own file there while it was written could still change it.
+// The last copy stays until the new one is whole. The next version takes it for the system's.
 void ForceUpdateSettingsExporter::ExportTo(const std::u16string& path,
                                            const std::u16string& temporary) const {
   const auto settings = qon::GetInterface<qon::ISettingsTransfer>(GetServiceLocator());
+  Check(0, MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(path))));
   if (qon::filesystem::CheckExists(temporary) == qon::sOk) {
     Check(118, RemoveEntry(temporary));
   }
   Check(120, settings->Export(temporary, ""));
-  Check(120, IsForeign(temporary) ? qon::eAccessDenied : qon::sOk);
   RemoveForeign(path);
   if (!PutInPlace(temporary, path)) {
     Check(125, qon::Win32ErrorToResult(windows::GetLastError()));

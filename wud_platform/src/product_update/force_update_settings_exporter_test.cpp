@@ -27,15 +27,17 @@ struct Settings final : qon::Object<qon::ISettingsTransfer> {
       : drives(root), calls(std::move(log)) {}
   result_t Export(const std::u16string& path, const std::string&) override {
     calls->Add("Export", path);
+    windows::ImpersonateLoggedOnUser({kUser});
+    isInUsersFile = windows::WriteFileAtomically(path, "");  // he is faster
+    windows::RevertToSelf();
     drives.Write(path, content);
-    if (isInUsersFile) windows::SetFileOwner(path, kUser);
     return result;
   }
   fake::DriveRoot& drives;
   const std::shared_ptr<fake::CallLog> calls;
   std::string content = "settings";
   result_t result = qon::sOk;
-  bool isInUsersFile = false;  // he was faster
+  bool isInUsersFile = false;
 };
 
 class ForceUpdateSettingsExporterThreads : public ::testing::Test {
@@ -110,19 +112,16 @@ TEST_F(ForceUpdateSettingsExporterThreads, AFailureLeavesTheLastCopy) {
   EXPECT_EQ(Read(kExported), "new");
 }
 
-// Whoever is logged on may add files and folders there.
+// Until now whoever is logged on could add files and folders there.
 TEST_F(ForceUpdateSettingsExporterThreads, LeavesNoCopyThatAUserCouldChange) {
   for (const char16_t* added : {kExported, u"C:\\Data\\~settings_exported.cfg"}) {
     drives.MakeFolder(added);
     windows::SetFileOwner(added, kUser);
   }
+  windows::SetFileAccessList(u"C:\\Data", {{kUser, windows::GENERIC_WRITE}});
   ChangeState({"ProductForceUpdateNeedReboot"});
   EXPECT_EQ(Read(kExported), "settings");
-  settings->content = "new";
-  settings->isInUsersFile = true;
-  exporter->RequestExport();
-  core.WaitForTasks();
-  EXPECT_EQ(Read(kExported), "settings");
+  EXPECT_FALSE(settings->isInUsersFile);
 }
 
 }  // namespace

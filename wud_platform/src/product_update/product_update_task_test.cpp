@@ -310,7 +310,8 @@ TEST_F(ProductUpdateTaskThreads, KeepsItsFolderToItself) {
   AccessList list;
   GetFileAccessList(Path(), list);
   std::uint32_t forUsers = 0;
-  for (const AccessEntry& entry : list) forUsers |= entry.user == others.user ? entry.mask : 0;
+  const Sid users = *ConvertStringSidToSid(kUsers);
+  for (const AccessEntry& entry : list) forUsers |= entry.user == users ? entry.mask : 0;
   EXPECT_EQ(forUsers, GENERIC_READ | GENERIC_EXECUTE) << "to read agreements and to install";
 
   // Whatever stands in its place: a folder of others, a link to one, or a file.
@@ -374,17 +375,18 @@ TEST_F(ProductUpdateTaskThreads, KnowsItsFolderAsWindowsKeepsIt) {
   AwaitEnd(StartSetup("install result 0"));
 }
 
-// Users may add files to a new folder until it is closed to them.
+// Tries at each step of the service's to put a library where a program will start.
 struct LibraryOfAUser final : fake::CallLog {
-  void Add(std::string call) override {
-    if (!call.starts_with("SetFileAccessList")) return;
+  void Add(std::string) override {
+    if (isTrying.exchange(true)) return;
     windows::ImpersonateLoggedOnUser({*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1001")});
-    isPlanted = file.Open(path, windows::GENERIC_WRITE, share, windows::CREATE_NEW);
+    isPlanted |= file.Open(path, windows::GENERIC_WRITE, 0, windows::CREATE_NEW);
     windows::RevertToSelf();
+    isTrying = false;
   }
   std::u16string path;
-  std::uint32_t share = windows::FILE_SHARE_DELETE;
   windows::File file;
+  std::atomic<bool> isTrying{false};
   bool isPlanted = false;
 };
 
@@ -399,14 +401,7 @@ TEST_F(ProductUpdateTaskThreads, StartsNothingBesideALibraryOfAUser) {
   user->path = folder + u"\\version.dll";
   machine->calls = user;
   EXPECT_EQ(Download("").outcome, DownloadOutcome::kDone);
-  EXPECT_TRUE(user->isPlanted);
-  EXPECT_EQ(qon::filesystem::CheckExists(user->path), qon::sFalse);
-
-  user->share = 0;  // nobody can remove it
-  qon::filesystem::RemoveAll(folder);
-  task.CancelDownloading();
-  EXPECT_EQ(Download("").outcome, DownloadOutcome::kNone);
-  EXPECT_TRUE(user->isPlanted);
+  EXPECT_FALSE(user->isPlanted);
 }
 
 // Somebody reads the keys, or the program itself, without sharing them.

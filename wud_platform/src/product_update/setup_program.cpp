@@ -1,8 +1,8 @@
 #include "wud_platform/src/product_update/setup_program.h"
 
+#include "common/own_folder.h"
 #include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
-#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/version_info.h"
 #include "qon/exception.h"
@@ -18,32 +18,6 @@ using qon::result_t;
 
 constexpr const char* kSource = "setup_process_wrapper";
 constexpr const char16_t* kSetupFileName = u"oxr_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
-
-// Users read the agreements that lie there, and may start the program themselves.
-windows::AccessList MakeAccessList() {
-  using namespace windows;
-  constexpr std::uint8_t kAllBelow = OBJECT_INHERIT_ACE | CONTAINER_INHERIT_ACE;
-  return {{*ConvertStringSidToSid(kLocalSystem), GENERIC_ALL, kAllBelow},
-          {*ConvertStringSidToSid(kEveryone), GENERIC_READ | GENERIC_EXECUTE, kAllBelow}};
-}
-
-// A file, or a folder with all that is in it.
-void Remove(const std::u16string& path) {
-  if (qon::filesystem::RemoveAll(path) == qon::sOk) return;
-  qon::CheckResult(qon::filesystem::DeleteFile(path), kSource, 119);
-}
-
-std::vector<std::u16string> FindAllIn(const std::u16string& folder) {
-  std::vector<std::u16string> paths;
-  qon::FileFind search;
-  result_t result = search.Open(folder);
-  for (; result == qon::sOk; result = search.Next()) {
-    if (qon::FileFind::IsDotOrDotDot(search.GetName())) continue;
-    paths.push_back(qon::filesystem::Join(folder, search.GetName()));
-  }
-  qon::CheckResult(result, kSource, 118);
-  return paths;
-}
 
 result_t CheckSize(qon::IStream& program) {
   std::uint64_t size = 0;
@@ -123,18 +97,15 @@ bool IsSetupFolderSafe(qon::IServiceLocator* locator) {
          qon::filesystem::CheckIsDirectory(path) == qon::sOk;
 }
 
+// Users read the agreements that lie there, and may start the program themselves.
 void MakeSetupFolder(qon::IServiceLocator* locator) {
-  using namespace qon::filesystem;
   const std::u16string folder = GetSetupFolder(locator);
-  if (CheckExists(folder) != qon::sFalse) Remove(folder);
-  qon::CheckResult(CreateDirectories(GetParentPath(folder)), kSource, 120);
-  // Fails for what has come there meanwhile.
-  qon::CheckResult(CreateDirectory(folder), kSource, 120);
-  qon::Check(windows::SetFileAccessList(folder, MakeAccessList(), /*isProtected=*/true), kSource,
-             121);
-  // Until then, others may have put something there.
-  for (const std::u16string& path : FindAllIn(folder)) Remove(path);
-  qon::Check(FindAllIn(folder).empty(), kSource, 122);
+  qon::CheckResult(MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(folder))), kSource,
+                   120);
+  if (qon::filesystem::CheckExists(folder) != qon::sFalse) {
+    qon::CheckResult(RemoveEntry(folder), kSource, 119);
+  }
+  qon::CheckResult(MakeOwnFolder(folder), kSource, 120);
 }
 
 result_t HoldTrustedSetup(qon::IServiceLocator* locator, qon::ITracer* tracer,
