@@ -152,13 +152,25 @@ bool PutEntryOfSystem(const std::u16string& folder) {
 
 }  // namespace
 
+bool IsOwn(const windows::File& entry) { return IsOfSystem(entry) && !IsOpenToOthers(entry); }
+
+void MakeOwnFile(const std::u16string& path) {
+  windows::File file;
+  windows::FileData data;
+  if (OpenItself(path, kRights, kShareAll, file) && file.GetData(data) && data.links == 1 &&
+      !IsOwn(file)) {
+    windows::SetFileOwner(file, *windows::ConvertStringSidToSid(windows::kLocalSystem));
+    windows::InheritFileAccessList(file);
+  }
+}
+
 qon::result_t MakeOwnFolder(const std::u16string& path) {
   constexpr int kMostAttempts = 100;  // somebody may put something there again and again
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
     const windows::AccessList list = MakeAccessList(path);
     windows::File folder;
     if (OpenFolder(path, folder)) {
-      if (IsOfSystem(folder) && !IsOpenToOthers(folder)) return qon::sOk;
+      if (IsOwn(folder)) return qon::sOk;
       // Who has it open may still make a link of it as long as nothing is in it.
       if (!IsEmpty(path) || !Remove(path)) {
         TakeRightsToChange(folder, list);

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "platform/windows/file.h"
 #include "qon/result.h"
 
 namespace bl {
@@ -14,6 +15,12 @@ namespace bl {
 // is made or looked for in it; it costs little then. What is made in it inherits its rights. Former
 // content stays, and may be a user's.
 qon::result_t MakeOwnFolder(const std::u16string& path);
+
+// Whether users can't change a file or folder, nor add to it.
+bool IsOwn(const windows::File& entry);
+// Gives a file that they could change until now the rights of a new one. One with a second name may
+// be somebody else's, and is left alone.
+void MakeOwnFile(const std::u16string& path);
 
 // Makes the system the owner of a folder in which users go on making entries, too. An empty one and
 // a link of his go, and come back with the first folder of the service's own in it, so that they

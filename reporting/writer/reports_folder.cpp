@@ -2,7 +2,6 @@
 
 #include "common/own_folder.h"
 #include "common/system_owned.h"
-#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -13,32 +12,13 @@ namespace bl::reporting {
 namespace {
 
 constexpr const char* kSource = "reporting\\reports_writer";
-constexpr std::uint32_t kRights = windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
 constexpr std::uint32_t kShareUse = windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE;
-
-// Whether others have more rights than those to read, by a former version or by the folders above.
-bool IsOthers(const windows::File& entry) {
-  windows::Sid owner;
-  return !windows::GetFileOwner(entry, owner) || !IsOfSystem(owner) || IsOpenToOthers(entry);
-}
 
 void Remove(const std::u16string& path, qon::ITracer* tracer) {
   const qon::result_t removed = RemoveEntry(path);
   QON_TRACE(tracer, 300) << path
                          << " is none of the reports, removed: " << qon::ResultText{removed};
   qon::CheckResult(removed, kSource, 0);
-}
-
-// The file gets the rights of a new one. One with a second name may be somebody else's, and is left
-// alone.
-void TakeFromOthers(const std::u16string& path) {
-  windows::File file;
-  windows::FileData data;
-  if (OpenItself(path, kRights, kShareUse, file) && file.GetData(data) && data.links == 1 &&
-      IsOthers(file)) {
-    windows::SetFileOwner(file, *windows::ConvertStringSidToSid(windows::kLocalSystem));
-    windows::InheritFileAccessList(file);
-  }
 }
 
 }  // namespace
@@ -52,7 +32,7 @@ bool CouldOthersWrite(const std::u16string& database) {
   for (const std::u16string ending : {u"", u"-copy", u"-wal", u"-shm"}) {
     windows::File file;
     if (HasSecondName(database + ending) ||
-        (OpenItself(database + ending, windows::READ_CONTROL, kShareUse, file) && IsOthers(file))) {
+        (OpenItself(database + ending, windows::READ_CONTROL, kShareUse, file) && !IsOwn(file))) {
       return true;
     }
   }
@@ -83,7 +63,7 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
     const bool isLeft = ending == u"-journal" || (ending == u"-copy" && isThere);
     const bool isShared = found.links > 1 && (ending == u"-copy" || ending == u"-shm");
     if (isLeft || isShared || found.attributes & kNoFile) Remove(file, tracer);
-    TakeFromOthers(file);
+    MakeOwnFile(file);
   }
   return folder;
 }

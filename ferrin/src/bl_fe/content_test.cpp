@@ -2,11 +2,14 @@
 // and unpacked, the user is told of them, reads them, and hears no more when they are withdrawn.
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "ferrin/src/bl_fe/testing/test_product.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/content_server.h"
+#include "platform/windows/file_security.h"
+#include "platform/windows/path.h"
 #include "wud_platform/bl/interfaces/content_service.h"
 #include "wud_platform/bl/interfaces/eula.h"
 #include "wud_platform/bl/interfaces/ipm_user_preferences.h"
@@ -140,6 +143,47 @@ TEST_F(Content, ReachesTheUserAndIsWithdrawn) {
   Update({});
   EXPECT_EQ(Shown(), "");
   EXPECT_EQ(news().size(), 0u);
+  Stop();
+}
+
+// Former versions have left the folders such that each user could add to them.
+TEST_F(Content, IsNoUsersThoughHeCouldAddToIt) {
+  namespace fs = std::filesystem;
+  const fs::path root = windows::NativePath(DataFolder(product) + u"\\ipm");
+  const auto addsFiles = [&] {
+    std::string added;
+    windows::ImpersonateLoggedOnUser({*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009")});
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
+      const std::u16string file = windows::WindowsPath(entry.path().string()) + u"\\his.htm";
+      if (entry.is_directory() && windows::WriteFileAtomically(file, "his")) {
+        added += entry.path().filename().string() + ' ';
+      }
+    }
+    windows::RevertToSelf();
+    return added;
+  };
+  Start();
+  Update({OfferNews("a"), OfferNews("b")});
+  EXPECT_EQ(Shown(), "UnreadNews 2");
+  EXPECT_EQ(addsFiles(), "");
+  Stop();
+
+  const windows::Sid users = *windows::ConvertStringSidToSid(windows::kUsers);
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
+    if (!entry.is_directory()) continue;
+    windows::SetFileAccessList(windows::WindowsPath(entry.path().string()),
+                               {{users, windows::GENERIC_READ, 3}, {users, 0x116, 2}});
+  }
+  const std::u16string page = DataFolder(product) + u"\\ipm\\custom\\en\\a\\en.htm";
+  const windows::Sid user = *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009");
+  product.drives.Write(page, "his");  // by a folder that he had made for the downloads
+  windows::SetFileOwner(page, user);
+  Start();
+  EXPECT_EQ(Shown(), "UnreadNews 1");
+  Update({OfferNews("a"), OfferNews("b")});
+  EXPECT_EQ(Shown(), "UnreadNews 2");
+  EXPECT_EQ(windows::ReadWholeFile(page), "<p>a");
+  EXPECT_EQ(addsFiles(), "");
   Stop();
 }
 

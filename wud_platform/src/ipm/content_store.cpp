@@ -5,6 +5,7 @@
 #include "qon/create_instance.h"
 #include "qon/exception.h"
 #include "qon/trace.h"
+#include "secure_content.h"
 
 namespace bl::ipm {
 namespace {
@@ -91,6 +92,7 @@ std::pair<ContentStore::Provider, result_t> ContentStore::TryLoad(const ContentF
 }
 
 ContentStore::Provider ContentStore::LoadChain(const std::u16string& folder, ContentOrigin origin) {
+  SecureContent(folder, origin);
   qon::objptr_t<CustomizableContent> source;
   qon::RequireResult(
       m_tracer.Get(), kSource, 394,

@@ -8,6 +8,7 @@
 #include "qon/system.h"
 #include "qon/trace.h"
 #include "qon/utf.h"
+#include "wud_platform/src/ipm/secure_content.h"
 #include "wud_platform/src/ipm/updates/update_content_task.h"
 #include "wud_platform/src/ipm/updates/update_folders.h"
 
@@ -131,6 +132,9 @@ result_t UpdateContentTask::PrepareForUpdate() {
                        PrepareDownloadDirectory(m_tracer.Get(), m_folders.Downloads()));
     qon::RequireResult(m_tracer.Get(), kSource, 152, "EnsureLocalizedContentDirectoryExists()",
                        EnsureLocalizedContentDirectoryExists(m_tracer.Get(), m_folders.Custom()));
+    // By the style sheet a user could change all that comes.
+    SecureContent(std::u16string(qon::filesystem::GetParentPath(m_folders.Transformation())),
+                  ContentOrigin::kInstalled);
     DropUnsafeIds(m_tracer.Get(), m_serverResponse.content);
     FindChanges();
     if (!m_new.empty()) CreateResourceDownloaders();

@@ -2,10 +2,12 @@
 
 #include <vector>
 
+#include "common/own_folder.h"
 #include "common/recursive_directory_walk.h"
 #include "common/system_owned.h"
 #include "qon/filesystem.h"
 #include "qon/trace.h"
+#include "wud_platform/src/ipm/secure_content.h"
 
 namespace bl::ipm {
 namespace {
@@ -41,8 +43,8 @@ result_t FindNonExistentDirectories(qon::ITracer* tracer, std::u16string path,
 }  // namespace
 
 result_t PrepareDownloadDirectory(qon::ITracer* tracer, const std::u16string& path) {
-  qon::filesystem::RemoveAll(path);
-  const result_t result = qon::filesystem::CreateDirectory(path);
+  RemoveEntry(path);
+  const result_t result = MakeOwnFolder(path);
   if (!QON_SUCCEEDED(result)) {
     QON_TRACE(tracer, 300) << kTag
                            << "Can not prepare download directory, err = " << qon::Hex(result);
@@ -52,15 +54,13 @@ result_t PrepareDownloadDirectory(qon::ITracer* tracer, const std::u16string& pa
 
 result_t EnsureLocalizedContentDirectoryExists(qon::ITracer* tracer, const std::u16string& path) {
   QON_TRACE(tracer, 800) << kTag << "Ensure localized root directory exists " << path;
-  // Who has made one of these before could lead to a folder that is another's.
-  RemoveForeign(std::u16string(qon::filesystem::GetParentPath(path)));
-  RemoveForeign(path);
+  SecureContent(path, ContentOrigin::kDownloaded);
   if (CheckIsDirectory(path) == qon::sOk) return qon::sOk;
   QON_TRACE(tracer, 800) << kTag << path << " does not exist";
   std::vector<std::u16string> missing;
   result_t result = FindNonExistentDirectories(tracer, path, missing);
   for (; QON_SUCCEEDED(result) && !missing.empty(); missing.pop_back()) {
-    result = qon::filesystem::CreateDirectory(missing.back());
+    result = MakeOwnFolder(missing.back());
     QON_TRACE(tracer, 800) << kTag << "Create directory " << missing.back()
                            << ", err = " << qon::Hex(result);
   }
