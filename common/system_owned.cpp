@@ -92,6 +92,12 @@ bool WriteClosedToOthers(const std::u16string& path, std::string_view content) {
   return windows::MoveFile(made.Path(), path, /*replace=*/true);
 }
 
+bool HasSecondName(const std::u16string& file) {
+  windows::FileData entry;
+  return windows::GetFileData(file, entry) && entry.links > 1 &&
+         !(entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY);
+}
+
 bool IsForeign(const std::u16string& path) {
   windows::FileData entry;
   windows::Sid owner;

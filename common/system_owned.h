@@ -39,6 +39,9 @@ bool CloseToOthers(const std::u16string& path);
 // Replaces a file as a whole, which others never can open.
 bool WriteClosedToOthers(const std::u16string& path, std::string_view content);
 
+// What is written to such a file is written to another one, too, which may be anybody's.
+bool HasSecondName(const std::u16string& file);
+
 // Users may add files where the product keeps its own. Who puts one there before the service makes
 // it could change it for ever. A link counts as foreign, and what is not there doesn't.
 bool IsForeign(const std::u16string& path);

@@ -1,7 +1,6 @@
 #include "reporting/writer/reports_folder.h"
 
 #include "common/own_folder.h"
-#include "common/system_owned.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -22,11 +21,6 @@ void Remove(const std::u16string& path, qon::ITracer* tracer) {
 }
 
 }  // namespace
-
-bool HasSecondName(const std::u16string& file) {
-  windows::FileData entry;
-  return windows::GetFileData(file, entry) && entry.links > 1;
-}
 
 bool CouldOthersWrite(const std::u16string& database) {
   for (const std::u16string ending : {u"", u"-copy", u"-wal", u"-shm"}) {

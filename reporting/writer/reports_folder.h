@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "common/system_owned.h"
 #include "platform/qon/tracer.h"
 #include "platform/windows/file.h"
 
@@ -23,8 +24,5 @@ windows::File SecureReportsFolder(const std::u16string& database, qon::ITracer* 
 
 // Whether somebody has opened them for that while he could. To be asked before the service does.
 bool CanOthersStillWrite(const std::u16string& database);
-
-// What is written to such a file is written to another one, too.
-bool HasSecondName(const std::u16string& file);
 
 }  // namespace bl::reporting

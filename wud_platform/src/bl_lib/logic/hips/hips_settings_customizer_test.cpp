@@ -492,6 +492,13 @@ TEST_F(ProgramsOfTheMaker, FollowTheMakerAndNobodyElse) {
   belongToUser(u"C:\\Bases\\hipsdb5.xml");
   Start();
   EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"a.exe"));
+
+  drives.Write(kPlaces, "");
+  belongToUser(kPlaces);
+  const auto held = Hold(kPlaces);
+  SetDatabase({}, {u"b.exe"});
+  Start();
+  EXPECT_THAT(Names(Group(u"locked")), ElementsAre(u"b.exe", u"a.exe"));
 }
 
 TEST_F(ProgramsOfTheMaker, FollowTheMakerWhoeverOpensTheNoteOfTheirPlaces) {

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "common/hips_tree.h"
+#include "common/own_folder.h"
 #include "common/system_owned.h"
 #include "platform/windows/last_error.h"
 #include "qon/exception.h"
@@ -60,7 +61,7 @@ ProgramPlaces LoadProgramPlaces(const std::u16string& path) {
   RemoveForeign(path);
   CloseToOthers(path);  // older versions have left one that anybody may open
   const auto text = ReadSystemOwned(path, kMaximumSize);
-  if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION) {
+  if (!text && windows::GetLastError() == windows::ERROR_SHARING_VIOLATION && !IsForeign(path)) {
     throw qon::ResultCodeException("program_places", 0, qon::eLocked);
   }
   ProgramPlaces places;
@@ -77,7 +78,7 @@ qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces
   for (const auto& [name, id] : places) {
     text += std::to_string(id) + ' ' + qon::ToUtf8(name) + '\n';
   }
-  qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
+  MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(path)));
   if (WriteClosedToOthers(path, text)) return qon::sOk;
   return qon::Win32ErrorToResult(windows::GetLastError());
 }

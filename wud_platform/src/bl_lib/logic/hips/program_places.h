@@ -25,7 +25,7 @@ ProgramPlaces NotePlaces(const ProgramPlaces& former, const ProgramPlaces& ofMak
                          const ProgramPlaces& inForce);
 
 // They are kept in a file: one line for each, "<id> <name>". Nothing for a file that cannot be
-// read; damaged lines are left out. Throws while somebody holds it: he gives it back.
+// read; damaged lines are left out. Throws while somebody holds the service's: he gives it back.
 ProgramPlaces LoadProgramPlaces(const std::u16string& path);
 qon::result_t StoreProgramPlaces(const std::u16string& path, const ProgramPlaces& places);
 

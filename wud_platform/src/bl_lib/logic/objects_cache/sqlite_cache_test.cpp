@@ -96,6 +96,22 @@ TEST_F(SqliteCacheTest, BeginsAnewWhereSomebodyElseHasMadeTheFile) {
   EXPECT_EQ(Get(*Open(), "a"), "1");
 }
 
+// Some versions of Windows let him do that with every file that he may read.
+TEST_F(SqliteCacheTest, LeavesAFileAsItIsThatSomebodyElseHasGivenItsName) {
+  const std::u16string elsewhere = u"C:\\Elsewhere\\file";
+  drives.MakeFolder(u"C:\\cache");
+  for (const std::string& content : {std::string("text"), std::string(50'000, 'x')}) {
+    for (const char16_t* side : {u"", u"-wal", u"-shm"}) {
+      drives.Write(elsewhere, content);
+      windows::DeleteFile(kFile + std::u16string(side));
+      drives.AddName(kFile + std::u16string(side), elsewhere);
+      EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk) << qon::ToUtf8(side);
+      EXPECT_EQ(Get(*Open(), "a"), "1") << qon::ToUtf8(side);
+      EXPECT_EQ(windows::ReadWholeFile(elsewhere), content) << qon::ToUtf8(side);
+    }
+  }
+}
+
 TEST_F(SqliteCacheTest, KeepsValuesBeyondTheirTimeAndItsOwnEnd) {
   auto cache = Open();
   const ObjectsCacheEntry entries[] = {

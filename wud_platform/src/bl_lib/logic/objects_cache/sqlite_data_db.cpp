@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "common/own_folder.h"
 #include "common/sqlite_file.h"
 #include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
@@ -71,6 +72,7 @@ result_t SqliteDataDb::Initialize() {
 result_t SqliteDataDb::OpenOrCreate() {
   if (const result_t prepared = PrepareFolder(); !qon::QON_SUCCEEDED(prepared)) return prepared;
   if (const result_t removed = RemoveForeign(m_path); !qon::QON_SUCCEEDED(removed)) return removed;
+  LeaveSharedFiles();
   const result_t exists = qon::filesystem::CheckExists(m_path);
   if (!qon::QON_SUCCEEDED(exists)) {
     return qon::TraceFailedResult(m_tracer.Get(), kSource, 89, "rc", exists);
@@ -86,6 +88,14 @@ result_t SqliteDataDb::OpenOrCreate() {
   return qon::sOk;
 }
 
+// Whoever has given one a second name, or the name of one to another file, keeps it as it is.
+void SqliteDataDb::LeaveSharedFiles() const {
+  const char16_t* const sides[] = {u"-shm", u"-wal", u""};
+  const auto isShared = [this](const char16_t* side) { return HasSecondName(m_path + side); };
+  if (std::none_of(std::begin(sides), std::end(sides), isShared)) return;
+  for (const char16_t* side : sides) qon::filesystem::DeleteFile(m_path + side);
+}
+
 result_t SqliteDataDb::PrepareFolder() const {
   const std::u16string folder(qon::filesystem::GetParentPath(m_path));
   const result_t exists = qon::filesystem::CheckExists(folder);
@@ -94,7 +104,7 @@ result_t SqliteDataDb::PrepareFolder() const {
   }
   if (exists == qon::sOk) return qon::sOk;
   QON_TRACE(m_tracer, 700) << folder << " not exists";
-  const result_t created = qon::filesystem::CreateDirectories(folder);
+  const result_t created = MakeOwnFolder(folder);
   if (qon::QON_SUCCEEDED(created)) return qon::sOk;
   const std::string message =
       "Cannot create folder for objects cache, error: " + std::to_string(windows::GetLastError()) +

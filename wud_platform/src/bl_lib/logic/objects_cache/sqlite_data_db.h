@@ -65,6 +65,7 @@ class SqliteDataDb {
   qon::result_t OpenOrCreate();
   bool Reopen();
   qon::result_t PrepareFolder() const;
+  void LeaveSharedFiles() const;
   void OpenExisting();
   void OpenConnection();
   void ApplyPragmas(SqliteDb& db) const;

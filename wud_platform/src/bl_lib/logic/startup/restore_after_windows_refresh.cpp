@@ -1,5 +1,6 @@
 #include "restore_after_windows_refresh.h"
 
+#include "common/own_folder.h"
 #include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/storage.h"
@@ -52,16 +53,18 @@ RestorableSettings ReadSettings(qon::IServiceLocator* locator, const std::u16str
   return settings;
 }
 
-// Beside the old file, which may be damaged, and then into its place.
+// Beside the old file, which may be damaged, and then into its place. Users may have made a folder
+// of either name.
 void WriteSettings(qon::IServiceLocator* locator, const std::u16string& path,
                    RestorableSettings settings) {
   const std::u16string written = path + u".new";
-  qon::filesystem::CreateDirectories(qon::filesystem::GetParentPath(path));
-  qon::filesystem::DeleteFile(written);
+  MakeOwnFolder(std::u16string(qon::filesystem::GetParentPath(path)));
+  RemoveEntry(written);
   const auto serializer = qon::GetInterface<qon::IStorageSerializer>(locator);
   const auto storage = OpenFile(locator, written, /*readOnly=*/false, 296);
   qon::CheckResult(serializer->Serialize(storage.Get(), settings), kSource, 298);
   qon::CheckResult(storage->Flush(), kSource, 299);
+  if (qon::filesystem::CheckIsDirectory(path) == qon::sOk) RemoveEntry(path);
   if (!PutInPlace(written, path)) throw qon::SystemException(kSource, 299, u"");
 }
 

@@ -178,6 +178,12 @@ TEST_F(RestoreAfterWindowsRefreshTest, SavesInPlaceOfWhatIsDamagedOrMissing) {
   drives.Write(kFile, "<broken");
   core.Signals().OnPostMigrate();
   EXPECT_THAT(windows::ReadWholeFile(kFile).value_or(""), HasSubstr("osMajorVersion"));
+  windows::DeleteFile(kFile);
+  for (const char16_t* ending : {u"", u".new"}) {
+    drives.MakeFolder(std::u16string(kFile) + ending + u"\\folder");
+  }
+  core.Signals().OnPostMigrate();
+  EXPECT_THAT(windows::ReadWholeFile(kFile).value_or(""), HasSubstr("osMajorVersion"));
   core.environment->Set(u"DataFolder", u"C:\\New\\Data");
   core.Signals().OnPostInstall(PostInstallReason::kInstall);
   EXPECT_TRUE(Exists(u"C:\\New\\Data\\last_settings.xml"));
