@@ -196,6 +196,8 @@ TEST_F(HostFileControllerTest, ProtectsTheSitesOfTheUpdater) {
   windows::SetFileOwner(kSites, *windows::ConvertStringSidToSid(u"S-1-5-21-7"));
   EXPECT_THAT(ProtectedHosts(),
               ElementsAre(u"www.morvath-lab.invalid", u"support.morvath-lab.invalid"));
+  drives.Write(kSites, SitesList("<site url='a.example'/>"));
+  EXPECT_THAT(ProtectedHosts(), ElementsAre(u"a.example"));
 
   std::vector<std::u16string> hosts;
   core.environment->Set(u"DataFolder", u"");

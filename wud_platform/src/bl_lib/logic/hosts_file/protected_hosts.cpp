@@ -57,7 +57,9 @@ std::u16string GetRegion(qon::IServiceLocator* locator) {
   return settings.regionCode.empty() ? GetUserRegion() : settings.regionCode;
 }
 
+// The updater would go on with a file that a user has put there, and he with changing it.
 std::vector<UpdateSite> LoadSitesList(const std::u16string& path, qon::ITracer* tracer) {
+  RemoveForeign(path);
   const auto content = ReadSystemOwned(path, kLargestSitesList);
   if (!content) return {};
   try {
