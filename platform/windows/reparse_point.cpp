@@ -12,32 +12,27 @@
 #include "platform/windows/path.h"
 
 namespace windows {
-namespace {
-
-std::string GetFinalNativePath(const File& file) {
-  std::error_code error;
-  return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.Descriptor()), error);
-}
-
-}  // namespace
 
 bool SetReparsePoint(const File& folder, std::u16string_view target) {
+  namespace fs = std::filesystem;
   struct stat opened, present;
   if (fstat(folder.Descriptor(), &opened) != 0) return Fail(ERROR_INVALID_HANDLE);
   if (!folder.Allows(FILE_WRITE_ATTRIBUTES) && !folder.Allows(GENERIC_WRITE)) {
     return Fail(ERROR_ACCESS_DENIED);
   }
-  const std::string native = GetFinalNativePath(folder);
+  std::error_code error;
+  const fs::path native =
+      fs::read_symlink("/proc/self/fd/" + std::to_string(folder.Descriptor()), error);
   // One that was removed meanwhile has no name any more.
   if (lstat(native.c_str(), &present) != 0 || present.st_ino != opened.st_ino) {
     return Fail(ERROR_ACCESS_DENIED);
   }
   if (!S_ISDIR(present.st_mode)) return Fail(ERROR_DIRECTORY);
-  const std::string link = native + ".link" + std::to_string(gettid());
+  const std::string link = native.string() + ".link" + std::to_string(gettid());
   const std::string leadsTo = NativePath(target);
   if (leadsTo.empty()) return false;
   Sid owner;  // it stays what it was to the folder
-  GetFileOwner(WindowsPath(native), owner);
+  GetFileOwner(WindowsPath(native.string()), owner);
   if (symlink(leadsTo.c_str(), link.c_str()) != 0) return FailOn(link);
   GiveLink(link, owner);
   // An entry that is made there meanwhile keeps the folder one.
@@ -48,7 +43,5 @@ bool SetReparsePoint(const File& folder, std::u16string_view target) {
   unlink(link.c_str());
   return Fail(ERROR_DIR_NOT_EMPTY);
 }
-
-std::u16string GetFinalPathName(const File& file) { return WindowsPath(GetFinalNativePath(file)); }
 
 }  // namespace windows

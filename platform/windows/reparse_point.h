@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 
 #include "platform/windows/file.h"
@@ -17,9 +16,5 @@ inline constexpr std::uint32_t FILE_FLAG_OPEN_REPARSE_POINT = 0x00200000;
 // more than to have it open for writing or for writing its attributes, and nobody who has it open,
 // too, can keep it from becoming one.
 bool SetReparsePoint(const File& folder, std::u16string_view target);
-
-// Where an open file or folder lies, whatever links have led to it (GetFinalPathNameByHandle).
-// Empty when it was removed.
-std::u16string GetFinalPathName(const File& file);
 
 }  // namespace windows

@@ -4,13 +4,11 @@
 
 #include "common/hips_tree.h"
 #include "common/own_folder.h"
-#include "common/recursive_directory_walk.h"
 #include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
 #include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/process_memory.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
 #include "qon/number_text.h"
@@ -38,37 +36,28 @@ std::u16string Expand(qon::IServiceLocator* locator, const std::u16string& macro
   return text;
 }
 
-constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
-
-// A file or folder itself, whatever its user puts in its place meanwhile. Throws if another user
-// has made it, and for a file with a second name: the user may only be allowed to read that.
-struct Entry {
-  Entry(const std::u16string& path, const windows::Sid& user) {
-    constexpr std::uint32_t kAccess =
-        windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
-    constexpr std::uint32_t kShareAll =
-        windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
-    windows::FileData data;
-    CheckLast(OpenItself(path, kAccess, kShareAll, file, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
-              file.GetData(data) && windows::GetFileOwner(file, owner) &&
-              windows::GetFileAccessList(file, rights));
-    qon::Check(owner == user || IsOfSystem(owner), kSource, 0);
-    qon::Check(data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY || data.links == 1, kSource, 0);
-  }
-
-  windows::File file;
+// Replaces what the folder allows; services keep their rights. It becomes the user's before he may
+// move it: elsewhere the system's ownership is trusted. What is in it he has made himself, or it
+// follows the folder: going through it would only lead to what he has put there for others.
+void Give(qon::ITracer* tracer, const std::u16string& path, const windows::Sid& user) {
+  constexpr std::uint32_t kAccess =
+      windows::READ_CONTROL | windows::WRITE_DAC | windows::WRITE_OWNER;
+  constexpr std::uint32_t kShareAll =
+      windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE | windows::FILE_SHARE_DELETE;
+  constexpr std::uint8_t kAllBelow = windows::OBJECT_INHERIT_ACE | windows::CONTAINER_INHERIT_ACE;
+  windows::File folder;
   windows::Sid owner;
-  windows::AccessList rights;
-};
-
-// Services keep their rights. It becomes the user's before he may move it: elsewhere the system's
-// ownership is trusted.
-void Give(qon::ITracer* tracer, Entry& entry, const windows::Sid& user) {
-  std::erase_if(entry.rights, [](const auto& former) { return MayBeUser(former.user); });
-  entry.rights.push_back({user, windows::GENERIC_ALL, kAllBelow});
+  windows::AccessList former, rights = GetAccessOfSystem();
+  CheckLast(OpenItself(path, kAccess, kShareAll, folder, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
+            windows::GetFileOwner(folder, owner) && windows::GetFileAccessList(folder, former));
+  qon::Check(owner == user || IsOfSystem(owner), kSource, 0);
+  for (windows::AccessEntry& entry : former) {
+    if (!MayBeUser(entry.user) && !IsOfSystem(entry.user)) rights.push_back(std::move(entry));
+  }
+  rights.push_back({user, windows::GENERIC_ALL, kAllBelow});
   windows::EnablePrivilege(u"SeRestorePrivilege");  // to make somebody else the owner
-  if (windows::SetFileOwner(entry.file, user) &&
-      windows::SetFileAccessList(entry.file, entry.rights, /*isProtected=*/true)) {
+  if (windows::SetFileOwner(folder, user) &&
+      windows::SetFileAccessList(folder, rights, /*isProtected=*/true)) {
     return;
   }
   const std::uint32_t error = windows::GetLastError();
@@ -76,43 +65,13 @@ void Give(qon::ITracer* tracer, Entry& entry, const windows::Sid& user) {
   qon::CheckResult(qon::Win32ErrorToResult(error), kSource, 0);
 }
 
-// What he has made himself is his already. He may make a link of an empty folder at any time: what
-// lies elsewhere stays what it is.
-void GiveContent(qon::ITracer* tracer, const std::u16string& folder, const windows::Sid& user,
-                 const IsStopped& isStopped) {
-  RecursiveDirectoryWalk walk;
-  for (result_t more = walk.Open(folder); more == qon::sOk && !isStopped();
-       more = walk.Increment()) {
-    const std::u16string& name = walk.Current().name;
-    const std::u16string path = name == u"." ? walk.CurrentDirectory()
-                                             : qon::filesystem::Join(walk.CurrentDirectory(), name);
-    if (name == u".." || path == folder) continue;
-    qon::Guard(tracer, [&] {
-      Entry entry(path, user);
-      qon::Check(windows::GetFinalPathName(entry.file) == path, kSource, 0);
-      if (entry.owner != user) Give(tracer, entry, user);
-    });
-  }
-}
-
-// What is made there afterwards inherits his rights. An older version's service may have made
-// something before he had any; the folder comes last, so that the next start goes on with that.
-void GrantUserFullAccess(
-    qon::ITracer* tracer, const std::u16string& path, const std::u16string& userSid,
-    const IsStopped& isStopped = [] { return false; }) {
+void GrantUserFullAccess(qon::ITracer* tracer, const std::u16string& path,
+                         const std::u16string& userSid) {
   QON_TRACE(tracer, 700) << "Try give full access rights to " << userSid << " for path " << path;
   qon::Guard(tracer, [&] {
     const auto user = windows::ConvertStringSidToSid(userSid);
     CheckLast(user.has_value());
-    Entry folder(path, *user);
-    const bool hadRights = std::any_of(
-        folder.rights.begin(), folder.rights.end(), [&](const windows::AccessEntry& entry) {
-          return entry.user == user && (entry.flags & kAllBelow) == kAllBelow;
-        });
-    if (!hadRights) {
-      GiveContent(tracer, windows::GetFinalPathName(folder.file), *user, isStopped);
-    }
-    if (!isStopped()) Give(tracer, folder, *user);
+    Give(tracer, path, *user);
   });
 }
 
@@ -190,17 +149,17 @@ void EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
   if (qon::QON_SUCCEEDED(made)) GrantUserFullAccess(tracer, folder, userSid);
 }
 
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder, bool isFirstTime,
-                          const IsStopped& isStopped) {
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
+                          bool isFirstTime) {
   if (!qon::QON_SUCCEEDED(MakeFoldersAbove(traceFolder))) return;
   qon::FileFind search;
   auto found = qon::OpenFolderSearch(search, traceFolder);
-  for (; found == qon::sOk && !isStopped(); found = search.Next()) {
+  for (; found == qon::sOk; found = search.Next()) {
     const std::u16string& name = search.GetName();
     if (qon::FileFind::IsDotOrDotDot(name) || !search.Current().IsDirectory()) continue;
     const std::u16string folder = qon::filesystem::Join(traceFolder, name);
     if (isFirstTime || !IsHisAlone(folder, name)) {
-      GrantUserFullAccess(tracer, folder, name, isStopped);
+      GrantUserFullAccess(tracer, folder, name);
     }
   }
 }

@@ -2,7 +2,6 @@
 // open, and which the host intrusion prevention keeps other programs out of.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "platform/qon/service_locator.h"
@@ -23,9 +22,8 @@ void EnsureUserFolder(qon::ITracer* tracer, const std::u16string& folder,
                       const std::u16string& userSid);
 // Gives each user the folder that bears his SID: all the first time, later those that an older
 // version has left to the system, or open to others. Failures are traced.
-using IsStopped = std::function<bool()>;
-void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder, bool isFirstTime,
-                          const IsStopped& isStopped);
+void AdjustProfileFolders(qon::ITracer* tracer, const std::u16string& traceFolder,
+                          bool isFirstTime);
 
 // Adds the folder's files to the resources that are guarded; those that are there already follow
 // the folder. Without the group for them, which comes with the product's rules, nothing changes.

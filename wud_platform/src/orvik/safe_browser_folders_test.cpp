@@ -7,9 +7,7 @@
 #include "common/system_owned.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/machine.h"
-#include "platform/testing/tracer.h"
 #include "platform/windows/file_security.h"
-#include "platform/windows/reparse_point.h"
 
 namespace bl::orvik {
 namespace {
@@ -45,10 +43,7 @@ class SafeBrowserFolders : public ::testing::Test {
                        windows::OPEN_ALWAYS);
     });
   }
-  static void Start(
-      bool isFirst = true, const IsStopped& isStopped = [] { return false; }) {
-    AdjustProfileFolders(nullptr, kProduct, isFirst, isStopped);
-  }
+  static void Start(bool isFirst = true) { AdjustProfileFolders(nullptr, kProduct, isFirst); }
 
   fake::Machine machine;
   fake::DriveRoot drives;
@@ -66,13 +61,11 @@ TEST_F(SafeBrowserFolders, OfOlderVersionsServeTheirUsersAsBefore) {
     bool isFirstStart;
   };
   const Row rows[] = {
-      {"all is the service's, and he had no rights",
-       [&] { return drives.Write(kCookies, "his"), true; }, true},
-      {"all is the service's, and he had the rights first",
+      {"the service has made all, and given him the rights",
        [&] {
          return drives.MakeFolder(kFolder), giveRights() && (drives.Write(kCookies, "his"), true);
        },
-       false},
+       true},
       {"the folder is his",
        [&] {
          drives.MakeFolder(kFolder);
@@ -98,43 +91,16 @@ TEST_F(SafeBrowserFolders, OfOlderVersionsServeTheirUsersAsBefore) {
   }
 }
 
-// He leads elsewhere while an older version's profile becomes his, or had done so before.
+// He may only read them, and has put them among his own.
 TEST_F(SafeBrowserFolders, GiveNobodyElsesFilesToTheirUser) {
-  const std::u16string secrets = u"C:\\Secrets", program = secrets + u"\\program.exe",
-                       trap = kFolder + u"\\trap";
+  const std::u16string secrets = u"C:\\Secrets", program = secrets + u"\\program.exe";
   drives.Write(program, "");
-  drives.MakeFolder(trap);
-  drives.AddName(trap + u"\\a.exe", program);
-  drives.Write(trap + u"\\program.exe", "");
-  bool isSet = false;
-  const auto tracer = qon::MakeObject<fake::Interruption>([&](std::string_view record) {
-    // When the second name is left out, just before the next file.
-    if (record.find("Try give") != record.npos || std::exchange(isSet, true)) return;
-    ASSERT_EQ(RemoveEntry(trap), qon::sOk);
-    drives.Link(trap, secrets);
-  });
-  AdjustProfileFolders(tracer.Get(), kProduct, /*isFirstTime=*/true, [] { return false; });
-  EXPECT_TRUE(isSet);
+  drives.MakeFolder(kFolder);
+  drives.AddName(kFolder + u"\\a.exe", program);
+  drives.Link(kFolder + u"\\link", secrets);
+  Start();
   EXPECT_TRUE(MayWrite(user, kFolder + u"\\new"));
   EXPECT_FALSE(MayWrite(user, program));
-}
-
-TEST_F(SafeBrowserFolders, HoldNoStopUpHoweverMuchIsInThem) {
-  constexpr int kFiles = 20;
-  const auto nameOf = [](int number) {
-    return kFolder + u"\\" + static_cast<char16_t>(u'a' + number);
-  };
-  for (int file = 0; file < kFiles; ++file) drives.Write(nameOf(file), "");
-  const auto countHis = [&] {
-    int count = 0;
-    for (int file = 0; file < kFiles; ++file) count += MayWrite(user, nameOf(file));
-    return count;
-  };
-  int questions = 0;
-  Start(/*isFirst=*/true, [&] { return ++questions > kFiles / 2; });
-  EXPECT_LT(countHis(), kFiles);
-  Start(/*isFirst=*/false);
-  EXPECT_EQ(countHis(), kFiles);
 }
 
 // The keys of the system, for one, lie in folders that bear SIDs.

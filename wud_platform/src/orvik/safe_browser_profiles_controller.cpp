@@ -153,12 +153,11 @@ void SafeBrowserProfilesController::EnsureUserFolder(std::uint32_t processId) co
                           sid);
 }
 
-// A large profile of an older version may take longer than the product runs.
 void SafeBrowserProfilesController::AdjustProfiles() {
   const bool isFirstTime = !m_areProfilesAdjusted.Get();
   orvik::AdjustProfileFolders(Tracer(), orvik::GetSafeBrowserTraceFolder(GetServiceLocator()),
-                              isFirstTime, [this] { return IsStopping(); });
-  if (isFirstTime && !IsStopping()) m_areProfilesAdjusted.Set(true);
+                              isFirstTime);
+  if (isFirstTime) m_areProfilesAdjusted.Set(true);
 }
 
 void SafeBrowserProfilesController::ApplyPluginsSettings() {
