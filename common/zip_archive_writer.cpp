@@ -115,12 +115,16 @@ bool ZipArchiveWriter::CopyContent(windows::File& file) {
   return true;
 }
 
+// Nobody waits for the disk where no former archive is at stake: a new one may have gigabytes.
 bool ZipArchiveWriter::Close() {
   if (!m_handle) return true;
   m_lastResult = zipClose(std::exchange(m_handle, nullptr), nullptr);
   const bool isWhole = m_lastResult == ZIP_OK && !m_isDamaged;
   m_file.Close();
-  if (isWhole && PutInPlace(m_written, m_path)) return true;
+  const bool isNew = qon::filesystem::CheckExists(m_path) == qon::sFalse;
+  if (isWhole && (isNew ? windows::MoveFile(m_written, m_path) : PutInPlace(m_written, m_path))) {
+    return true;
+  }
   windows::DeleteFile(m_written);
   m_lastResult = ZIP_ERRNO;
   return false;

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/testing/clock.h"
+#include "platform/testing/disk_cache.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/machine.h"
@@ -142,6 +143,16 @@ TEST_F(ZipArchive, TakesNothingMoreAfterAFailure) {
   EXPECT_FALSE(archive.AddFile(u"C:\\Data\\b.log"));
   EXPECT_TRUE(archive.Close());
   EXPECT_EQ(Unzip("-p"), std::string(100'000, 'a'));
+}
+
+TEST_F(ZipArchive, WaitsForTheDiskOnlyToReplaceAFormerOne) {
+  int flushes = 0;
+  const fake::DiskCache disk(drives.Native(), [&flushes] { ++flushes; });
+  for (const int expected : {0, 1}) {
+    ZipArchiveWriter archive;
+    EXPECT_TRUE(archive.Open(kArchive) && archive.AddFile(u"C:\\Data\\b.log") && archive.Close());
+    EXPECT_EQ(flushes, expected);
+  }
 }
 
 // A part may be locked, or its disk damaged.
