@@ -417,6 +417,18 @@ TEST_F(ErrorReportingThreads, FilesThatSomebodyHoldsKeepNoCrashBack) {
   }
 }
 
+// He can send it later on.
+TEST_F(ErrorReportingThreads, AReportOfWhichNothingCanBeReadIsNotSent) {
+  config = kServers;
+  for (const std::u16string name : {kDump, kTrace}) windows::DeleteFile(Trace(name));
+  windows::File held;
+  ASSERT_TRUE(held.Open(Trace(u"earlier.zip"), windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
+  EXPECT_EQ(Send(), 4u);
+  held.Close();
+  EXPECT_EQ(Send(), 6u);
+  EXPECT_EQ(TakeUploads().size(), 1u);
+}
+
 // Who leaves with the question open keeps nobody else from being asked.
 TEST_F(ErrorReportingThreads, EachUserAtTheMachineIsAskedOnce) {
   std::promise<void> answer;

@@ -166,14 +166,19 @@ std::uint32_t ErrorReportsSender::Send() {
 
 void ErrorReportsSender::UploadAll(const ReportArchives& archives) {
   Progress(SendingStage::kUploading, 0);
+  std::size_t leftOut = 0;
   for (const ReportFileRecord& file : m_settings.files) {
     if (file.kind != ReportFileKind::kArchive) continue;
     if (CanBeRead(m_settings.folders, file.path)) {
       Upload(file.path, file.kind);
     } else {
+      ++leftOut;
       QON_TRACE(Tracer(), 500) << "Report goes without " << file.path
                                << ", which can't be read now";
     }
+  }
+  if (leftOut > 0 && leftOut == m_settings.files.size()) {
+    throw SendingReportException(SendingEnd::kNotUploaded);
   }
   UploadAndDelete(archives.blueScreen.Path(), ReportFileKind::kBlueScreen);
   UploadAndDelete(archives.dump.Path(), ReportFileKind::kDump);
