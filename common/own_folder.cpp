@@ -32,13 +32,14 @@ bool OpenFolder(const std::u16string& path, windows::File& folder) {
          folder.GetData(data) && data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
 }
 
-bool IsOfSystem(const windows::File& entry) {
+// Other services of the product may have made it, too.
+bool IsOfService(const windows::File& entry) {
   windows::Sid owner;
-  return windows::GetFileOwner(entry, owner) && bl::IsOfSystem(owner);
+  return windows::GetFileOwner(entry, owner) && !MayBeUser(owner);
 }
 
 // Whoever owns an entry can take it away.
-bool HasEntryOfSystem(const std::u16string& folder) {
+bool HasEntryOfService(const std::u16string& folder) {
   qon::FileFind search;
   for (auto found = qon::OpenFolderSearch(search, folder); found == qon::sOk;
        found = search.Next()) {
@@ -46,7 +47,7 @@ bool HasEntryOfSystem(const std::u16string& folder) {
     if (!qon::FileFind::IsDotOrDotDot(search.GetName()) &&
         OpenItself(qon::filesystem::Join(folder, search.GetName()), windows::READ_CONTROL,
                    kShareAll, entry, windows::FILE_FLAG_BACKUP_SEMANTICS) &&
-        IsOfSystem(entry)) {
+        IsOfService(entry)) {
       return true;
     }
   }
@@ -71,8 +72,8 @@ bool IsEmpty(const std::u16string& folder) {
   return found == qon::sFalse;
 }
 
-// Who is logged on need not be among the users. Services keep what they had in a former folder of
-// the system's, or would have inherited.
+// Who is logged on need not be among the users. Services keep what they had in a former folder
+// that is no user's, or would have inherited.
 windows::AccessList MakeAccessList(const std::u16string& path) {
   windows::AccessList list = GetAccessOfSystem(), former;
   for (const std::u16string_view readers : {windows::kUsers, windows::kInteractive}) {
@@ -81,13 +82,13 @@ windows::AccessList MakeAccessList(const std::u16string& path) {
   }
   std::u16string nearest = path;
   windows::File folder;
-  while (!(OpenFolder(nearest, folder) && IsOfSystem(folder)) && GetParent(nearest) != nearest) {
+  while (!(OpenFolder(nearest, folder) && IsOfService(folder)) && GetParent(nearest) != nearest) {
     nearest = GetParent(nearest);
   }
   windows::GetFileAccessList(folder, former);
   for (windows::AccessEntry& entry : former) {
     if (!(entry.flags & windows::CONTAINER_INHERIT_ACE)) continue;
-    if (bl::IsOfSystem(entry.user) || MayBeUser(entry.user)) continue;
+    if (IsOfSystem(entry.user) || MayBeUser(entry.user)) continue;
     entry.flags &= ~windows::INHERIT_ONLY_ACE;
     list.push_back(std::move(entry));
   }
@@ -128,7 +129,7 @@ bool Create(const std::u16string& path, const windows::AccessList& list) {
 // that of a new one.
 void TakeRightsToChange(const windows::File& folder, windows::AccessList list) {
   windows::AccessList former;
-  if (!IsOfSystem(folder)) {
+  if (!IsOfService(folder)) {
     windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
   } else if (windows::GetFileAccessList(folder, former)) {
     list = GetAccessOfSystem();
@@ -137,22 +138,23 @@ void TakeRightsToChange(const windows::File& folder, windows::AccessList list) {
         if (entry.mask & windows::GENERIC_ALL) entry.mask |= windows::GENERIC_READ;
         entry.mask &= ~windows::kRightsToChange;
       }
-      if (entry.mask && !bl::IsOfSystem(entry.user)) list.push_back(std::move(entry));
+      if (entry.mask && !IsOfSystem(entry.user)) list.push_back(std::move(entry));
     }
   }
   windows::SetFileAccessList(folder, list, /*isProtected=*/true);
 }
 
 // For a folder that can't be exchanged, as somebody holds it open.
-bool PutEntryOfSystem(const std::u16string& folder) {
-  const std::u16string entry = AddGuid(qon::filesystem::Join(folder, u"keep"));
-  return windows::CreateDirectory(entry, GetAccessOfSystem()) &&
+bool PutFileOfService(const std::u16string& folder) {
+  windows::File file;
+  return file.Open(AddGuid(qon::filesystem::Join(folder, u"keep")), windows::GENERIC_WRITE, 0,
+                   windows::CREATE_NEW) &&
          qon::filesystem::CheckIsDirectory(folder) == qon::sOk;
 }
 
 }  // namespace
 
-bool IsOwn(const windows::File& entry) { return IsOfSystem(entry) && !IsOpenToOthers(entry); }
+bool IsOwn(const windows::File& entry) { return IsOfService(entry) && !IsOpenToOthers(entry); }
 
 void MakeOwnFile(const std::u16string& path) {
   windows::File file;
@@ -175,7 +177,7 @@ qon::result_t MakeOwnFolder(const std::u16string& path) {
       if (!IsEmpty(path) || !Remove(path)) {
         TakeRightsToChange(folder, list);
         const bool hasNoRights = IsOpenToOthers(folder);  // some drives know none
-        if (hasNoRights || HasEntryOfSystem(path) || PutEntryOfSystem(path)) return qon::sOk;
+        if (hasNoRights || HasEntryOfService(path) || PutFileOfService(path)) return qon::sOk;
         continue;
       }
     } else if (qon::filesystem::CheckIsDirectory(path) == qon::sOk) {
@@ -198,7 +200,7 @@ void TakeFromUser(const std::u16string& path, Links allowed) {
     return;
   }
   const bool isLink = data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
-  if (IsOfSystem(entry) && !(isLink && allowed == Links::kNone)) return;
+  if (IsOfService(entry) && !(isLink && allowed == Links::kNone)) return;
   if ((isLink || IsEmpty(path)) && Remove(path)) return;
   windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
   windows::InheritFileAccessList(entry);

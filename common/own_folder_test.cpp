@@ -136,6 +136,12 @@ TEST_F(OwnFolder, IsTheServicesWhateverAUserHasPutThere) {
       EXPECT_EQ(MakeOwnFolder(kFolder), qon::sOk);
       ExpectOwn(held);
     }
+    // A new folder would be taken for something to install, or to show.
+    windows::FileSearch search;
+    windows::EntryData entry;
+    const std::u16string kept = std::u16string(kFolder) + u"\\keep*";
+    EXPECT_FALSE(search.FindFirst(kept, entry) &&
+                 entry.attributes & windows::FILE_ATTRIBUTE_DIRECTORY);
     // Where all processes of the product write their traces.
     EXPECT_TRUE(AsUser(
         [] { return windows::WriteFileAtomically(std::u16string(kProduct) + u"\\trace", ""); }));
@@ -153,6 +159,27 @@ TEST_F(OwnFolder, KeepsItsContentWhenThereIsNoHandleForIt) {
   EXPECT_FALSE(qon::QON_SUCCEEDED(MakeOwnFolder(kFolder)));
   setrlimit(RLIMIT_NOFILE, &usual);
   EXPECT_EQ(windows::ReadWholeFile(std::u16string(kFolder) + u"\\settings"), "the user's");
+}
+
+// Another service of the product may have made it, and may do so again.
+TEST_F(OwnFolder, LeavesAServiceWhatItHasThere) {
+  const std::u16string made = std::u16string(kFolder) + u"\\made";
+  const windows::Sid updater = *windows::ConvertStringSidToSid(u"S-1-5-20");
+  const auto write = [&] {
+    windows::ImpersonateLoggedOnUser({updater});
+    const bool isWritten = windows::WriteFileAtomically(made, "databases");
+    windows::RevertToSelf();
+    return isWritten;
+  };
+  ASSERT_TRUE(qon::QON_SUCCEEDED(qon::filesystem::CreateDirectories(kFolder)));
+  windows::SetFileAccessList(kFolder, {{updater, windows::GENERIC_ALL, 3}});
+  windows::SetFileOwner(kFolder, updater);
+  ASSERT_TRUE(write());
+  ASSERT_EQ(MakeOwnFolder(kFolder), qon::sOk);
+  EXPECT_TRUE(write());
+  EXPECT_EQ(RemoveForeign(made), qon::sOk);
+  EXPECT_EQ(windows::ReadWholeFile(made), "databases");
+  EXPECT_FALSE(AsUser([&] { return windows::WriteFileAtomically(made, "forged"); }));
 }
 
 TEST_F(OwnFolder, TakesAFolderFromTheUserWhoHasMadeIt) {

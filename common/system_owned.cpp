@@ -103,7 +103,7 @@ bool IsForeign(const std::u16string& path) {
   windows::Sid owner;
   return windows::GetFileData(path, entry) &&
          (entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
-          (windows::GetFileOwner(path, owner) && !IsOfSystem(owner)));
+          (windows::GetFileOwner(path, owner) && MayBeUser(owner)));
 }
 
 qon::result_t RemoveForeign(const std::u16string& path) {
