@@ -169,10 +169,11 @@ void MakeOwnFile(const std::u16string& path) {
 qon::result_t MakeOwnFolder(const std::u16string& path) {
   constexpr int kMostAttempts = 100;  // somebody may put something there again and again
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
-    const windows::AccessList list = MakeAccessList(path);
     windows::File folder;
-    if (OpenFolder(path, folder)) {
-      if (IsOwn(folder)) return qon::sOk;
+    const bool isThere = OpenFolder(path, folder);
+    if (isThere && IsOwn(folder)) return qon::sOk;
+    const windows::AccessList list = MakeAccessList(path);
+    if (isThere) {
       // Who has it open may still make a link of it as long as nothing is in it.
       if (!IsEmpty(path) || !Remove(path)) {
         TakeRightsToChange(folder, list);
