@@ -224,6 +224,12 @@ TEST(File, IsReplacedAsAWhole) {
   // What the killed writer left behind is in nobody's way.
   EXPECT_TRUE(WriteFileAtomically(u"C:\\file", "last"));
   EXPECT_EQ(ReadWholeFile(u"C:\\file"), "last");
+  // Nor is another's file written to, to which somebody has given its name.
+  drives.Write(u"C:\\other", "other");
+  drives.AddName(u"C:\\file.new", u"C:\\other");
+  EXPECT_TRUE(WriteFileAtomically(u"C:\\file", "next"));
+  EXPECT_EQ(ReadWholeFile(u"C:\\file"), "next");
+  EXPECT_EQ(ReadWholeFile(u"C:\\other"), "other");
 }
 
 TEST(File, GetsTheTimeOfTheClockThatATestHolds) {

@@ -39,7 +39,9 @@ bool Replacement::Open() {
     struct stat opened, present;
     const bool same = fstat(m_descriptor, &opened) == 0 && lstat(m_path.c_str(), &present) == 0 &&
                       opened.st_ino == present.st_ino;
-    if (same) {
+    if (same && opened.st_nlink > 1) {
+      unlink(m_path.c_str());  // a second name that somebody has given another's file
+    } else if (same) {
       BelongToThreadUser(m_path);
       return ftruncate(m_descriptor, 0) == 0 || FailWithErrno(errno);
     }
