@@ -429,6 +429,30 @@ TEST_F(ErrorReportingThreads, AReportOfWhichNothingCanBeReadIsNotSent) {
   EXPECT_EQ(TakeUploads().size(), 1u);
 }
 
+TEST_F(ErrorReportingThreads, NothingElseLeavesInThePlaceOfAnArchive) {
+  config = kServers;
+  const std::u16string secret = u"C:\\Users\\Ann\\taxes.zip", archive = Trace(u"earlier.zip");
+  drives.Write(secret, std::string(4096, 's'));
+  const auto lead = [=, this](bool isSecondName) {
+    windows::DeleteFile(archive);
+    isSecondName ? drives.AddName(archive, secret) : drives.Link(archive, secret);
+  };
+  const auto answer = onConfig;
+  for (const bool isSecondName : {false, true}) {
+    for (const bool isLate : {false, true}) {
+      windows::DeleteFile(archive);
+      Write(archive, Now());
+      logic->CollectReportFiles(2);
+      onConfig = [=] { return isLate ? lead(isSecondName) : void(), answer(); };
+      if (!isLate) lead(isSecondName);
+      EXPECT_EQ(logic->SendReports(2, ""), qon::sOk);
+      EXPECT_EQ(listener->WaitForEnd() == 6u, !isLate);
+      for (const auto& upload : TakeUploads()) EXPECT_THAT(upload.body, Not(HasSubstr("ssss")));
+      Crash();
+    }
+  }
+}
+
 // Who leaves with the question open keeps nobody else from being asked.
 TEST_F(ErrorReportingThreads, EachUserAtTheMachineIsAskedOnce) {
   std::promise<void> answer;

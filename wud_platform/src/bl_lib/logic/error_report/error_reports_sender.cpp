@@ -9,7 +9,6 @@
 #include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
-#include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
 #include "qon/text.h"
 
@@ -47,19 +46,28 @@ StageShare GetShare(SendingStage stage, bool describesMachine) {
   }
 }
 
-// Whoever replaces an archive by a link gets nothing else uploaded. The client may hold the file a
-// little longer than it is needed.
+// Until it is closed, nobody can put another file in its place. Links are refused, and files with a
+// second name: they may be anybody's. So is what others hold.
+bool Hold(const std::u16string& path, windows::File& file) {
+  windows::FileData data;
+  return OpenItself(path, windows::GENERIC_READ, windows::FILE_SHARE_READ, file) &&
+         file.GetData(data) && data.links == 1;
+}
+
+// The client may hold the file a little longer than it is needed.
 qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const ReportPlaces& folders,
                                         const std::u16string& path) {
   using qon::IFileFactory;
   const auto asOwner = folders.ActForOwnerOf(path);
   const auto files = qon::GetInterface<IFileFactory>(locator, IFileFactory::clsid);
   qon::objptr_t<qon::IStream> stream;
-  qon::CheckResult(
-      files->Open(path, IFileFactory::kRead, IFileFactory::kShareRead | IFileFactory::kShareDelete,
-                  IFileFactory::Disposition::kOpenExisting, windows::FILE_FLAG_OPEN_REPARSE_POINT,
-                  stream.Ref()),
-      kSource, 604);
+  windows::File held;
+  qon::CheckResult(Hold(path, held)
+                       ? files->Open(path, IFileFactory::kRead,
+                                     IFileFactory::kShareRead | IFileFactory::kShareDelete,
+                                     IFileFactory::Disposition::kOpenExisting, 0, stream.Ref())
+                       : qon::eAccessDenied,
+                   kSource, 604);
   return stream;
 }
 
@@ -67,8 +75,7 @@ qon::objptr_t<qon::IStream> OpenArchive(qon::IServiceLocator* locator, const Rep
 bool CanBeRead(const ReportPlaces& folders, const std::u16string& path) {
   const auto asOwner = folders.ActForOwnerOf(path);
   windows::File file;
-  return OpenItself(path, windows::GENERIC_READ,
-                    windows::FILE_SHARE_READ | windows::FILE_SHARE_DELETE, file);
+  return Hold(path, file);
 }
 
 qon::TraceStream& operator<<(qon::TraceStream& trace, const SendSettings& settings) {
