@@ -423,7 +423,11 @@ TEST_F(ErrorReportingThreads, AReportOfWhichNothingCanBeReadIsNotSent) {
   for (const std::u16string name : {kDump, kTrace}) windows::DeleteFile(Trace(name));
   windows::File held;
   ASSERT_TRUE(held.Open(Trace(u"earlier.zip"), windows::GENERIC_WRITE, 0, windows::OPEN_EXISTING));
-  EXPECT_EQ(Send(), 4u);
+  core.Register<ISystemInfoSaver>(qon::MakeObject<InfoSaver>());
+  for (const bool describesMachine : {true, false}) {
+    logic->SetSendSystemInfo(describesMachine);
+    EXPECT_EQ(Send(), 4u) << describesMachine;
+  }
   held.Close();
   EXPECT_EQ(Send(), 6u);
   EXPECT_EQ(TakeUploads().size(), 1u);

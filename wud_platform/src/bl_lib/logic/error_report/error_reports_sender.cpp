@@ -173,20 +173,22 @@ std::uint32_t ErrorReportsSender::Send() {
 
 void ErrorReportsSender::UploadAll(const ReportArchives& archives) {
   Progress(SendingStage::kUploading, 0);
-  std::size_t leftOut = 0;
+  bool isAnyLeftOut = false;
+  bool isAnySent =
+      !(archives.blueScreen.Path() + archives.dump.Path() + archives.log.Path()).empty();
   for (const ReportFileRecord& file : m_settings.files) {
     if (file.kind != ReportFileKind::kArchive) continue;
     if (CanBeRead(m_settings.folders, file.path)) {
       Upload(file.path, file.kind);
+      isAnySent = true;
     } else {
-      ++leftOut;
+      isAnyLeftOut = true;
       QON_TRACE(Tracer(), 500) << "Report goes without " << file.path
                                << ", which can't be read now";
     }
   }
-  if (leftOut > 0 && leftOut == m_settings.files.size()) {
-    throw SendingReportException(SendingEnd::kNotUploaded);
-  }
+  // The machine's description goes only with something else.
+  if (isAnyLeftOut && !isAnySent) throw SendingReportException(SendingEnd::kNotUploaded);
   UploadAndDelete(archives.blueScreen.Path(), ReportFileKind::kBlueScreen);
   UploadAndDelete(archives.dump.Path(), ReportFileKind::kDump);
   UploadAndDelete(archives.log.Path(), ReportFileKind::kTrace);
