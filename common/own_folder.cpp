@@ -99,7 +99,8 @@ windows::AccessList MakeAccessList(const std::u16string& path) {
 // users may write to it.
 bool Create(const std::u16string& path, const windows::AccessList& list) {
   std::u16string missing = path;
-  while (qon::filesystem::CheckExists(GetParent(missing)) == qon::sFalse) {
+  while (GetParent(missing) != missing &&
+         qon::filesystem::CheckExists(GetParent(missing)) == qon::sFalse) {
     missing = GetParent(missing);
   }
   if (missing == path) return windows::CreateDirectory(path, list);
@@ -167,6 +168,7 @@ void MakeOwnFile(const std::u16string& path) {
 }
 
 qon::result_t MakeOwnFolder(const std::u16string& path) {
+  if (!qon::filesystem::IsAbsolutePath(path)) return qon::eInvalidPathName;
   constexpr int kMostAttempts = 100;  // somebody may put something there again and again
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
     windows::File folder;

@@ -214,5 +214,13 @@ TEST_F(OwnFolder, MayLieBehindAnAdministratorsLinkButNotBehindAUsers) {
   }
 }
 
+// A drive may be gone, or the host not know a folder.
+TEST_F(OwnFolder, IsNotMadeWhereNothingCanBe) {
+  for (const char16_t* path : {u"Q:\\Product\\Data", u"%Unknown%\\Product\\Data", u""}) {
+    EXPECT_FALSE(qon::QON_SUCCEEDED(MakeOwnFolder(path)));
+  }
+  EXPECT_EQ(qon::filesystem::CheckExists(u"%Unknown%"), qon::sFalse);
+}
+
 }  // namespace
 }  // namespace bl
