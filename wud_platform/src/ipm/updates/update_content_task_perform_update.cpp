@@ -49,6 +49,7 @@ result_t UpdateContentTask::MoveNewResources() {
   if (m_new.empty()) return qon::sOk;
   EnsureIndex();
   for (const NewItem& item : m_new) {
+    if (IsCancelled()) return qon::eCancelled;  // a slow disk takes seconds for all of them
     // Its place may be taken: by what an update has left that did not come to its end, by an item
     // that could not be read, or by one whose id has changed its case only.
     const result_t result = MoveFolderInto(item.source, item.destination);

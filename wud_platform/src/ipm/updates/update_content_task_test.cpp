@@ -255,6 +255,27 @@ TEST_F(ContentUpdateThreads, CanEndAtAnyStep) {
   }
 }
 
+// On a slow disk, the files of all of them would hold the end of the product up for long.
+TEST_F(ContentUpdateThreads, EndsWithTheItemThatIsBeingMoved) {
+  const auto isThere = [&](const char* id) {
+    return qon::filesystem::CheckExists(ContentFolders::ResourceIn(folders.Custom(), id)) ==
+           qon::sOk;
+  };
+  site.Answer({site.Offer("a"), site.Offer("b"), site.Offer("c")});
+  const auto update = Make();
+  update->Start(pool.Get());
+  {
+    const fake::DiskCache disk(drives.Native(), [&] {
+      if (isThere("a")) update->Stop();
+    });
+    std::exchange(pool->task, nullptr)->Run();
+  }
+  EXPECT_TRUE(isThere("b"));
+  EXPECT_FALSE(isThere("c"));
+  Update();
+  EXPECT_THAT(GetIds(), ElementsAre("a", "b", "c"));
+}
+
 TEST_F(ContentUpdateThreads, GoesOnAfterAnUpdateThatHasNotEnded) {
   site.Answer({site.Offer("a"), site.Offer("b")});
   // The move of "b" is refused once.
