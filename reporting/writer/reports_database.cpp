@@ -25,6 +25,13 @@ constexpr const char* kSource = "reporting\\reports_writer";
 // made it such that a harmless statement never ends. This is many times what opening one takes.
 constexpr int kMostSteps = 10'000'000;
 
+// Throws when nobody can tell now: the log of a file that passes for missing would go.
+bool Exists(const std::u16string& path) {
+  const qon::result_t exists = qon::filesystem::CheckExists(path);
+  qon::CheckResult(exists, kSource, 0);
+  return exists == qon::sOk;
+}
+
 template <class... Codes>
 bool HasCode(const SqliteError& error, Codes... codes) {
   return (... || (error.PrimaryCode() == codes));
@@ -87,7 +94,7 @@ void ReportsDatabase::OpenOrCreate() {
   KeepSharedReports();
   if (!m_isOurs) m_isLookDueAgain = CanOthersStillWrite(m_path);
   try {
-    if (qon::filesystem::CheckExists(m_path) == qon::sOk) {
+    if (Exists(m_path)) {
       OpenExisting();
     } else {
       QON_TRACE(m_tracer, 700) << "Creating new reports database: " << m_path;
@@ -118,17 +125,14 @@ bool ReportsDatabase::AreShared() const {
 // may be somebody else's, so that the reports go on in one of their own. What holds none is left.
 void ReportsDatabase::KeepSharedReports() const {
   const std::u16string copy = m_path + u"-copy";
-  const auto exists = [](const std::u16string& path) {
-    return qon::filesystem::CheckExists(path) == qon::sOk;
-  };
-  if (exists(m_path) && AreShared()) {
+  if (Exists(m_path) && AreShared()) {
     CopyReports(copy);
     qon::CheckResult(qon::filesystem::DeleteFile(m_path), kSource, 0);
   }
-  if (exists(m_path)) return;
+  if (Exists(m_path)) return;
   // From now on the copy is the reports, also at the next start. The former log would damage it.
   sqlite_wrappers::DeleteLog(m_path);
-  if (!exists(copy)) return;
+  if (!Exists(copy)) return;
   qon::Check(windows::MoveFile(copy, m_path), kSource, 0);
   QON_TRACE(m_tracer, 500) << "Reports had a second name, and have a file of their own now";
 }

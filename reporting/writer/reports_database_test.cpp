@@ -1,10 +1,11 @@
 #include "reporting/writer/reports_database.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sqlite3.h>
-
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,6 +25,18 @@
 #include "reporting/model/records/network.h"
 #include "reporting/model/records/updater.h"
 #include "reporting/writer/reports_folder.h"
+
+// For one question about the reports, the one of this number, the system has no memory.
+static std::atomic<int> s_failingQuestion{0};
+
+extern "C" int lstat(const char* path, struct stat* status) noexcept {
+  const bool isMeant = std::string_view(path).ends_with("/reports.db");
+  if (!isMeant || --s_failingQuestion != 0) {
+    return fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+  }
+  errno = ENOMEM;
+  return -1;
+}
 
 namespace bl::reporting {
 namespace {
@@ -226,6 +239,28 @@ TEST_F(ReportsDatabaseTest, NoReadThatFailsOnceIsTakenForDamage) {
     EXPECT_NE(other.IsDamaged(), std::optional(true)) << failing;
   } while (reads >= failing);
   EXPECT_GT(failing, 500);
+}
+
+TEST_F(ReportsDatabaseTest, NoQuestionThatFailsOnceCostsWhatAKilledRunHasLeft) {
+  database.MakeReady();
+  Add(10);
+  const std::string folder = windows::NativePath(kFolder), left = folder + "-left";
+  std::filesystem::copy(folder, left);
+  database.Close();
+  int question = 0;
+  bool hasFailed = true;
+  for (; hasFailed; ++question) {
+    std::filesystem::remove_all(folder);
+    std::filesystem::copy(left, folder);
+    ReportsDatabase other(model, kPath, nullptr, [](const std::u16string&) {});
+    s_failingQuestion = question + 1;
+    other.MakeReady();
+    hasFailed = s_failingQuestion <= 0;
+    s_failingQuestion = 0;
+    EXPECT_TRUE(other.MakeReady());
+    EXPECT_EQ(fake::QueryDatabase(kPath, "select count(*) from TaskEvent"), "10") << question;
+  }
+  EXPECT_GT(question, 5);
 }
 
 TEST_F(ReportsDatabaseTest, KeepsWhatItCanReadAndReplacesTheRest) {
