@@ -194,19 +194,21 @@ qon::result_t MakeOwnFolder(const std::u16string& path) {
   return qon::Win32ErrorToResult(windows::GetLastError());
 }
 
-void TakeFromUser(const std::u16string& path, Links allowed) {
+bool TakeFromUser(const std::u16string& path, Links allowed) {
   windows::File entry;
   windows::FileData data;
   if (!entry.Open(path, kRights, kShareAll, windows::OPEN_EXISTING,
                   windows::FILE_FLAG_BACKUP_SEMANTICS | windows::FILE_FLAG_OPEN_REPARSE_POINT) ||
       !entry.GetData(data)) {
-    return;
+    return false;
   }
   const bool isLink = data.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT;
-  if (IsOfService(entry) && !(isLink && allowed == Links::kNone)) return;
-  if ((isLink || IsEmpty(path)) && Remove(path)) return;
+  const bool isFolder = !isLink && data.attributes & windows::FILE_ATTRIBUTE_DIRECTORY;
+  if (IsOfService(entry) && (isFolder || (isLink && allowed == Links::kOfSystem))) return false;
+  if ((!isFolder || IsEmpty(path)) && Remove(path)) return true;
   windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
   windows::InheritFileAccessList(entry);
+  return isFolder && IsOfService(entry);  // some drives know no owners
 }
 
 }  // namespace bl

@@ -22,10 +22,12 @@ bool IsOwn(const windows::File& entry);
 // be somebody else's, and is left alone.
 void MakeOwnFile(const std::u16string& path);
 
-// Makes the system the owner of a folder in which users go on making entries, too. An empty one and
-// a link of his go, and come back with the first folder of the service's own in it, so that they
-// can never become a link. An administrator may have moved the folder, and left a link of his own.
+// Makes the system the owner of a folder in which users go on making entries, too. An empty one
+// goes, as does a link or a file in its place, and comes back with the first folder of the
+// service's own in it, so that it can never become a link. An administrator may have moved the
+// folder, and left a link of his own. Answers whether anything was a user's: he may have led what
+// was made in it elsewhere.
 enum class Links { kOfSystem, kNone };
-void TakeFromUser(const std::u16string& path, Links allowed = Links::kOfSystem);
+bool TakeFromUser(const std::u16string& path, Links allowed = Links::kOfSystem);
 
 }  // namespace bl

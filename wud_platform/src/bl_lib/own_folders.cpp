@@ -33,17 +33,23 @@ std::u16string Expand(qon::IServiceLocator* locator, std::u16string_view text) {
   return isKnown ? path : std::u16string();
 }
 
-}  // namespace
-
-void SecureOwnFolders(qon::IServiceLocator* locator, qon::ITracer* tracer) {
-  const auto take = [&](const std::u16string& path, Links allowed) {
-    if (!path.empty()) qon::Guard(tracer, [&] { TakeFromUser(path, allowed); });
-  };
+// The folders in which users make entries, too.
+bool TakeFoldersAbove(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   const std::u16string root = Expand(locator, u"%DataRoot%");
-  take(std::u16string(qon::filesystem::GetParentPath(root)), Links::kOfSystem);
-  take(root, Links::kOfSystem);
-  // Until now nothing kept it from being empty, and so from becoming a link.
-  take(Expand(locator, u"%TraceRoot%"), Links::kNone);
+  // Until now nothing kept the traces' folder from being empty, and so from becoming a link.
+  const std::pair<std::u16string, Links> folders[] = {
+      {std::u16string(qon::filesystem::GetParentPath(root)), Links::kOfSystem},
+      {root, Links::kOfSystem},
+      {Expand(locator, u"%TraceRoot%"), Links::kNone}};
+  bool wasAnyUsers = false;
+  for (const auto& [path, links] : folders) {
+    if (path.empty()) continue;
+    qon::Guard(tracer, [&] { wasAnyUsers |= TakeFromUser(path, links); });
+  }
+  return wasAnyUsers;
+}
+
+void MakeOwnFolders(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   for (const std::u16string_view folder : kFolders) {
     const std::u16string path = Expand(locator, folder);
     if (path.empty()) continue;
@@ -51,6 +57,18 @@ void SecureOwnFolders(qon::IServiceLocator* locator, qon::ITracer* tracer) {
     if (qon::QON_SUCCEEDED(result)) continue;
     QON_TRACE(tracer, 300) << path << " is open to users: " << qon::ResultText{result};
   }
+}
+
+}  // namespace
+
+// Somebody may put a link of his there after the first look.
+void SecureOwnFolders(qon::IServiceLocator* locator, qon::ITracer* tracer) {
+  constexpr int kMostAttempts = 100;
+  int attempts = 0;
+  TakeFoldersAbove(locator, tracer);
+  do {
+    MakeOwnFolders(locator, tracer);
+  } while (TakeFoldersAbove(locator, tracer) && ++attempts < kMostAttempts);
 }
 
 }  // namespace bl

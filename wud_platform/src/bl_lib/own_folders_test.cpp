@@ -1,0 +1,58 @@
+#include "own_folders.h"
+
+#include <gtest/gtest.h>
+
+#include "common/own_folder.h"
+#include "common/system_owned.h"
+#include "platform/testing/drive_root.h"
+#include "platform/testing/host.h"
+#include "platform/testing/machine.h"
+#include "platform/windows/file_security.h"
+
+namespace bl {
+namespace {
+
+// Somebody acts in the middle of the first call that it is told of.
+struct Interruption final : fake::CallLog {
+  void Add(std::string) override {
+    if (act) std::exchange(act, nullptr)();
+  }
+  std::function<void()> act;
+};
+
+TEST(OwnFolders, AreSecureWhateverAUserPutsAboveThemMeanwhile) {
+  constexpr const char16_t* kTraces = u"C:\\ProgramData\\Morvath Lab\\Traces";
+  constexpr const char16_t* kHis = u"C:\\ProgramData\\Morvath Lab\\Traces\\his";
+  const windows::Token user{*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009")};
+  fake::DriveRoot drives;
+  const std::function<void()> plants[] = {
+      [&] { drives.Link(kTraces, u"C:\\Windows\\Temp"); },
+      [&] { windows::WriteFileAtomically(kTraces, ""); },
+      [&] { windows::CreateDirectory(kTraces) && windows::CreateDirectory(kHis); },
+  };
+  for (const auto& plant : plants) {
+    SCOPED_TRACE(&plant - plants);
+    const auto log = std::make_shared<Interruption>();
+    const fake::Machine machine(log);
+    const fake::Host host;
+    windows::SetFileAccessList(u"C:\\ProgramData",
+                               {{*windows::ConvertStringSidToSid(windows::kUsers), 6, 2}});
+    drives.MakeFolder(u"C:\\ProgramData\\Morvath Lab");
+    log->act = [&] {
+      windows::ImpersonateLoggedOnUser(user);
+      plant();
+      windows::RevertToSelf();
+    };
+    SecureOwnFolders(host.Locator(), nullptr);
+    EXPECT_FALSE(log->act);
+    for (const char16_t* folder : {u"", u"\\SafeBrowser", u"\\SafeBrowser\\qiv"}) {
+      windows::File held;
+      EXPECT_TRUE(OpenSystemOwned(kTraces + std::u16string(folder), held));
+      EXPECT_EQ(IsOwn(held), *folder != 0);
+    }
+    RemoveEntry(u"C:\\ProgramData\\Morvath Lab");
+  }
+}
+
+}  // namespace
+}  // namespace bl
