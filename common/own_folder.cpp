@@ -35,7 +35,7 @@ bool OpenFolder(const std::u16string& path, windows::File& folder) {
 // Other services of the product may have made it, too.
 bool IsOfService(const windows::File& entry) {
   windows::Sid owner;
-  return windows::GetFileOwner(entry, owner) && !MayBeUser(owner);
+  return windows::GetFileOwner(entry, owner) && !IsUsers(owner);
 }
 
 // Whoever owns an entry can take it away.
@@ -208,7 +208,7 @@ bool TakeFromUser(const std::u16string& path, Links allowed) {
   if ((!isFolder || IsEmpty(path)) && Remove(path)) return true;
   windows::SetFileOwner(entry, *windows::ConvertStringSidToSid(windows::kLocalSystem));
   windows::InheritFileAccessList(entry);
-  return isFolder && IsOfService(entry);  // some drives know no owners
+  return isFolder;
 }
 
 }  // namespace bl

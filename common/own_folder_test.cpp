@@ -178,8 +178,21 @@ TEST_F(OwnFolder, LeavesAServiceWhatItHasThere) {
   ASSERT_EQ(MakeOwnFolder(kFolder), qon::sOk);
   EXPECT_TRUE(write());
   EXPECT_EQ(RemoveForeign(made), qon::sOk);
-  EXPECT_EQ(windows::ReadWholeFile(made), "databases");
+  EXPECT_EQ(ReadSystemOwned(made), "databases");
   EXPECT_FALSE(AsUser([&] { return windows::WriteFileAtomically(made, "forged"); }));
+}
+
+// FAT32 says of all that it is everybody's.
+TEST_F(OwnFolder, HasNothingOfUsersWhereTheDriveKnowsNoOwners) {
+  const std::u16string made = std::u16string(kFolder) + u"\\made";
+  const windows::Sid everybody = *windows::ConvertStringSidToSid(windows::kEveryone);
+  drives.Write(made, "rules");
+  for (const std::u16string& path : {std::u16string(kFolder), made}) {
+    windows::SetFileOwner(path, everybody);
+  }
+  EXPECT_FALSE(TakeFromUser(kFolder));
+  EXPECT_EQ(RemoveForeign(made), qon::sOk);
+  EXPECT_EQ(ReadSystemOwned(made), "rules");
 }
 
 TEST_F(OwnFolder, TakesAFolderFromTheUserWhoHasMadeIt) {

@@ -31,6 +31,10 @@ bool MayBeUser(const windows::Sid& user) {
   return !isService && !IsOfSystem(user) && text != windows::kCreatorOwner;
 }
 
+bool IsUsers(const windows::Sid& owner) {
+  return MayBeUser(owner) && windows::ConvertSidToStringSid(owner) != windows::kEveryone;
+}
+
 bool OpenItself(const std::u16string& path, std::uint32_t access, std::uint32_t share,
                 windows::File& entry, std::uint32_t flags) {
   windows::FileData data;
@@ -49,7 +53,7 @@ bool OpenSystemOwned(const std::u16string& path, windows::File& entry) {
   return OpenItself(path, windows::GENERIC_READ,
                     windows::FILE_SHARE_READ | windows::FILE_SHARE_WRITE, entry,
                     windows::FILE_FLAG_BACKUP_SEMANTICS) &&
-         ((windows::GetFileOwner(entry, owner) && IsOfSystem(owner)) ||
+         ((windows::GetFileOwner(entry, owner) && !IsUsers(owner)) ||
           windows::Fail(windows::ERROR_ACCESS_DENIED));
 }
 
@@ -103,7 +107,7 @@ bool IsForeign(const std::u16string& path) {
   windows::Sid owner;
   return windows::GetFileData(path, entry) &&
          (entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
-          (windows::GetFileOwner(path, owner) && MayBeUser(owner)));
+          (windows::GetFileOwner(path, owner) && IsUsers(owner)));
 }
 
 qon::result_t RemoveForeign(const std::u16string& path) {

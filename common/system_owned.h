@@ -15,14 +15,17 @@ namespace bl {
 bool IsOfSystem(const windows::Sid& user);
 // Whoever logs on, or a group of such users. Other parts of the product may run as other services.
 bool MayBeUser(const windows::Sid& user);
+// Whether what has this owner was made by such a user. FAT32 knows no owners, and says of all that
+// it is everybody's, which nobody can say of a file on other drives.
+bool IsUsers(const windows::Sid& owner);
 
 // Opens an existing file, with the flag for it also a folder, but never a link. Whatever somebody
 // puts in its place, this stays what was opened.
 bool OpenItself(const std::u16string& path, std::uint32_t access, std::uint32_t share,
                 windows::File& entry, std::uint32_t flags = 0);
 
-// Opens a file or folder that belongs to the system, its installer or administrators. False for
-// anything else, and for links. Nobody can put something else in its place while it is open.
+// Opens a file or folder that is no user's. False for anything else, and for links. Nobody can put
+// something else in its place while it is open.
 bool OpenSystemOwned(const std::u16string& path, windows::File& entry);
 // What such a file holds.
 std::optional<std::string> ReadSystemOwned(const std::u16string& path,

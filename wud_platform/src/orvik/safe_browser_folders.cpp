@@ -94,7 +94,7 @@ bool IsForeign(const std::u16string& path, const std::u16string& userSid) {
   windows::Sid owner;
   return windows::GetFileData(path, entry) &&
          (entry.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT ||
-          (windows::GetFileOwner(path, owner) && !IsOfSystem(owner) &&
+          (windows::GetFileOwner(path, owner) && IsUsers(owner) &&
            owner != windows::ConvertStringSidToSid(userSid)));
 }
 

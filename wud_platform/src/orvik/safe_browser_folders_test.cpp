@@ -91,6 +91,13 @@ TEST_F(SafeBrowserFolders, OfOlderVersionsServeTheirUsersAsBefore) {
   }
 }
 
+TEST_F(SafeBrowserFolders, KeepTheirContentOnADriveThatKnowsNoOwners) {
+  drives.Write(kCookies, "his");
+  windows::SetFileOwner(kFolder, *windows::ConvertStringSidToSid(windows::kEveryone));
+  EnsureUserFolder(nullptr, kFolder, kSid);
+  EXPECT_EQ(windows::ReadWholeFile(kCookies), "his");
+}
+
 // He may only read them, and has put them among his own.
 TEST_F(SafeBrowserFolders, GiveNobodyElsesFilesToTheirUser) {
   const std::u16string secrets = u"C:\\Secrets", program = secrets + u"\\program.exe";

@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "common/sqlite_file.h"
+#include "common/system_owned.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/drive_root.h"
 #include "platform/testing/full_disk.h"
@@ -76,10 +77,13 @@ TEST_F(SqliteCacheTest, WorksWhateverSomebodyElseHasPutInThePlaceOfItsFiles) {
     windows::SetFileOwner(path, *windows::ConvertStringSidToSid(u"S-1-5-21-1"));
   };
   drives.MakeFolder(elsewhere);
-  for (const char16_t* side : {u"", u"-wal", u"-shm", u"-journal"}) {
-    putFolder(kFile + std::u16string(side));
-    EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk) << qon::ToUtf8(side);
-    EXPECT_EQ(Get(*Open(), "a"), "1") << qon::ToUtf8(side);
+  for (const bool isNew : {false, true}) {
+    for (const char16_t* side : {u"", u"-wal", u"-shm", u"-journal"}) {
+      if (isNew) RemoveEntry(kFile);
+      putFolder(kFile + std::u16string(side));
+      EXPECT_EQ(Open()->Set(Bytes("a"), Bytes("1"), 1000), qon::sOk) << qon::ToUtf8(side);
+      EXPECT_EQ(Get(*Open(), "a"), "1") << qon::ToUtf8(side);
+    }
   }
   windows::DeleteFile(kFile);
   drives.Link(kFile, elsewhere);

@@ -88,9 +88,11 @@ result_t SqliteDataDb::OpenOrCreate() {
   return qon::sOk;
 }
 
-// Whoever has given one a second name, or the name of one to another file, keeps it as it is.
+// Users could put something beside the cache until now. Whoever has given one of its files a second
+// name, or the name of one to another file, keeps it as it is.
 void SqliteDataDb::LeaveSharedFiles() const {
   const char16_t* const sides[] = {u"-shm", u"-wal", u""};
+  for (const char16_t* side : sides) RemoveForeign(m_path + side);
   const auto isShared = [this](const char16_t* side) { return HasSecondName(m_path + side); };
   if (std::none_of(std::begin(sides), std::end(sides), isShared)) return;
   for (const char16_t* side : sides) qon::filesystem::DeleteFile(m_path + side);
