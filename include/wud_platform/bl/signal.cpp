@@ -45,36 +45,29 @@ HandlerList::HandlerList(std::size_t threads) : m_impl(std::make_unique<Impl>(th
 HandlerList::~HandlerList() = default;
 
 Connection HandlerList::Connect(Handler handler, const std::weak_ptr<void>* tracked) {
-  // The copies call one handler, which may have a state of its own.
-  boost::signals2::slot<bool(void*)> slot(
-      [shared = std::make_shared<const Handler>(std::move(handler))](void* firing) {
-        return (*shared)(firing);
+  // The copies call one handler, which may have a state of its own. The library could hold the
+  // tracked object, too, but needs memory for that: who hears nothing of an event at the one moment
+  // without any may wait for ever.
+  const auto shared = std::make_shared<const Handler>(std::move(handler));
+  const Impl::Copy::extended_slot_type slot(
+      [shared, isTracked = tracked != nullptr, object = tracked ? *tracked : std::weak_ptr<void>()](
+          const boost::signals2::connection& connection, void* firing) {
+        const auto held = object.lock();
+        if (held || !isTracked) return (*shared)(firing);
+        connection.disconnect();
+        return false;
       });
-  if (tracked) slot.track_foreign(*tracked);
   const auto parts = std::make_shared<Connection::Parts>();
   parts->connections.reserve(m_impl->copies.size());
   std::scoped_lock lock(m_impl->connecting);
-  for (Impl::Copy& copy : m_impl->copies) parts->connections.push_back(copy.connect(slot));
+  for (Impl::Copy& copy : m_impl->copies) parts->connections.push_back(copy.connect_extended(slot));
   Connection connection;
   connection.m_parts = parts;
   return connection;
 }
 
-void HandlerList::Fire(void* firing) const {
-  try {
-    m_impl->OfThisThread()(firing);
-  } catch (...) {
-    // What handlers throw ends with them, but the library needs memory to call them.
-    ManageHandlerException();
-  }
-}
-bool HandlerList::IsEmpty() const {
-  try {
-    return m_impl->OfThisThread().empty();
-  } catch (const std::bad_alloc&) {
-    return false;  // the library needs memory to look, and this is asked on the way out, too
-  }
-}
+void HandlerList::Fire(void* firing) const { m_impl->OfThisThread()(firing); }
+bool HandlerList::IsEmpty() const { return m_impl->OfThisThread().empty(); }
 
 void Connection::disconnect() const {
   if (!m_parts) return;

@@ -102,13 +102,13 @@ TEST(OutOfMemory, AComponentEndsAllTheSame) {
   EXPECT_EQ(qon::g_objectCount, before);
 }
 
-TEST(OutOfMemory, AMessageThatCannotBeHandedOnDoesNotReachTheHostAsAnException) {
+TEST(OutOfMemory, AMessageReachesEveryoneAllTheSame) {
   TestEnvironment host;
   const auto first = MakeLogic<Listener>(host.Environment());
   const auto second = MakeLogic<Listener>(host.Environment());
   EXPECT_NO_THROW(host.tessel.Send(kSessionClass, 7));
   g_untilFailure = -1;
-  EXPECT_EQ(first->messages + second->messages, 1);
+  EXPECT_EQ(first->messages + second->messages, 2);
 }
 
 TEST(OutOfMemory, ASubscriptionThatFailsDoesNotReachTheSubscriberAsAnException) {
