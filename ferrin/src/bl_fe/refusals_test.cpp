@@ -5,29 +5,23 @@
 // Each life is a process of its own, which tells how it has gone line by line. With EVERY_REFUSAL=1
 // there is one for each of the calls, without it for some.
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <set>
 
 #include "ferrin/src/bl_fe/testing/life_apart.h"
-#include "ferrin/src/bl_fe/testing/machine_life.h"
-#include "platform/qon/document.h"
-#include "platform/qon/record_content.h"
+#include "ferrin/src/bl_fe/testing/life_record.h"
+#include "platform/qon/storage.h"
 #include "platform/testing/refusals.h"
-#include "platform/testing/self_defence.h"
-#include "platform/testing/settings.h"
-#include "platform/windows/file.h"
 
 namespace bl {
 namespace {
 
 using fake::Refusals;
-using Lines = std::vector<std::string>;
 
 constexpr int kShares = 16;
 constexpr int kStop = 5;
-const std::string kCalled = "called ", kAtTheStop = "at the stop ";
+const std::string kAtTheStop = "at the stop ";
 
 std::string TextOf(const Refusals::Operation& operation) {
   std::ostringstream text;
@@ -43,81 +37,11 @@ struct Fault {
   bool isForGood = false;  // all calls of the service
 };
 
-// What differs from life to life: times by which something was late, and what is encrypted or only
-// marks a change.
-bool IsOfThisLifeOnly(const std::string& member) {
-  return member == "stateTime" || member == "flags" || member == "ProxyPassword";
-}
-
-std::string NameOf(const qon::StorageContent& record) {
-  for (const auto& member : record.members) {
-    const auto* const name = member.name == "name" ? member.value.GetIf<std::u16string>() : nullptr;
-    if (name) return '/' + qon::ToUtf8(*name);
-  }
-  return {};
-}
-
-std::string DescribeValue(const qon::variant_t& value) {
-  return fake::ToJson({.isList = true, .members = {{"", value, nullptr}}});
-}
-
-// A line for each value: "/profiles/0/Updater/state = [160]".
-void Describe(const qon::StorageContent& content, const std::string& path, Lines& lines) {
-  int number = 0;
-  for (const auto& member : content.members) {
-    const std::string inner =
-        path + '/' + (content.isList ? std::to_string(number++) : member.name);
-    if (member.node) {
-      Describe(*member.node, inner + NameOf(*member.node), lines);
-    } else if (member.name == "due" || member.name == "firstRunTime") {
-      // A start that the host has put off by a second puts off what follows from it. The leading
-      // digits count quarters of an hour.
-      lines.push_back(inner + " = " + DescribeValue(member.value).substr(0, 9));
-    } else if (!IsOfThisLifeOnly(member.name)) {
-      lines.push_back(inner + " = " + DescribeValue(member.value));
-    }
-  }
-}
-
-// What the user sees, what is planned, and all that the host remembers.
-Lines Describe(MachineLife& life) {
-  Lines lines = {
-      "picture " + life.Picture(),
-      "minutes to the next update " + std::to_string(life.MinutesToNextUpdate()),
-      "self-defence " + std::to_string(life.product.Get<fake::SelfDefence>().isEnabled.load())};
-  qon::StorageContent tasks;
-  fake::FromXml(life.product.tasks.Save(), tasks);
-  Describe(tasks, "", lines);
-  for (const auto& [service, settings] : life.product.Get<fake::Settings>().All()) {
-    qon::StorageContent content;
-    fake::ToContent(settings, content);
-    Describe(content, qon::ToUtf8(service), lines);
-  }
-  // At last, as the clock moves on until they are there.
-  lines.push_back("reported updates " + std::to_string(life.CountReportedUpdates(12)));
-  return lines;
-}
-
-// What the host was told to do, whatever the number of times.
-Lines TakeOrders(MachineLife& life) {
-  const std::string self = std::to_string(getpid());
-  std::set<std::string> orders;
-  for (std::string order : life.product.calls->Take()) {
-    if (order.starts_with("SetSafeScanMode ")) continue;  // one start in ten thousand goes without
-    if (const auto at = order.find(self); at != order.npos) order.replace(at, self.size(), "self");
-    orders.insert("order " + order);
-  }
-  return {orders.begin(), orders.end()};
-}
-
 void Live(const Fault& fault, const Tell& tell) {
   Refusals refusals;
   MachineLife life(MachineLife::FiveDays());
   refusals.StandBefore(life.product);
-  // Old settings that a refusal has kept back are taken over by a later start.
-  std::u16string oldSettings;
-  life.product.environment->Expand(u"%ProductRoot%\\install.cfg", oldSettings);
-  windows::DeleteFile(oldSettings);
+  life.ForgetOldVersion();
 
   const auto begin = [&](int day) {
     if (fault.isForGood) return refusals.FailAlways({fault.operation.service}, fault.failure);
@@ -127,7 +51,7 @@ void Live(const Fault& fault, const Tell& tell) {
     const auto called = refusals.TakeCalls();
     for (const auto& [operation, calls] : called) {
       std::ostringstream line;
-      line << kCalled << day << ' ' << operation.service << ' ' << operation.slot << ' ' << calls;
+      line << kNoted << day << ' ' << operation.service << ' ' << operation.slot << ' ' << calls;
       if (fault.call == 0 && !fault.isForGood) tell(line.str());
     }
     return called;
@@ -141,11 +65,7 @@ void Live(const Fault& fault, const Tell& tell) {
     life.LiveADay();
     end(day);
   }
-  life.product.calls->Take();
-  life.LiveADay();
-  life.LiveAMoment();  // for what a start that was put off by a second does a second later
-  for (const std::string& line : TakeOrders(life)) tell(line);
-  for (const std::string& line : Describe(life)) tell(line);
+  TellOfOneMoreDay(life, tell);
   refusals.TakeCalls();
   begin(kStop);
   life.Stop();
@@ -169,8 +89,8 @@ Lines LiveWith(const Fault& fault) {
 std::vector<Fault> ListFaults(const Lines& healthy) {
   std::vector<Fault> faults;
   for (const std::string& line : healthy) {
-    if (!line.starts_with(kCalled)) continue;
-    std::istringstream text(line.substr(kCalled.size()));
+    if (!line.starts_with(kNoted)) continue;
+    std::istringstream text(line.substr(kNoted.size()));
     Fault fault;
     int calls = 0;
     text >> fault.day >> fault.operation.service >> fault.operation.slot >> calls;
@@ -182,15 +102,6 @@ std::vector<Fault> ListFaults(const Lines& healthy) {
     }
   }
   return faults;
-}
-
-Lines Compare(const Lines& healthy, const Lines& life) {
-  Lines missing, added;
-  std::ranges::set_difference(healthy, life, std::back_inserter(missing));
-  std::ranges::set_difference(life, healthy, std::back_inserter(added));
-  std::erase_if(missing, [](const std::string& line) { return line.starts_with(kCalled); });
-  for (std::string& line : added) missing.push_back("instead: " + line);
-  return missing;
 }
 
 // The lives are spread over as many processes as ctest runs side by side.

@@ -25,8 +25,10 @@
 
 #include "qon/exception.h"
 #include "qon/object.h"
+#include "qon/sync.h"
 #include "wud_platform/bl/listener.h"
 #include "wud_platform/bl/module_tracer.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 
@@ -74,14 +76,17 @@ class EventsSubscriptionImpl : public Subscription {
   template <class... Parameters, class... Arguments>
   void NotifySinks(qon::result_t (Sink::*operation)(Parameters...), const Arguments&... arguments) {
     OutsideCallsInProgress calls;
-    for (const auto& listener : GetListeners()) listener.Tell(calls, operation, arguments...);
+    for (const auto& listener : GetListeners()) {
+      TryThreeTimes([&] { return listener.Tell(calls, operation, arguments...), qon::sOk; });
+    }
   }
 
   // For LogicBase::TellAsync, which waits for nobody.
   std::vector<Listener<Sink>> GetListeners() {
     ForgetThoseWhoAreGone();
-    std::scoped_lock lock(m_sinksLock);
-    return m_listeners;
+    Listeners told;
+    TryThreeTimes([&] { return told = qon::CopyUnder(m_sinksLock, m_listeners), qon::sOk; });
+    return told;
   }
 
  private:

@@ -11,6 +11,7 @@
 #include "qon/record.h"
 #include "wud_platform/bl/delivery_queue.h"
 #include "wud_platform/bl/outside_calls.h"
+#include "wud_platform/bl/retried_step.h"
 
 namespace bl {
 
@@ -67,13 +68,20 @@ class Listener {
   template <class RunAsync, class... Parameters, class... Arguments>
   void TellAsync(RunAsync runAsync, qon::result_t (Sink::*event)(Parameters...),
                  const Arguments&... arguments) const {
-    if (m_outside) {
-      m_outside->Add(MakeOutsideCall(event, arguments...));
-      return;
-    }
-    m_inside->Add([=](Sink& sink) { return (sink.*event)(arguments...); });
-    runAsync([listener = *this] {
-      listener.m_inside->DeliverAll([&](const Call& call) { listener.MakeIfAlive(call); });
+    TryThreeTimes([&] {
+      if (m_outside) {
+        m_outside->Add(MakeOutsideCall(event, arguments...));
+      } else {
+        m_inside->Add([=](Sink& sink) { return (sink.*event)(arguments...); });
+      }
+      return qon::sOk;
+    });
+    if (m_outside) return;
+    TryThreeTimes([&] {
+      runAsync([listener = *this] {
+        listener.m_inside->DeliverAll([&](const Call& call) { listener.MakeIfAlive(call); });
+      });
+      return qon::sOk;
     });
   }
 

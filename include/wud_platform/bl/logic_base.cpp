@@ -316,11 +316,20 @@ RetriedStep LogicBase::MakeRetriedStep(RetriedStep::Step step) {
 }
 
 result_t LogicBase::RetryUntilDone(const Thing& thing, RetriedStep::Step step, Place place) {
-  return KeepStep(thing, std::move(step), place)->Take();
+  const auto kept = TryToKeepStep(thing, step, place);
+  return kept ? kept->Take() : Guard(step);
 }
 
 void LogicBase::RetryLater(const Thing& thing, RetriedStep::Step step, Place place) {
-  KeepStep(thing, std::move(step), place)->TakeLater();
+  if (const auto kept = TryToKeepStep(thing, step, place)) kept->TakeLater();
+}
+
+// Null without memory: whoever has something to do must not fail for that.
+std::shared_ptr<RetriedStep> LogicBase::TryToKeepStep(const Thing& thing,
+                                                      const RetriedStep::Step& step, Place place) {
+  std::shared_ptr<RetriedStep> kept;
+  TryThreeTimes([&] { return kept = KeepStep(thing, step, place), qon::sOk; });
+  return kept;
 }
 
 std::shared_ptr<RetriedStep> LogicBase::KeepStep(const Thing& thing, RetriedStep::Step step,
@@ -381,18 +390,20 @@ void LogicBase::RunCleanupActions() {
 
 void LogicBase::FireAsync(std::function<void()> action) {
   QON_TRACE(Tracer(), 700) << "Fire async execution";
-  const auto run = [this, tracked = GetTrackingPtr(), action = std::move(action)] {
-    const auto alive = tracked.lock();
-    if (!alive) return;
-    QON_TRACE(Tracer(), 700) << "Async execution begin";
-    try {
-      action();
-      QON_TRACE(Tracer(), 700) << "Async execution completed";
-    } catch (...) {
-      qon::ManageException(Tracer(), "Async execution failed: ");
-    }
+  const auto submit = [this, action = std::move(action)] {
+    const auto run = [this, tracked = GetTrackingPtr(), action] {
+      const auto alive = tracked.lock();
+      if (!alive) return;
+      QON_TRACE(Tracer(), 700) << "Async execution begin";
+      try {
+        action();
+        QON_TRACE(Tracer(), 700) << "Async execution completed";
+      } catch (...) {
+        qon::ManageException(Tracer(), "Async execution failed: ");
+      }
+    };
+    return RunAsync(m_environment->Core().get(), run);
   };
-  const auto submit = [this, run] { return RunAsync(m_environment->Core().get(), run); };
   if (qon::QON_SUCCEEDED(Guard(submit))) return;
   static std::atomic<std::uint64_t> refusedTasks{0};
   RetryLater(++refusedTasks, submit);

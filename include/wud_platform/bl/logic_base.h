@@ -247,14 +247,19 @@ class LogicBase : public qon::IObject, protected LogicAccessories {
   RetriedStep::Owner WhileWanted();
   template <class Component, class Function>
   RetriedStep::Step BindStep(Function Component::*step) {
-    return [self = static_cast<Component*>(this), step]() -> result_t {
+    const auto bound = [self = static_cast<Component*>(this), step]() -> result_t {
       if constexpr (std::is_void_v<decltype((self->*step)())>) {
         return (self->*step)(), qon::sOk;
       } else {
         return (self->*step)();
       }
     };
+    RetriedStep::Step kept;
+    TryThreeTimes([&] { return kept = bound, qon::sOk; });
+    return kept;
   }
+  std::shared_ptr<RetriedStep> TryToKeepStep(const Thing& thing, const RetriedStep::Step& step,
+                                             Place place);
   std::shared_ptr<RetriedStep> KeepStep(const Thing& thing, RetriedStep::Step step, Place place);
   std::uint32_t End();
   int NextCookie() const;

@@ -9,6 +9,7 @@
 #include "platform/tessel/messages.h"
 #include "qon/exception.h"
 #include "wud_platform/bl/in_flight_gate.h"
+#include "wud_platform/bl/retried_step.h"
 #include "wud_platform/bl/signal.h"
 
 namespace bl {
@@ -95,7 +96,8 @@ class MessageReceiver final : public tessel::IMessageReceiver {
 
   void Register(std::uint32_t messageClass) {
     tessel::IRoot* root = g_root;
-    if (!root || root->RegisterReceiver(m_target, messageClass, m_kind, this) < 0) {
+    const auto ask = [&] { return root->RegisterReceiver(m_target, messageClass, m_kind, this); };
+    if (!root || TryThreeTimes(ask) < 0) {
       m_lists.erase(messageClass);
       throw qon::RuntimeError(kSource, 152, u"Failed to register message handler");
     }

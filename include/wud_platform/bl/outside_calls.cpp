@@ -215,6 +215,7 @@ OutsideCallsInProgress::~OutsideCallsInProgress() {
 }
 
 void OutsideCallsInProgress::Add(std::shared_ptr<OutsideCalls> calls, OutsideCalls::Call call) {
+  m_calls.reserve(m_calls.size() + 1);  // may fail, but not once the call is under way
   const std::uint64_t number = calls->Add(std::move(call));
   m_calls.emplace_back(std::move(calls), number);
 }

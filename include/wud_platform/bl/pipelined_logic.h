@@ -20,10 +20,12 @@ class PipelinedLogic : public Logic<Interfaces...> {
         m_pipeline(this->CreatePipeline()) {}
 
   // Does nothing while the product stops. The component outlives its tasks.
-  result_t PostTask(std::function<void()> action) {
+  template <class Action>
+  result_t PostTask(const Action& action) {
     const auto product = this->GetStateProvider();
     if (product && product->IsStopping()) return qon::sOk;
-    return m_pipeline->Enqueue(LogicPipelineTask::Create(std::move(action), m_name).Get());
+    return TryThreeTimes(
+        [&] { return m_pipeline->Enqueue(LogicPipelineTask::Create(action, m_name).Get()); });
   }
 
   const std::u16string m_name;

@@ -58,7 +58,11 @@ template <class Step>
 qon::result_t TryThreeTimes(const Step& step) {
   qon::result_t result = qon::eUnexpected;
   for (int tries = 0; tries < 3 && IsRefused(result); ++tries) {
-    result = qon::Guard(ModuleTracer().Get(), step);
+    try {
+      result = step();
+    } catch (...) {
+      result = qon::ManageException(ModuleTracer().Get(), "");
+    }
   }
   return result;
 }

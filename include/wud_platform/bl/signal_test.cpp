@@ -73,6 +73,37 @@ TEST(Signal, SkipsHandlersWhoseObjectIsGone) {
   EXPECT_EQ(calls, 3);
 }
 
+// A handler may hold what its component holds no more.
+TEST(Signal, ForgetsHandlersThatAreNotCalledAnyMore) {
+  Signal<void()> signal;
+  const auto held = std::make_shared<int>();
+  auto object = std::make_shared<int>();
+  signal.Connect(std::weak_ptr<int>(object), [held] {});
+  const Connection connection = signal.Connect([held] {});
+  connection.disconnect();
+  EXPECT_EQ(held.use_count(), 2);
+  object.reset();
+  signal();
+  EXPECT_TRUE(signal.IsEmpty());
+  EXPECT_EQ(held.use_count(), 1);
+}
+
+TEST(Signal, HeedsWhoLeavesWhileItFiresAndKeepsWhoComesForTheNextTime) {
+  Signal<void()> signal;
+  std::string calls;
+  Connection last;
+  signal.Connect([&] {
+    calls += 'a';
+    last.disconnect();
+    signal.Connect([&] { calls += 'c'; });
+  });
+  last = signal.Connect([&] { calls += 'b'; });
+  signal();
+  EXPECT_EQ(calls, "a");
+  signal();
+  EXPECT_EQ(calls, "aac");
+}
+
 TEST(SignalThreads, CallTheSameHandlersFromEveryThread) {
   Signal<void(std::string&)> signal(kManyThreads);
   std::atomic<int> calls{0};

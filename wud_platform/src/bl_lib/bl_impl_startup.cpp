@@ -130,7 +130,8 @@ result_t BlImpl::Startup() {
   QON_TRACE(Tracer(), 700) << "startup: entered";
   std::scoped_lock lock(m_startupLock);
   if (m_stopping) return 3;
-  const std::uint32_t mode = m_hostSignals->ProductSettings().Begin();
+  std::uint32_t mode = 0;
+  TryThreeTimes([&] { return mode = m_hostSignals->ProductSettings().Begin(), qon::sOk; });
   if (m_selfDefenceAvailable) AcquireApplicationControl();
 
   const auto migration = qon::TryGetInterface<qon::IMigrationService>(GetServiceLocator());
@@ -194,17 +195,24 @@ void BlImpl::RunFirstSteps(std::uint32_t mode, qon::IMigrationService* migration
   const bool isOsUpgrade = mode & tessel::BL_INITMODE_OSUPGRADE;
   const bool isInstallation = !isOsUpgrade && !migration;
 
-  for (const auto& [task, step] : PrepareStartupTaskData(Environment())) RetryUntilDone(task, step);
+  TryThreeTimes([this] {
+    for (const auto& [task, step] : PrepareStartupTaskData(Environment())) {
+      RetryUntilDone(task, step);
+    }
+    return qon::sOk;
+  });
   Signals().OnStartupTaskData();
   if (isInstallation) Guard([this] { m_settingsTakeover.Begin(); });
   FireAsync([this] { RetryUntilDone(&BlImpl::RegisterCatalogFiles); });
 
   if (isInstallation) {
     const bool isUpgrade = mode & (tessel::BL_INITMODE_UPGRADE | tessel::BL_INITMODE_REBOOTONLY);
-    const auto reason = GetEnvironmentNumber(u"IsInstalledBySilentUpdate", 0) == 1
-                            ? PostInstallReason::kSilentUpdate
-                        : isUpgrade ? PostInstallReason::kUpgrade
-                                    : PostInstallReason::kInstall;
+    std::uint32_t isSilent = 0;
+    TryThreeTimes(
+        [&] { return isSilent = GetEnvironmentNumber(u"IsInstalledBySilentUpdate", 0), qon::sOk; });
+    const auto reason = isSilent == 1 ? PostInstallReason::kSilentUpdate
+                        : isUpgrade   ? PostInstallReason::kUpgrade
+                                      : PostInstallReason::kInstall;
     QON_TRACE(Tracer(), 700) << "Notifying OnPostInstall, reason is " << reason;
     Signals().OnPostInstall(reason);
   }

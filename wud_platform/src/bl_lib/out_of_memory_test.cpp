@@ -7,16 +7,25 @@
 
 #include "common/sqlite_db.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/content_server.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/machine.h"
 #include "platform/testing/threats.h"
 #include "wud_platform/bl/delayed_call.h"
 #include "wud_platform/bl/events_subscription.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_pipeline.h"
 #include "wud_platform/bl/outside_calls.h"
+#include "wud_platform/bl/pipelined_logic.h"
+#include "wud_platform/src/bl_lib/logic/host/scheduler.h"
+#include "wud_platform/src/bl_lib/logic/localization/eula.h"
 #include "wud_platform/src/bl_lib/logic/notification_center/untreated_threats.h"
+#include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/logic/threats/threats_state.h"
+#include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
+#include "wud_platform/src/ipm/content_client.h"
 
 namespace {
 // How many allocations of this thread succeed before one fails. None does while it is negative.
@@ -41,6 +50,7 @@ constexpr std::uint32_t kSessionClass = 0x5E550001;
 
 struct IDoorEvents : qon::IEvents {
   static constexpr qon::InterfaceId iid = 0x5E550002;
+  virtual result_t OnDoorOpened(const std::string& door) { return qon::eNotImplemented; }
 };
 struct IDoorEventsSubscription : IEventsSubscription<IDoorEvents> {
   static constexpr qon::InterfaceId iid = 0x5E550003;
@@ -109,6 +119,72 @@ TEST(OutOfMemory, AMessageReachesEveryoneAllTheSame) {
   EXPECT_NO_THROW(host.tessel.Send(kSessionClass, 7));
   g_untilFailure = -1;
   EXPECT_EQ(first->messages + second->messages, 2);
+}
+
+// It would be heard by nobody as long as the product runs.
+TEST(OutOfMemory, AClassOfMessagesIsHeardByWhoeverListensNext) {
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    TestEnvironment host;
+    int calls = 0;
+    const auto listen = [&] {
+      host.dispatcher->Subscribe(
+          tessel::ReceiverKind::kOrdinary, MessageTarget::kRoot, kSessionClass,
+          [&](const tessel::Message&) { return ++calls, 0; }, std::nullopt);
+    };
+    g_untilFailure = successes;
+    qon::Guard(nullptr, listen);
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    host.tessel.Send(kSessionClass, 7);
+    const int heardByFirst = std::exchange(calls, 0);
+    listen();
+    host.tessel.Send(kSessionClass, 7);
+    EXPECT_EQ(calls, heardByFirst + 1) << successes;
+  }
+}
+
+TEST(OutOfMemory, AnEventReachesThoseWhoAreLeft) {
+  Signal<void()> signal;
+  auto gone = std::make_shared<int>();
+  const auto alive = std::make_shared<int>();
+  int calls = 0;
+  for (int i = 0; i < 3; ++i) signal.Connect(std::weak_ptr<int>(gone), [] {});
+  signal.Connect(std::weak_ptr<int>(alive), [&] { ++calls; });
+  gone = nullptr;
+  g_untilFailure = 0;
+  signal();
+  g_untilFailure = -1;
+  EXPECT_EQ(calls, 1);
+}
+
+TEST(OutOfMemory, WhatIsToBeDoneIsDoneOnce) {
+  struct Worker final : PipelinedLogic<> {
+    explicit Worker(LogicEnvironment& environment) : PipelinedLogic(environment, "Worker") {}
+    void Work() { ++runs; }
+    void Repeat() { RetryUntilDone(&Worker::Work); }
+    void Post() {
+      PostTask([this, a = runs.load(), b = runs.load(), c = runs.load()] { Work(); });
+    }
+    void Fire() {
+      FireAsync([this] { Work(); });
+    }
+    std::atomic<int> runs{0};
+  };
+  for (const auto hand : {&Worker::Repeat, &Worker::Post, &Worker::Fire}) {
+    for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+      fake::StoppedClock clock;
+      TestCore core;
+      core.tracer->SetLevel(0);
+      const auto worker = MakeLogic<Worker>(core.Environment());
+      g_untilFailure = successes;
+      EXPECT_NO_THROW((worker.Get()->*hand)());
+      isEnough = g_untilFailure >= 0;
+      g_untilFailure = -1;
+      clock.Advance(1000);
+      core.WaitForTasks();
+      EXPECT_EQ(worker->runs, 1) << successes;
+    }
+  }
 }
 
 TEST(OutOfMemory, ASubscriptionThatFailsDoesNotReachTheSubscriberAsAnException) {
@@ -195,6 +271,106 @@ TEST(OutOfMemory, WhatIsDelayedComesAllTheSame) {
     DelayedCall(locator, [] {}).Start(1000);
     clock.Advance(1000);
     EXPECT_EQ(calls, 1) << successes;
+  }
+}
+
+struct Sink final : qon::Object<IDoorEvents> {
+  result_t OnDoorOpened(const std::string& door) override { return calls += door, qon::sOk; }
+  std::string calls;
+};
+
+TEST(OutOfMemory, EverySinkHearsOfAnEventOnce) {
+  struct Door final : Logic<EventsSubscriptionImpl<IDoorEventsSubscription>> {
+    explicit Door(LogicEnvironment& environment) : Logic(environment, "Door") {}
+    void Tell() { NotifySinks(&IDoorEvents::OnDoorOpened, std::string("front")); }
+    void TellLater() {
+      TellAsync(GetListeners(), &IDoorEvents::OnDoorOpened, std::string("front"));
+    }
+  };
+  struct Guest final : Logic<IDoorEvents> {
+    explicit Guest(LogicEnvironment& environment) : Logic(environment, "Guest") {}
+    result_t OnDoorOpened(const std::string& door) override { return calls += door, qon::sOk; }
+    std::string calls;
+  };
+  for (const auto tell : {&Door::Tell, &Door::TellLater}) {
+    for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+      fake::StoppedClock clock;
+      TestCore core;
+      core.tracer->SetLevel(0);
+      const auto door = MakeLogic<Door>(core.Environment());
+      const auto inside = MakeLogic<Guest>(core.Environment());
+      const auto outside = qon::MakeObject<Sink>();
+      door->Subscribe(outside.Get());
+      door->Subscribe(inside.Get());
+      g_untilFailure = successes;
+      EXPECT_NO_THROW((door.Get()->*tell)());
+      isEnough = g_untilFailure >= 0;
+      g_untilFailure = -1;
+      clock.Advance(1000);
+      core.WaitForTasks();
+      EXPECT_EQ(inside->calls + ' ' + outside->calls, "front front") << successes;
+    }
+  }
+}
+
+// Nobody sets it a second time.
+TEST(OutOfMemory, AScheduleIsSetAllTheSame) {
+  TestCore core;
+  core.tracer->SetLevel(0);
+  core.tasks.SetCore(core.Core());
+  const auto scheduler = MakeLogic<Scheduler>(core.Environment());
+  core.Signals().OnStartup(false);
+  for (std::uint32_t successes = 0, isEnough = false; !isEnough; ++successes) {
+    g_untilFailure = static_cast<int>(successes);
+    scheduler->SetSimpleSchedule(successes, {.period = 60, .name = "check of the databases"});
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    EXPECT_EQ(scheduler->GetSchedule(successes, {}), qon::sOk) << successes;
+  }
+}
+
+// Nobody accepts it a second time.
+TEST(OutOfMemory, OthersHearOfAnAcceptedAgreement) {
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    const fake::Machine machine;
+    TestCore core;
+    core.tracer->SetLevel(0);
+    const auto eula = MakeLogic<Eula>(core.Environment(), nullptr,
+                                      MakeLogic<PersistentStorage>(core.Environment()),
+                                      qon::MakeObject<FakeBalloonQueue>(core.calls), nullptr);
+    bool isHeard = false, isAccepted = false;
+    core.Signals().OnEulaAccepted.Connect([&] { isHeard = true; });
+    g_untilFailure = successes;
+    eula->Accept();
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    eula->IsAccepted(isAccepted);
+    EXPECT_EQ(isHeard, isAccepted) << successes;
+  }
+}
+
+// Whoever asks the server waits until there is an answer.
+TEST(OutOfMemory, TheContentServersAnswerIsNeverAwaitedInVain) {
+  struct Parameters final : qon::Object<ipm::IRequestParameters> {
+    result_t FillRequestParameters(ipm::Request&) override { return qon::sOk; }
+  };
+  struct Observer final : qon::Object<ipm::IUpdateContentTaskObserver> {
+    result_t CheckNotStopped() override { return qon::sOk; }
+  };
+  fake::Host host;
+  host.tracer->SetLevel(0);
+  host.Register<ipm::IRequestParameters>(qon::MakeObject<Parameters>());
+  const ipm::Response answer{.content = {{"news of the year", "https://a/news.zip"}}};
+  const auto observer = qon::MakeObject<Observer>();
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    host.Get<fake::ContentServer>().Answer(qon::anyptr_t(answer));
+    ipm::ContentClient client{qon::objptr_t(host.Locator())};
+    ipm::Response response;
+    g_untilFailure = successes;
+    const result_t result = client.SendRequestAndReceiveResponse({"en", "US"}, *observer, response);
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    EXPECT_TRUE(!qon::QON_SUCCEEDED(result) || response.content.size() == 1) << successes;
   }
 }
 

@@ -34,9 +34,9 @@ std::uint32_t SettingsDelivery::Begin() {
   {
     const ProductSyncDataAccessor data(m_environment.Core(), true);
     ProductStateData& product = data.GetData().GetStateData();
+    first = qon::anyptr_t(product.Settings());  // may fail, and comes again then
     initMode = product.Settings().InitMode | std::exchange(m_dueInitMode, 0);
     if (m_state != State::kNobodyListens) return initMode;
-    first = qon::anyptr_t(product.Settings());
     product.Assign(first);  // which tells the product's other components
     m_state = State::kTellingFirst;
   }

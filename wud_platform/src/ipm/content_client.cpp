@@ -19,11 +19,11 @@ constexpr const char* kSource = "update_content_task\\client";
 // The first that comes. The server's may come when nobody waits for it any more.
 class ContentClient::Answer {
  public:
-  void Set(qon::result_t result, const Response& response = {}) {
+  void Set(qon::result_t result, Response response = {}) {
     std::scoped_lock lock(m_lock);
     if (m_result) return;
     m_result = result;
-    m_response = response;
+    m_response = std::move(response);
     m_isThere.notify_all();
   }
   qon::result_t Await(Response& response) {
@@ -72,7 +72,7 @@ qon::result_t ContentClient::SendRequestAndReceiveResponse(const ContentLocale& 
       Response received;
       const qon::result_t result =
           qon::Guard(tracer.Get(), [&] { return transport->Exchange(request, received); });
-      answer->Set(result, received);
+      answer->Set(result, std::move(received));
     });
     qon::CheckResult(m_answer->Await(response), kSource, 42);
     TraceRecord("IPM response", response);

@@ -137,8 +137,9 @@ result_t IPMService::OnUpdateFinished(result_t result) {
   const ContentLocale locale = m_updateLocale;
   const bool isComplete = !m_isRestartRequested && qon::QON_SUCCEEDED(result);
   lock.unlock();
-  const bool isReloaded =
-      qon::QON_SUCCEEDED(m_content.ReloadCustom(isComplete ? std::optional(locale) : std::nullopt));
+  // What can't be loaded now is loaded after the next update, which begins only when this one ends.
+  const bool isReloaded = qon::QON_SUCCEEDED(Guard(
+      [&] { return m_content.ReloadCustom(isComplete ? std::optional(locale) : std::nullopt); }));
   qon::objptr_t<IContentUpdate> ended;
   lock.lock();
   std::swap(ended, m_update);

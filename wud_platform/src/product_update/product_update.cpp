@@ -109,8 +109,10 @@ result_t ProductUpdate::FinalConstruct() {
 }
 
 void ProductUpdate::Run(std::function<void()> action) {
-  const auto task = LogicPipelineTask::Create(action, u"ProductUpdate");
-  if (m_pipeline->Enqueue(task.Get()) < 0) Guard(action);
+  const auto enqueue = [&] {
+    return m_pipeline->Enqueue(LogicPipelineTask::Create(action, u"ProductUpdate").Get());
+  };
+  if (TryThreeTimes(enqueue) < 0) Guard(action);
 }
 
 void ProductUpdate::PostEvent(std::any event) {

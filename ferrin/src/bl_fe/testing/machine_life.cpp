@@ -249,6 +249,8 @@ void MachineLife::InstallOverVersion13() {
   product.tasks.SetProfileInfo("Product", settings);
 }
 
+void MachineLife::ForgetOldVersion() { windows::DeleteFile(Expand(u"%ProductRoot%\\install.cfg")); }
+
 void MachineLife::Start() {
   Require(product.Load() == qon::sOk, "The product is loaded");
   if (onLoaded) onLoaded();

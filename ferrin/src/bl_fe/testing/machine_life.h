@@ -69,6 +69,8 @@ class MachineLife {
   void LiveAMoment();
   // Keeps the host's own memory for the next life. The product's is on the drives at any moment.
   void Save() const;
+  // Before the first start. What a failure has kept back of its settings comes with a later one.
+  void ForgetOldVersion();
   // Between a stop and a start.
   void InstallVersion(const std::string& version);
   const std::string& Version() const { return m_diary.version; }

@@ -45,8 +45,12 @@ struct NyqActivity final : qon::Object<INyqBackgroundActivityControl> {
 };
 struct AntiMalwareActivity final : qon::Object<IAMBackgroundActivitiesControl> {
   qon::result_t Suspend() override { return ++holds, qon::sOk; }
-  qon::result_t Resume() override { return --holds, qon::sOk; }
+  qon::result_t Resume() override {
+    if (std::exchange(isShortOfMemory, false)) throw std::bad_alloc();
+    return --holds, qon::sOk;
+  }
   int holds = 0;
+  bool isShortOfMemory = false;
 };
 
 class MachineStateTest : public ::testing::Test {
@@ -222,6 +226,19 @@ struct Timer final : qon::Object<qon::ITimer> {
   qon::ITask* task = nullptr;
   std::uint32_t wait = 0;
 };
+
+// The machine wakes up once: nothing would run by itself until it sleeps again.
+TEST_F(MachineStateTest, TasksThatCannotBeResumedAreResumedSoonAfter) {
+  const std::string free = MayRun();
+  Power(PowerEvent::kSuspend);
+  Pass(kDay);
+  SetUptime(0);
+  Power(PowerEvent::kResume);
+  antiMalware->isShortOfMemory = true;
+  Pass(2 * kMinute);
+  Pass(kSecond);
+  EXPECT_EQ(MayRun(), free);
+}
 
 TEST_F(MachineStateTest, ATimerThatIsNotExactLeavesNothingSuspended) {
   const auto timer = qon::MakeObject<Timer>();

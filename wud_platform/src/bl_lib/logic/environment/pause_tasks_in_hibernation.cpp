@@ -89,25 +89,26 @@ void PauseTasksInHibernation::Resume() {
   const std::uint64_t wait = uptime < uptimeToReach ? uptimeToReach - uptime : 0;
   m_resumeAt = windows::GetTickCount64() + wait;
   m_wait.Cancel();
-  if (!m_wait.Start(static_cast<std::uint32_t>(wait))) ResumeTasks();
+  if (!m_wait.Start(static_cast<std::uint32_t>(wait))) OnWaitOver();
+}
+
+void PauseTasksInHibernation::OnWaitOver() {
+  RetryUntilDone(&PauseTasksInHibernation::ResumeTasks);
 }
 
 // Too soon, when the wait was an earlier one or the timer is not exact.
-void PauseTasksInHibernation::OnWaitOver() {
+void PauseTasksInHibernation::ResumeTasks() {
   std::scoped_lock lock(m_transition);
   if (!m_resumeAt) return;
   const std::uint64_t now = windows::GetTickCount64();
   const std::uint64_t rest = now < *m_resumeAt ? *m_resumeAt - now : 0;
-  if (rest == 0 || !m_wait.Start(static_cast<std::uint32_t>(rest))) ResumeTasks();
-}
-
-void PauseTasksInHibernation::ResumeTasks() {
+  if (rest != 0 && m_wait.Start(static_cast<std::uint32_t>(rest))) return;
   QON_TRACE(Tracer(), 700) << "Resume tasks after hibernation";
-  m_resumeAt.reset();
   ResumeNyq();
   m_antiMalwareHold.Leave();
   m_taskManager->DisableMode(kMode);
   Environment().GetScheduler()->EnableScheduler(true);
+  m_resumeAt.reset();  // until then they are still to be resumed
 }
 
 void PauseTasksInHibernation::OnUserActivity(qon::FileTime time) {

@@ -177,7 +177,7 @@ result_t Scheduler::GetSchedule(std::uint32_t id, qon::RecordRef schedule) {
 }
 
 result_t Scheduler::SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& simple) {
-  return Guard([&] {
+  return TryThreeTimes([&] {
     tessel::cSimpleSchedule schedule;
     schedule.name = qon::string_cast<std::u16string>(simple.name);
     schedule.period = simple.period;
@@ -190,7 +190,7 @@ result_t Scheduler::SetSimpleSchedule(std::uint32_t id, const SimpleSchedule& si
 }
 
 result_t Scheduler::SetSchedule(std::uint32_t id, qon::RecordRef schedule, const char* name) {
-  return Guard([&] {
+  return TryThreeTimes([&] {
     if (!qon::TraceFailedCheck(Tracer(), kSource, 148, "!IsStopping()", !IsStopping())) {
       return qon::sFalse;
     }

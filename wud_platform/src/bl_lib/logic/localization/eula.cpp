@@ -73,8 +73,12 @@ void Eula::OnStartup(bool) {
   LogAcceptance(u"Current EULA acceptance: ");
 }
 
-void Eula::LogAcceptance(const std::u16string& prefix) {
-  m_eventLog.Write(kAcceptanceEvent, prefix + (IsAccepted() ? u"ACCEPTED" : u"NOT ACCEPTED"));
+// Whoever waits for the acceptance is told of it once, whether there is a log or not.
+void Eula::LogAcceptance(const char16_t* prefix) {
+  Guard([&] {
+    m_eventLog.Write(kAcceptanceEvent,
+                     std::u16string(prefix) + (IsAccepted() ? u"ACCEPTED" : u"NOT ACCEPTED"));
+  });
 }
 
 void Eula::OnGuiReady(std::uint32_t) {

@@ -25,7 +25,7 @@ class Eula final : public Logic<IEula> {
  private:
   bool IsAccepted() const { return m_isAccepted.Get(); }
   result_t StoreAcceptance();
-  void LogAcceptance(const std::u16string& prefix);
+  void LogAcceptance(const char16_t* prefix);
 
   void OnStartup(bool);
   void OnGuiReady(std::uint32_t);

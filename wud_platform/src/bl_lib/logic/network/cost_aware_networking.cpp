@@ -114,8 +114,10 @@ void CostAwareNetworking::PushUpdate(bool forceNotify) {
   if (!m_isWatching) return;
   QON_TRACE(Tracer(), 700) << "Network status update task was pushed, forceNotify = "
                            << forceNotify;
-  const auto update = MakeTrackedHandler(&CostAwareNetworking::UpdateNetworkState);
-  m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
+  TryThreeTimes([this] {
+    const auto update = MakeTrackedHandler(&CostAwareNetworking::UpdateNetworkState);
+    return m_pipeline->Enqueue(LogicPipelineTask::Create(update, u"UpdateNetworkState").Get());
+  });
 }
 
 // A failure leaves all as it was for the moment: the network may stay as it is for weeks.
@@ -140,10 +142,11 @@ void CostAwareNetworking::UpdateNetworkState() {
   const bool isPaid = IsPaidConnectionCost(cost.type);
   QON_TRACE(Tracer(), 700) << "Connection cost type: " << cost.type << ", is paid = " << isPaid;
   const bool isForced = m_isNotifyForced.exchange(false);
-  if (isPaid != wasPaid || isForced) NotifyPaidConnection(isPaid && m_limitsTraffic);
+  if (isPaid != wasPaid || isForced) RetryUntilDone(&CostAwareNetworking::NotifyPaidConnection);
 }
 
-void CostAwareNetworking::NotifyPaidConnection(bool isPaid) {
+void CostAwareNetworking::NotifyPaidConnection() {
+  const bool isPaid = IsPaidConnectionCost(m_costType) && m_limitsTraffic;
   isPaid ? m_taskManager->EnableMode(kMode) : m_taskManager->DisableMode(kMode);
   m_onPaidConnection(isPaid);
 }

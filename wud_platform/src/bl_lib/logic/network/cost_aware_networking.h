@@ -37,7 +37,7 @@ class CostAwareNetworking final : public Logic<ICostAwareNetworking> {
   // hold the component, as the stop does not wait for ever.
   void PushUpdate(bool forceNotify);
   void UpdateNetworkState();
-  void NotifyPaidConnection(bool isPaid);
+  void NotifyPaidConnection();
 
   bool ShouldAskAboutUpdate();
   bool IsAvBasesTooOld() const;

@@ -36,10 +36,14 @@ struct TaskManager final : qon::Object<IResourceSavingTaskManager> {
     modes = isManual ? manualModes : std::set<std::string>{"CostAwareNetworking"};
     return qon::sOk;
   }
-  qon::result_t Note(const char* call) { return calls.push_back(call), qon::sOk; }
+  qon::result_t Note(const char* call) {
+    if (std::exchange(isShortOfMemory, false)) throw std::bad_alloc();
+    return calls.push_back(call), qon::sOk;
+  }
 
   std::vector<std::string> calls;
   std::set<std::string> manualModes;
+  bool isShortOfMemory = false;
   Signal<void(const std::string&, const std::string&)> onSuppressed;
 };
 
@@ -120,6 +124,16 @@ TEST_F(CostAwareNetworkingTest, HoldsTasksBackWhileTheConnectionIsPaid) {
   core.Signals().OnStop();
   SetCost(NetworkCostType::kUnrestricted);
   EXPECT_THAT(Take(), IsEmpty());
+}
+
+// The connection may stay as it is for weeks.
+TEST_F(CostAwareNetworkingTest, HoldsTasksBackSoonAfterWhenItCannotAtOnce) {
+  Start(NetworkCostType::kUnrestricted);
+  taskManager->isShortOfMemory = true;
+  SetCost(NetworkCostType::kFixed);
+  EXPECT_THAT(Take(), IsEmpty());
+  clock.Advance(1000);
+  EXPECT_THAT(Take(), ElementsAre("hold back"));
 }
 
 TEST_F(CostAwareNetworkingTest, SettingsThatCameBeforeTheStartCount) {
