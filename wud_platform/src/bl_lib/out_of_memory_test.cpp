@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "common/sqlite_db.h"
+#include "platform/tessel/records/product_settings.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/content_server.h"
 #include "platform/testing/drive_root.h"
@@ -22,6 +23,7 @@
 #include "wud_platform/src/bl_lib/logic/notification_center/untreated_threats.h"
 #include "wud_platform/src/bl_lib/logic/settings/persistent_storage.h"
 #include "wud_platform/src/bl_lib/logic/threats/threats_state.h"
+#include "wud_platform/src/bl_lib/settings_delivery.h"
 #include "wud_platform/src/bl_lib/testing/fake_balloon_queue.h"
 #include "wud_platform/src/bl_lib/testing/test_core.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
@@ -326,6 +328,27 @@ TEST(OutOfMemory, AScheduleIsSetAllTheSame) {
     isEnough = g_untilFailure >= 0;
     g_untilFailure = -1;
     EXPECT_EQ(scheduler->GetSchedule(successes, {}), qon::sOk) << successes;
+  }
+}
+
+// A user interface has reset the mode by then, and the product's own first steps are still due.
+TEST(OutOfMemory, TheFirstStepsStayDueWhenTheStartFails) {
+  for (int successes = 0, isEnough = false; !isEnough; ++successes) {
+    TestCore core;
+    SettingsDelivery delivery(core.Environment());
+    tessel::cProductSettings settings;
+    for (const std::uint32_t mode : {std::uint32_t{tessel::BL_INITMODE_INIT}, 0u}) {
+      settings.InitMode = mode;
+      delivery.Set(settings);
+    }
+    std::uint32_t mode = 0;
+    const auto begin = [&] { mode = delivery.Begin(); };
+    g_untilFailure = successes;
+    const result_t begun = qon::Guard(nullptr, begin);
+    isEnough = g_untilFailure >= 0;
+    g_untilFailure = -1;
+    if (begun != qon::sOk) begin();
+    EXPECT_EQ(mode, tessel::BL_INITMODE_INIT) << successes;
   }
 }
 
