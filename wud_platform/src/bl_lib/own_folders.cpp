@@ -1,6 +1,7 @@
 #include "own_folders.h"
 
 #include "common/own_folder.h"
+#include "common/system_owned.h"
 #include "platform/qon/thread_pool.h"
 #include "qon/exception.h"
 #include "qon/filesystem.h"
@@ -69,6 +70,9 @@ void SecureOwnFolders(qon::IServiceLocator* locator, qon::ITracer* tracer) {
   do {
     MakeOwnFolders(locator, tracer);
   } while (TakeFoldersAbove(locator, tracer) && ++attempts < kMostAttempts);
+  // The updater reads the list of its sites without asking who has made it.
+  const std::u16string sites = Expand(locator, u"%DataFolder%\\updcfg.xml");
+  if (!sites.empty()) qon::Guard(tracer, [&] { RemoveForeign(sites); });
 }
 
 }  // namespace bl

@@ -54,5 +54,19 @@ TEST(OwnFolders, AreSecureWhateverAUserPutsAboveThemMeanwhile) {
   }
 }
 
+// He could put it there before the first start of this version.
+TEST(OwnFolders, LeaveTheUpdaterNoListOfSitesThatIsAUsers) {
+  const std::u16string sites = u"C:\\ProgramData\\Morvath Lab\\OXR16.0.1\\Data\\updcfg.xml";
+  fake::DriveRoot drives;
+  const fake::Machine machine;
+  const fake::Host host;
+  for (const std::u16string_view owner : {u"S-1-5-21-1-2-3-1009", u"S-1-5-19"}) {
+    drives.Write(sites, "<sites_list/>");
+    windows::SetFileOwner(sites, *windows::ConvertStringSidToSid(owner));
+    SecureOwnFolders(host.Locator(), nullptr);
+    EXPECT_EQ(windows::ReadWholeFile(sites).has_value(), owner == u"S-1-5-19");
+  }
+}
+
 }  // namespace
 }  // namespace bl
