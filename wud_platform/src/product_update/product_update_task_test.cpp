@@ -380,14 +380,13 @@ struct LibraryOfAUser final : fake::CallLog {
   void Add(std::string) override {
     if (isTrying.exchange(true)) return;
     windows::ImpersonateLoggedOnUser({*windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1001")});
-    isPlanted |= file.Open(path, windows::GENERIC_WRITE, 0, windows::CREATE_NEW);
+    if (file.Open(path, windows::GENERIC_WRITE, 0, windows::CREATE_NEW)) isPlanted = true;
     windows::RevertToSelf();
     isTrying = false;
   }
   std::u16string path;
   windows::File file;
-  std::atomic<bool> isTrying{false};
-  bool isPlanted = false;
+  std::atomic<bool> isTrying{false}, isPlanted{false};
 };
 
 TEST_F(ProductUpdateTaskThreads, StartsNothingBesideALibraryOfAUser) {
