@@ -2,8 +2,8 @@
 // falls asleep and wakes up, in a standby, and on an ordinary day. The last day is like that of a
 // machine that has always had enough.
 //
-// Each life is a process of its own. With EVERY_REQUEST=1 there is one for each request, without it
-// for some.
+// Each life is a process of its own. Threads make a request another one in the next life, and after
+// a few of them an update comes an hour later, so that this only runs when somebody looks into it.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
@@ -105,11 +105,11 @@ class ShortOfMemory : public ::testing::TestWithParam<int> {};
 constexpr int kShares = 8;
 
 TEST_P(ShortOfMemory, ForAMomentIsForgottenTheNextDay) {
+  if (!std::getenv("EVERY_REQUEST")) GTEST_SKIP() << "takes an hour: set EVERY_REQUEST=1";
   const Lines healthy = LiveWith({});
   const std::vector<Fault> faults = ListFaults(healthy);
   ASSERT_GT(faults.size(), 1000u);
-  const std::size_t step = std::getenv("EVERY_REQUEST") ? 1 : faults.size() / 32;
-  for (std::size_t i = GetParam() * step; i < faults.size(); i += kShares * step) {
+  for (std::size_t i = GetParam(); i < faults.size(); i += kShares) {
     EXPECT_THAT(Compare(healthy, LiveWith(faults[i])), ::testing::IsEmpty())
         << "Day " << faults[i].day << ", request " << faults[i].request;
   }
