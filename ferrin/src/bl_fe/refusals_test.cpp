@@ -59,12 +59,7 @@ void Live(const Fault& fault, const Tell& tell) {
   begin(0);
   life.Start();
   end(0);
-  while (life.Day() < 4) {
-    const int day = life.Day() + 1;
-    begin(day);
-    life.LiveADay();
-    end(day);
-  }
+  LiveFourDays(life, begin, end);
   TellOfOneMoreDay(life, tell);
   refusals.TakeCalls();
   begin(kStop);

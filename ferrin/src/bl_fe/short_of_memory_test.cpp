@@ -69,12 +69,7 @@ void Live(const Fault& fault, const Tell& tell) {
   life.onLoaded = [&] { begin(0); };
   life.Start();
   end(0);
-  while (life.Day() < 4) {
-    const int day = life.Day() + 1;
-    begin(day);
-    life.LiveADay();
-    end(day);
-  }
+  LiveFourDays(life, begin, end);
   begin(5);
   TellOfOneMoreDay(life, tell);
 }

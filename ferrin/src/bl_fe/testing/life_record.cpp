@@ -62,6 +62,16 @@ void TellOrders(MachineLife& life, const Tell& tell) {
 
 }  // namespace
 
+void LiveFourDays(MachineLife& life, const std::function<void(int)>& begin,
+                  const std::function<void(int)>& end) {
+  while (life.Day() < 4) {
+    const int day = life.Day() + 1;
+    begin(day);
+    life.LiveADay();
+    end(day);
+  }
+}
+
 void TellOfOneMoreDay(MachineLife& life, const Tell& tell) {
   life.product.calls->Take();
   life.LiveADay();
