@@ -4,6 +4,7 @@
 
 #include "common/system_owned.h"
 #include "platform/windows/file_security.h"
+#include "platform/windows/folders.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/reparse_point.h"
 #include "qon/filesystem.h"
@@ -154,6 +155,13 @@ bool PutFileOfService(const std::u16string& folder) {
 }
 
 }  // namespace
+
+bool IsBelowProgramData(std::u16string path) {
+  std::u16string above = windows::SHGetFolderPath(windows::CSIDL_COMMON_APPDATA) + u'\\';
+  qon::filesystem::ToLowerInPlace(above);
+  qon::filesystem::ToLowerInPlace(path);
+  return above.size() > 1 && path.starts_with(above);
+}
 
 bool IsOwn(const windows::File& entry) { return IsOfService(entry) && !IsOpenToOthers(entry); }
 

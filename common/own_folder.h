@@ -11,6 +11,10 @@
 
 namespace bl {
 
+// Any other place for a folder of the product has been chosen by an administrator. Users may keep
+// files of their own there.
+bool IsBelowProgramData(std::u16string path);
+
 // Sees to it that there is such a folder, with the folders above it. To be called before anything
 // is made or looked for in it; it costs little then. What is made in it inherits its rights. Former
 // content stays, and may be a user's.

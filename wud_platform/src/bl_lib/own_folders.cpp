@@ -44,7 +44,7 @@ bool TakeFoldersAbove(qon::IServiceLocator* locator, qon::ITracer* tracer) {
       {Expand(locator, u"%TraceRoot%"), Links::kNone}};
   bool wasAnyUsers = false;
   for (const auto& [path, links] : folders) {
-    if (path.empty()) continue;
+    if (!IsBelowProgramData(path)) continue;
     qon::Guard(tracer, [&] { wasAnyUsers |= TakeFromUser(path, links); });
   }
   return wasAnyUsers;

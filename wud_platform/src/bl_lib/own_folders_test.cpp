@@ -5,6 +5,7 @@
 #include "common/own_folder.h"
 #include "common/system_owned.h"
 #include "platform/testing/drive_root.h"
+#include "platform/testing/environment.h"
 #include "platform/testing/host.h"
 #include "platform/testing/machine.h"
 #include "platform/windows/file_security.h"
@@ -51,6 +52,27 @@ TEST(OwnFolders, AreSecureWhateverAUserPutsAboveThemMeanwhile) {
       EXPECT_EQ(IsOwn(held), *folder != 0);
     }
     RemoveEntry(u"C:\\ProgramData\\Morvath Lab");
+  }
+}
+
+// The support may have advised any folder for the traces, or a whole drive.
+TEST(OwnFolders, TakeNothingFromAUserWhereAnAdministratorHasChosenThem) {
+  const windows::Sid user = *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1009");
+  const windows::AccessList rights = {{user, windows::GENERIC_ALL, 3}};
+  for (const std::u16string chosen : {u"C:\\Temp", u"D:\\"}) {
+    fake::DriveRoot drives;
+    const fake::Machine machine;
+    const fake::Host host;
+    host.environment->Set(u"DataRoot", chosen + u"\\Product");
+    host.environment->Set(u"TraceRoot", chosen);
+    drives.Write(chosen + u"\\letter.txt", "");
+    ASSERT_TRUE(windows::SetFileOwner(chosen, user) && windows::SetFileAccessList(chosen, rights));
+    SecureOwnFolders(host.Locator(), nullptr);
+    windows::Sid owner;
+    windows::AccessList left;
+    EXPECT_TRUE(windows::GetFileOwner(chosen, owner) && windows::GetFileAccessList(chosen, left));
+    EXPECT_EQ(owner, user);
+    EXPECT_EQ(left, rights);
   }
 }
 

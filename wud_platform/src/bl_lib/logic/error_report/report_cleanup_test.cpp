@@ -5,7 +5,9 @@
 #include <filesystem>
 
 #include "platform/testing/clock.h"
+#include "platform/testing/file_names.h"
 #include "platform/testing/host.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/path.h"
 #include "wud_platform/src/bl_lib/logic/error_report/testing/crashed_machine.h"
@@ -101,6 +103,23 @@ TEST_F(ReportCleanup, RemovesNobodysDocuments) {
   drives.Link(folders.traceFolder, named.traceFolder);
   RemoveOldReportFiles(scanner, folders, host.tracer.Get());
   EXPECT_TRUE(IsThere(document));
+}
+
+// An administrator may have named a folder for the traces that others use, too.
+TEST_F(ReportCleanup, LeavesUsersWhatTheyKeepBesideTheTraces) {
+  const std::u16string trace = Trace(u"QIV.21.3.10.394_03.07_09.05_7.GUI.log");
+  const std::u16string letter = Trace(u"letter.txt"), photos = Trace(u"photos.zip");
+  for (const std::u16string& path : {trace, letter, photos}) {
+    Write(path, kNow - 8 * kDay);
+    windows::SetFileOwner(path, *windows::ConvertStringSidToSid(u"S-1-5-21-1-2-3-1001"));
+  }
+  Write(Trace(u"setup.log"), kNow - 8 * kDay);
+  EXPECT_EQ(NamesOf(scanner.FindNew(folders, {ReportFileKind::kTrace, ReportFileKind::kArchive}, 0))
+                .size(),
+            2u);
+  RemoveOldReportFiles(scanner, folders, host.tracer.Get());
+  EXPECT_THAT(fake::FileNames(Trace(u"*")),
+              testing::UnorderedElementsAre(u"letter.txt", u"photos.zip"));
 }
 
 TEST_F(ReportCleanup, RemovesTheProductsOwnFilesWhoeverMadeTheOthers) {

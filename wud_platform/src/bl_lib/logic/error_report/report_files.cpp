@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "common/own_folder.h"
 #include "common/product_version_info.h"
 #include "common/support_environment.h"
 #include "common/system_owned.h"
+#include "platform/windows/file_security.h"
 #include "platform/windows/last_error.h"
 #include "platform/windows/text_case.h"
 #include "qon/filesystem.h"
@@ -53,6 +55,12 @@ bool HasExtension(std::u16string_view path, const Rule& rule) {
 // A second name leads to a file just as well.
 bool IsLink(const windows::FileData& file) {
   return file.attributes & windows::FILE_ATTRIBUTE_REPARSE_POINT || file.links > 1;
+}
+
+// Whether no user has made it. On drives without owners nobody can tell.
+bool IsNoUsers(const std::u16string& path) {
+  windows::Sid owner;
+  return windows::GetFileOwner(path, owner) && !MayBeUser(owner);
 }
 
 // While the clock is behind the last time, that was of a clock that was ahead, and all up to now
@@ -161,9 +169,12 @@ ReportFileScanner::Listing ReportFileScanner::ListFolder(const ReportPlaces& fol
 
 ReportFileScanner::Listing ReportFileScanner::ListTraceFolder(const ReportPlaces& folders) const {
   Listing files = ListFolder(folders, folders.traceFolder);
-  if (!files.empty() && !IsFolderOfProduct(folders.traceFolder)) {
-    std::erase_if(files, [](const auto& path) { return GetReportFileEnding(path).empty(); });
-  }
+  if (files.empty()) return files;
+  const bool isOfProduct = IsFolderOfProduct(folders.traceFolder);
+  const bool isUsual = IsBelowProgramData(folders.traceFolder);
+  std::erase_if(files, [=](const std::u16string& path) {
+    return GetReportFileEnding(path).empty() && !(isOfProduct && (isUsual || IsNoUsers(path)));
+  });
   return files;
 }
 
