@@ -589,6 +589,20 @@ TEST_F(ErrorReportingThreads, TheSupportAndTheUserGetEverything) {
   EXPECT_FALSE(IsThere(Trace(kTrace)));
 }
 
+TEST_F(ErrorReportingThreads, ARequestGetsItsFilesHoweverItsNumberWasPasted) {
+  for (const auto& [number, folder] :
+       {std::pair(u" INC7\u00A0\r\n", "/INC7/QIV."), std::pair(u"INC#7 b", "/INC%237%20b/QIV.")}) {
+    Crash();
+    logic->SetSrfNumber(number);
+    logic->CollectReportFiles(1);
+    EXPECT_EQ(logic->SendReports(1, Address()), qon::sOk);
+    EXPECT_EQ(listener->WaitForEnd(), 6u);
+    const auto received = TakeUploads();
+    ASSERT_FALSE(received.empty());
+    EXPECT_THAT(received.back().target, HasSubstr(folder));
+  }
+}
+
 // His number is kept as long as the service runs.
 TEST_F(ErrorReportingThreads, ACrashReachesTheMakerAlsoWhenTheUserHasHadARequestToTheSupport) {
   config = kServers;

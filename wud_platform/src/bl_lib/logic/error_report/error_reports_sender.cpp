@@ -6,6 +6,7 @@
 
 #include "common/address_credentials.h"
 #include "common/auto_switch_user.h"
+#include "common/parameter_expansion.h"
 #include "common/put_in_place.h"
 #include "common/system_owned.h"
 #include "platform/qon/file_factory.h"
@@ -87,6 +88,13 @@ qon::TraceStream& operator<<(qon::TraceStream& trace, const SendSettings& settin
                << settings.reportsFileName << ", srfNumber " << settings.srfNumber << ", tracesUrl "
                << WithoutCredentials(qon::string_cast<std::u16string>(settings.tracesUrl))
                << ", shouldSendSystemInfo " << static_cast<int>(settings.shouldSendSystemInfo);
+}
+
+// Users paste the number of their request from a letter or a page.
+std::u16string_view Trim(std::u16string_view text) {
+  constexpr std::u16string_view kBlanks = u" \t\r\n\u00A0";
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
 }
 
 // From 0 to 32767. Tests that hold the clock have the same draws each time.
@@ -227,9 +235,9 @@ void ErrorReportsSender::Upload(const std::u16string& archive, ReportFileKind ki
 
 // A crash is no request to the support, though its user may have had one: such have an address.
 std::optional<std::u16string> ErrorReportsSender::ChooseServer(ReportFileKind kind) {
-  if (!m_settings.srfNumber.empty() && !m_settings.tracesUrl.empty()) {
-    return qon::string_cast<std::u16string>(m_settings.tracesUrl) + u"/" + m_settings.srfNumber +
-           u"/";
+  const std::u16string request = PercentEncode(Trim(m_settings.srfNumber));
+  if (!request.empty() && !m_settings.tracesUrl.empty()) {
+    return qon::string_cast<std::u16string>(m_settings.tracesUrl) + u"/" + request + u"/";
   }
   return ChooseDumpServer(m_config.Run(), GetDumpServerVersion(m_packer.Environment()), kind,
                           Draw());
