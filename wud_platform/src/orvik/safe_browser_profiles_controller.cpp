@@ -65,11 +65,16 @@ result_t SafeBrowserProfilesController::Start() {
                                                   [this] { HandleStartedUiSessions(); });
     SubscribeEvents<product::ISafeBrowsersEventsSource>(this);
   }
+  // Beside the rest of the start: while a company's server is away, each account takes seconds.
+  FireAsync([this] { RetryUntilDone(&SafeBrowserProfilesController::FindProfiles); });
+  return qon::sOk;
+}
+
+void SafeBrowserProfilesController::FindProfiles() {
   HandleStartedUiSessions();
   RefreshAccountProfiles();
   ApplyPluginsSettings();
   AdjustProfiles();
-  return qon::sOk;
 }
 
 void SafeBrowserProfilesController::HandleStartedUiSessions() {
@@ -98,7 +103,8 @@ void SafeBrowserProfilesController::FindAccountProfiles(
     const std::vector<std::u16string>& accounts) const {
   for (const std::u16string& account : accounts) {
     std::u16string path;
-    Require(m_profilesInfo->GetAccountProfile(account, browserType, path));
+    Require(IsStopping() ? qon::eCancelled
+                         : m_profilesInfo->GetAccountProfile(account, browserType, path));
     if (path.empty() || qon::filesystem::CheckExists(path) != qon::sOk) continue;
     profiles[browserType].insert(path);
     QON_TRACE(Tracer(), 700) << "Profile path found: [" << path << "]";
@@ -116,7 +122,8 @@ result_t SafeBrowserProfilesController::OnUiHostStarted(std::uint32_t processId)
     bool hasNew = false;
     for (const std::uint32_t browserType : kBrowsers) {
       std::u16string path;
-      Require(m_profilesInfo->GetProfile(processId, browserType, path));
+      Require(IsStopping() ? qon::eCancelled
+                           : m_profilesInfo->GetProfile(processId, browserType, path));
       if (path.empty() || !RegisterProfile(browserType, path)) continue;
       QON_TRACE(Tracer(), 700) << "Preregistered profile: [" << path << "]";
       hasNew = true;

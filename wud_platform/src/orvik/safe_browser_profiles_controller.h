@@ -35,6 +35,7 @@ class SafeBrowserProfilesController final
 
   void OnDelayedStartup();
   result_t Start();
+  void FindProfiles();
   void CustomizeSettings(const std::string& task, qon::RecordRef settings, std::uint32_t,
                          std::uint32_t direction, std::uint32_t*);
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/tessel/records/banking_settings.h"
 #include "platform/tessel/records/hips_settings.h"
 #include "platform/testing/accounts.h"
@@ -36,9 +38,11 @@ struct ProfilesInfo final : qon::Object<product::ISafeBrowserProfilesInfo> {
   }
   result_t GetAccountProfile(const std::u16string& account, std::uint32_t type,
                              std::u16string& path) override {
+    if (onAccount) onAccount();
     path = type == orvik::kChrome ? u"C:\\Chrome\\" + account : u"";
     return qon::sOk;
   }
+  std::function<void()> onAccount;
 };
 
 class SafeBrowserProfilesControllerTest : public ::testing::Test {
@@ -46,10 +50,14 @@ class SafeBrowserProfilesControllerTest : public ::testing::Test {
   SafeBrowserProfilesControllerTest() {
     core.environment->Set(u"TraceRoot", u"C:\\Trace");
     core.environment->Set(u"ProductType", u"qiv");
-    core.Register<product::ISafeBrowserProfilesInfo>(qon::MakeObject<ProfilesInfo>());
+    core.Register<product::ISafeBrowserProfilesInfo>(profiles);
     tessel::cPluginActivatorSettings settings;
     settings.entries = {{.browser = 1}, {.browser = 2}, {.browser = 3}, {.browser = 4}};
     core.tasks.SetProfileInfo("PluginActivator", settings);
+  }
+  void Start() {
+    core.Signals().OnStartupDelayed();
+    core.WaitForTasks();
   }
   std::vector<std::u16string> PathsOf(std::size_t entry) {
     tessel::cPluginActivatorSettings settings;
@@ -71,6 +79,7 @@ class SafeBrowserProfilesControllerTest : public ::testing::Test {
   fake::DriveRoot drives;
   fake::Machine machine;
   TestCore core;
+  const qon::objptr_t<ProfilesInfo> profiles = qon::MakeObject<ProfilesInfo>();
   const qon::objptr_t<SafeBrowserProfilesController> controller =
       MakeLogic<SafeBrowserProfilesController>(core.Environment(),
                                                MakeLogic<PersistentStorage>(core.Environment()));
@@ -81,8 +90,8 @@ TEST_F(SafeBrowserProfilesControllerTest, HasPlugInsInstalledIntoEachProfileOnce
   core.Get<fake::UserAccounts>().Add(u"Ben", u"ben");
   drives.MakeFolder(u"C:\\Chrome\\ann");
   core.Get<fake::UiHosts>().Set({1});
-  core.Signals().OnStartupDelayed();
-  core.Signals().OnStartupDelayed();
+  Start();
+  Start();
   EXPECT_THAT(PathsOf(0), ElementsAre(u"C:\\Chrome\\ann"));
   EXPECT_THAT(PathsOf(1), ElementsAre(u"C:\\ff+"));
   machine->processes.push_back({.id = 2, .user = *windows::ConvertStringSidToSid(kSid)});
@@ -97,9 +106,23 @@ TEST_F(SafeBrowserProfilesControllerTest, HasPlugInsInstalledIntoEachProfileOnce
   EXPECT_TRUE(IsOpenTo(std::u16string(kFolder) + u"\\" + kSid, kSid));
 }
 
+// Each account takes seconds while a company's server is away.
+TEST_F(SafeBrowserProfilesControllerTest, HoldsUpNeitherTheStartNorTheStop) {
+  core.Get<fake::UserAccounts>().Add(u"Ann", u"ann");
+  core.Get<fake::UserAccounts>().Add(u"Ben", u"ben");
+  int accounts = 0;
+  profiles->onAccount = [&, start = std::this_thread::get_id()] {
+    ++accounts;
+    EXPECT_NE(std::this_thread::get_id(), start);
+    core.lifeCycle->isStopping = true;
+  };
+  Start();
+  EXPECT_EQ(accounts, 1);
+}
+
 TEST_F(SafeBrowserProfilesControllerTest, KnowsWhoCameBeforeItHeardOfUsers) {
   core.Get<fake::UiHostEvents>().Refuse(qon::eLocked);
-  core.Signals().OnStartupDelayed();
+  Start();
   core.Get<fake::UiHosts>().Set({1});
   core.Get<fake::UiHostEvents>().Refuse(qon::sOk);
   clock.Advance(1'000);
@@ -107,7 +130,7 @@ TEST_F(SafeBrowserProfilesControllerTest, KnowsWhoCameBeforeItHeardOfUsers) {
 }
 
 TEST_F(SafeBrowserProfilesControllerTest, HearsOfABrowserWhileItStoresSettings) {
-  core.Signals().OnStartupDelayed();
+  Start();
   for (const std::uint32_t process : {2u, 3u}) {
     machine->processes.push_back({.id = process, .user = *windows::ConvertStringSidToSid(kSid)});
   }
@@ -122,15 +145,15 @@ TEST_F(SafeBrowserProfilesControllerTest, OpensTheFoldersOfTheirUsersOnce) {
   const std::u16string folder = std::u16string(kFolder) + u"\\" + kSid;
   drives.MakeFolder(std::u16string(kFolder) + u"\\nobody");
   drives.MakeFolder(folder);
-  core.Signals().OnStartupDelayed();
+  Start();
   EXPECT_TRUE(IsOpenTo(folder, kSid));
   windows::SetFileAccessList(folder, {});
-  core.Signals().OnStartupDelayed();
+  Start();
   EXPECT_FALSE(IsOpenTo(folder, kSid));
 
   // An older version has left it to the system.
   windows::SetFileOwner(folder, *windows::ConvertStringSidToSid(windows::kLocalSystem));
-  core.Signals().OnStartupDelayed();
+  Start();
   windows::Sid owner;
   EXPECT_TRUE(windows::GetFileOwner(folder, owner));
   EXPECT_EQ(windows::ConvertSidToStringSid(owner), kSid);
@@ -144,7 +167,7 @@ TEST_F(SafeBrowserProfilesControllerTest, LeavesNoUserAFolderThatAnotherOneHasMa
   drives.Write(u"C:\\Other\\file", "");
   drives.MakeFolder(folder);
   windows::SetFileOwner(folder, other);
-  core.Signals().OnStartupDelayed();
+  Start();
   EXPECT_FALSE(IsOpenTo(folder, kSid));
   for (const bool isLink : {false, true}) {
     if (isLink) {

@@ -53,7 +53,7 @@ void FerrinShortcutsManager::OnStartup(bool) {
     RetryUntilDone(&FerrinShortcutsManager::CreateShortcutsOfBanks);
   };
   SubscribeEvents<product::IUiHostEventsSource>(this, nullptr, createShortcuts);
-  createShortcuts();
+  FireAsync(createShortcuts);  // a desktop may lie on a server that is away
 }
 
 result_t FerrinShortcutsManager::CreateShortcutsOfBanks() {
@@ -116,7 +116,7 @@ result_t FerrinShortcutsManager::CreateShortcutsForUser(std::uint32_t processId,
 // rights.
 void FerrinShortcutsManager::EnsureShortcut(std::uint32_t processId, const Bank& bank,
                                             bool force) const {
-  if (!bank.wantsShortcut) return;
+  if (!bank.wantsShortcut || IsStopping()) return;
   Guard([&] {
     qon::RequireCheck(Tracer(), kSource, 0, "IsFileName(configuration.name)",
                       IsFileName(bank.name));

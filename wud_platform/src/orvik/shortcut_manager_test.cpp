@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/com_state.h"
 #include "platform/testing/drive_root.h"
@@ -10,7 +12,7 @@
 #include "platform/testing/secure_banking.h"
 #include "platform/windows/file.h"
 #include "platform/windows/shell_link.h"
-#include "wud_platform/src/bl_lib/testing/test_environment.h"
+#include "wud_platform/src/bl_lib/testing/test_core.h"
 
 namespace bl {
 namespace {
@@ -28,6 +30,10 @@ class ShortcutManagerTest : public ::testing::Test {
     drives.MakeFolder(desktop);
     return desktop + u"\\";
   }
+  void Start() {
+    host.Signals().OnStartup(false);
+    host.WaitForTasks();
+  }
   static bool Exists(const std::u16string& path) {
     return windows::GetFileAttributes(path) != windows::INVALID_FILE_ATTRIBUTES;
   }
@@ -35,7 +41,7 @@ class ShortcutManagerTest : public ::testing::Test {
   fake::StoppedClock clock;
   fake::DriveRoot drives;
   fake::Machine machine;
-  TestEnvironment host;
+  TestCore host;
   const qon::objptr_t<FerrinShortcutsManager> manager =
       MakeLogic<FerrinShortcutsManager>(host.Environment());
 
@@ -56,7 +62,7 @@ TEST_F(ShortcutManagerTest, GivesEachUserTheShortcutsOnce) {
         .localizationId = u"en-3",
         .icon = u"i"}});
   host.environment->Set(u"ProductRoot", u"C:\\Product");
-  host.signals->OnStartup(false);
+  Start();
 
   windows::ShellLink link;
   ASSERT_TRUE(windows::LoadShellLink(ann + u"Bank.lnk", link));
@@ -80,11 +86,31 @@ TEST_F(ShortcutManagerTest, GivesThemToWhoCameBeforeItHeardOfUsers) {
       {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}});
   host.environment->Set(u"ProductRoot", u"C:\\Product");
   host.Get<fake::UiHostEvents>().Refuse(qon::eLocked);
-  host.signals->OnStartup(false);
+  Start();
   const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
   host.Get<fake::UiHostEvents>().Refuse(qon::sOk);
   clock.Advance(1'000);
   EXPECT_TRUE(Exists(ann + u"Bank.lnk"));
+}
+
+// A desktop may lie on a server that is away.
+TEST_F(ShortcutManagerTest, HoldsUpNeitherTheStartNorTheStop) {
+  struct Banks final : qon::Object<product::IConfigurationInfoProvider> {
+    result_t GetInfoForAll(std::vector<product::ConfigurationInfo>& infos) override {
+      EXPECT_NE(std::this_thread::get_id(), start);
+      infos = {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}};
+      return lifeCycle->isStopping = true, qon::sOk;
+    }
+    const std::thread::id start = std::this_thread::get_id();
+    qon::objptr_t<TestLifeCycle> lifeCycle;
+  };
+  const auto banks = qon::MakeObject<Banks>();
+  banks->lifeCycle = host.lifeCycle;
+  host.Register<product::IConfigurationInfoProvider>(banks);
+  host.environment->Set(u"ProductRoot", u"C:\\Product");
+  const std::u16string ann = AddUser(70, u"S-1-5-21-1-2-3-1001", u"Ann");
+  Start();
+  EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
 }
 
 // A user may put a link wherever he may write.
@@ -96,7 +122,7 @@ TEST_F(ShortcutManagerTest, WritesNothingThatTheUserCouldNot) {
   const std::u16string ben = AddUser(80, u"S-1-5-21-1-2-3-1002", u"Ben");
   ASSERT_TRUE(windows::RemoveDirectory(ann));
   drives.Link(u"C:\\Users\\Ann\\Desktop", u"C:\\Windows\\System32");
-  host.signals->OnStartup(false);
+  Start();
   EXPECT_FALSE(Exists(u"C:\\Windows\\System32\\Bank.lnk"));
   EXPECT_TRUE(Exists(ben + u"Bank.lnk"));
   EXPECT_FALSE(windows::OpenThreadToken());
@@ -111,7 +137,7 @@ TEST_F(ShortcutManagerTest, TriesAgainWhatFailed) {
   host.Get<fake::BankConfigurations>().Set(
       {{.name = u"Bank", .wantsShortcut = true, .localizationId = u"en"}});
   host.environment->Set(u"ProductRoot", u"");
-  host.signals->OnStartup(false);
+  Start();
   EXPECT_FALSE(Exists(ann + u"Bank.lnk"));
   host.environment->Set(u"ProductRoot", u"C:\\Product");
   auto& com = machine->Part<fake::ComState>();

@@ -30,6 +30,7 @@ class Reporter final : public qon::Object<INotificationReporter> {
 
 ListeningCore::ListeningCore(bool withReporter)
     : TestCore([this, withReporter](LogicFactory& factory) {
+        RegisterThreadPool(factory);
         if (!withReporter) return;
         factory.RegisterLogic(
             0x80F2ED81, {INotificationReporter::iid}, {},

@@ -3,6 +3,7 @@
 #include "platform/tessel/task_names.h"
 #include "wud_platform/bl/interfaces/product_state_items.h"
 #include "wud_platform/bl/logic_constructor.h"
+#include "wud_platform/bl/outside_calls.h"
 #include "wud_platform/src/bl_lib/startup_helpers.h"
 
 namespace bl {
@@ -44,7 +45,10 @@ void ThreatsState::OnStartup(bool) {
     QON_TRACE(Tracer(), 300)
         << "Failed to get antimwalware::IThreatsOperations. AM facade is not loaded";
   }
-  Update();
+  // Protection waits a second at most for the engine to count. It does wait, as a user interface
+  // that is ready already looks once for what it has missed.
+  OutsideCallsInProgress().Add(std::make_shared<OutsideCalls>(),
+                               MakeTrackedHandler(&ThreatsState::Update));
 }
 
 result_t ThreatsState::OnThreatsChanged(const std::vector<product::ThreatChange>&) {

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
+#include <thread>
+
 #include "platform/testing/clock.h"
 #include "platform/testing/threats.h"
 #include "wud_platform/src/bl_lib/logic/product_state/product_states_provider.h"
@@ -211,6 +214,26 @@ TEST_F(ThreatsStateTest, DoesNotGoBackToStatisticsThatAreOutOfDate) {
   core.Take();
   ReportScan(tessel::kTaskCompleted);
   EXPECT_THAT(core.Take(), ElementsAre("notifications", "report ThreatsRiskwareUntreated"));
+}
+
+TEST_F(ThreatsStateTest, KnowsThreatsAfterTheStartUnlessTheEngineIsSlow) {
+  const auto statistics = qon::MakeObject<SlowStatistics>();
+  core.Remove<product::IThreatStatistics>();
+  core.Register<product::IThreatStatistics>(statistics);
+  statistics->current = {.untreated = 1, .untreatedMalware = 1};
+  core.Signals().OnStartup(false);
+  EXPECT_THAT(Items(), ElementsAre("ThreatsMalwareUntreated"));
+
+  std::latch started{1};
+  statistics->current = {};
+  statistics->onAsked = [&, start = std::this_thread::get_id()] {
+    ASSERT_NE(std::this_thread::get_id(), start);
+    started.wait();
+  };
+  core.Signals().OnStartup(false);
+  started.count_down();
+  core.WaitForTasks();
+  EXPECT_THAT(Items(), IsEmpty());
 }
 
 }  // namespace
