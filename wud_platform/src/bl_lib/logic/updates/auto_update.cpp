@@ -102,9 +102,13 @@ void AutoUpdate::OnStartupDelayed() {
   OnLastUpdateTimeChanged();
 }
 
-void AutoUpdate::OnLastUpdateTimeChanged() {
+void AutoUpdate::ReadLastUpdateTime() {
   const std::uint64_t time = m_updateState->GetLastUpdateTime();
   m_lastUpdateTime = time == IUpdateState::kNever ? kUnknownTime : qon::FileTimeToUnixSeconds(time);
+}
+
+void AutoUpdate::OnLastUpdateTimeChanged() {
+  ReadLastUpdateTime();
   m_awakeSince = 0;
   RescheduleAutoUpdate();
 }
@@ -186,6 +190,7 @@ result_t AutoUpdate::RenewSchedule() {
     QON_TRACE(Tracer(), 700) << "Rescheduling was postponed because updater running";
     return qon::sFalse;
   }
+  ReadLastUpdateTime();  // an update may have ended just now, and be told next
   QON_TRACE(Tracer(), 700) << "RescheduleAutoUpdate";
   cTaskSchedule schedule;
   result_t result = ReadSchedule(Environment(), schedule);

@@ -64,6 +64,7 @@ class AutoUpdate final : public Logic<IAutoUpdate, IAutoUpdatePeriods, IBasesInf
                                 bool isAllowed);
   void OnStartRefused(const tessel::cProfileBase& task);
 
+  void ReadLastUpdateTime();
   // Lets the task manager ask for the time again.
   void RescheduleAutoUpdate();
   result_t RenewSchedule();

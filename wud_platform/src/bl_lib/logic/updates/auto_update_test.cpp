@@ -118,6 +118,14 @@ TEST_F(AutoUpdateTest, FollowsFromTheLastUpdate) {
   }
 }
 
+TEST_F(AutoUpdateTest, KnowsOfAnUpdateWhoseEndIsStillToBeTold) {
+  SetLastUpdate(kNow - 120 * kMinute * kSecond);
+  core.Signals().OnStartupDelayed();
+  lastUpdate->time = kNow;
+  update->OnUpdateFinished(0);
+  EXPECT_EQ(NextUpdate(), 120 * kMinute);
+}
+
 // Their seconds would overflow, and updates follow each other without a pause.
 TEST_F(AutoUpdateTest, WaitsNoLongerThanAWeekWhateverItIsTold) {
   core.Signals().OnStartupDelayed();

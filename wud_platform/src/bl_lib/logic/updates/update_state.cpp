@@ -99,19 +99,22 @@ void UpdateState::OnUpdaterTaskStarted() {
 void UpdateState::OnUpdaterTaskFinished(std::uint32_t state) {
   QON_TRACE(Tracer(), 600) << "Updater task finished";
   const qon::FileTime now = qon::GetCurrentUtcTime();
-  // Open until all is stored, so that nobody sees the end of the update without its result.
-  ProductSyncDataAccessor data(Environment().Core(), true);
-  QON_TRACE(Tracer(), 600) << "Product lock has been acquired";
   if (state == tessel::kTaskFailed) {
     m_lastUpdateFailed.Set(true);
   } else if (state == tessel::kTaskCompleted) {
     m_lastUpdateFailed.Set(false);
-    const Ids& ids = data.GetData().updateComponentIds;
+    const Ids ids =
+        ProductSyncDataAccessor(Environment().Core(), false).GetData().updateComponentIds;
     if (!ids.empty()) m_upToDateIds.Set(JoinList(ids, u";"));
   }
   m_lastUpdate.Set(now);
-  data.GetData().updateComponentIds.clear();
-  data.GetData().isUpdaterRunning = false;  // those who hear of the end look at it
+  {
+    // Only now, so that nobody sees the end of the update without its result.
+    ProductSyncDataAccessor data(Environment().Core(), true);
+    QON_TRACE(Tracer(), 600) << "Product lock has been acquired";
+    data.GetData().updateComponentIds.clear();
+    data.GetData().isUpdaterRunning = false;  // those who hear of the end look at it
+  }
   Signals().OnUpdaterTaskFinished();
   QON_TRACE(Tracer(), 600) << "Last update time has been saved " << qon::FormatFileTimeUtc(now);
 

@@ -128,6 +128,30 @@ TEST_F(UpdateStateTest, TellsOfTheEndWhenNothingRunsAnyMore) {
   EXPECT_EQ(time, kNow);
 }
 
+// The registry, and whoever changes the schedule then, may take seconds.
+TEST_F(UpdateStateTest, HoldsNobodyUpWhileItStoresAndTellsTheEnd) {
+  struct Registry final : fake::CallLog {
+    void Add(std::string) override { onWrite(); }
+    std::function<void()> onWrite;
+  };
+  int announcements = 0, looks = 0;
+  core.Signals().OnProductStateChanged.Connect([&](const auto&) { ++announcements; });
+  // A change is announced once nobody holds the product's data any more.
+  const auto expectFree = [&] {
+    ProductStateWriterGuard(states.Get())->MarkProductStateChanged();
+    EXPECT_EQ(announcements, ++looks);
+  };
+  const auto registry = std::make_shared<Registry>();
+  registry->onWrite = expectFree;
+  core.Signals().OnUpdaterTaskFinished.Connect(expectFree);
+  ChangeState(tessel::kTaskStarting);
+  Bring({u"a"});
+  machine->calls = registry;
+  ChangeState(tessel::kTaskCompleted);
+  machine->calls = nullptr;
+  EXPECT_GE(looks, 3);
+}
+
 TEST_F(UpdateStateTest, AsksForAnUpdateOfWhatIsMissing) {
   SetMode(ScheduleMode::kManual);
   Check();
