@@ -240,6 +240,28 @@ TEST_F(MachineStateTest, TasksThatCannotBeResumedAreResumedSoonAfter) {
   EXPECT_EQ(MayRun(), free);
 }
 
+TEST_F(MachineStateTest, ASleepThatIsToldWhileTasksStartAgainEndsLikeAnyOther) {
+  const std::string free = MayRun();
+  core.tasks.StartTask("Scan_My_Computer");
+  Power(PowerEvent::kSuspend);
+  Pass(kDay);
+  bool sleepsAgain = true;
+  core.Signals().OnTaskStart.Connect([&](const auto&, qon::RecordRef) {
+    if (std::exchange(sleepsAgain, false)) {
+      Power(PowerEvent::kSuspend);
+      Power(PowerEvent::kResume);
+    }
+    return qon::sOk;
+  });
+  SetUptime(0);
+  Power(PowerEvent::kResume);
+  Pass(2 * kMinute);
+  EXPECT_FALSE(sleepsAgain);
+  EXPECT_EQ(MayRun(), "");
+  Pass(5 * kMinute);
+  EXPECT_EQ(MayRun(), free);
+}
+
 TEST_F(MachineStateTest, ATimerThatIsNotExactLeavesNothingSuspended) {
   const auto timer = qon::MakeObject<Timer>();
   core.Register<qon::ITimer>(timer);

@@ -104,11 +104,13 @@ void PauseTasksInHibernation::ResumeTasks() {
   const std::uint64_t rest = now < *m_resumeAt ? *m_resumeAt - now : 0;
   if (rest != 0 && m_wait.Start(static_cast<std::uint32_t>(rest))) return;
   QON_TRACE(Tracer(), 700) << "Resume tasks after hibernation";
+  const auto ended = m_resumeAt;
   ResumeNyq();
   m_antiMalwareHold.Leave();
   m_taskManager->DisableMode(kMode);
   Environment().GetScheduler()->EnableScheduler(true);
-  m_resumeAt.reset();  // until then they are still to be resumed
+  // Until now they were still to be resumed. The machine may have slept again meanwhile.
+  if (m_resumeAt == ended) m_resumeAt.reset();
 }
 
 void PauseTasksInHibernation::OnUserActivity(qon::FileTime time) {
