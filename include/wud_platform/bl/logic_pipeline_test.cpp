@@ -8,6 +8,7 @@
 #include "wud_platform/bl/host.h"
 #include "wud_platform/bl/logic_base.h"
 #include "wud_platform/bl/logic_frequency_limiter.h"
+#include "wud_platform/bl/pipelined_logic.h"
 #include "wud_platform/src/bl_lib/testing/test_environment.h"
 
 namespace bl {
@@ -136,6 +137,29 @@ TEST(LogicPipelineThreads, EndsNoComponentUnderATaskWhoseHandlerHoldsItLast) {
     limiter->Notify();
     return std::jthread([&clock] { clock.Advance(1000); });
   });
+}
+
+// As the product stops, the component that hears of the task may hold the one that tells it last.
+TEST(LogicPipelineThreads, EndsNoComponentUnderATaskThatTellsItsLastHolder) {
+  struct Teller final : PipelinedLogic<> {
+    Teller(LogicEnvironment& environment, std::atomic<bool>& ended)
+        : PipelinedLogic(environment, "Teller"), ended(ended) {}
+    ~Teller() override { ended = true; }
+    using PipelinedLogic::PostTask;
+    std::atomic<bool>& ended;
+  };
+  TestEnvironment host;
+  std::atomic<bool> ended{false};
+  std::latch posted{1};
+  auto holder = MakeLogic<Teller>(host.Environment(), ended);
+  holder->PostTask([&] {
+    posted.wait();
+    holder = nullptr;
+    EXPECT_FALSE(ended);
+  });
+  posted.count_down();
+  host.WaitForTasks();
+  EXPECT_TRUE(ended);
 }
 
 TEST(LogicPipeline, RefusesWhatItCannotWorkWith) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "qon/utf.h"
@@ -24,8 +25,14 @@ class PipelinedLogic : public Logic<Interfaces...> {
   result_t PostTask(const Action& action) {
     const auto product = this->GetStateProvider();
     if (product && product->IsStopping()) return qon::sOk;
-    return TryThreeTimes(
-        [&] { return m_pipeline->Enqueue(LogicPipelineTask::Create(action, m_name).Get()); });
+    return TryThreeTimes([&] {
+      // As the product stops, whoever hears of the task may hold the component last.
+      this->AddRefInternal();
+      const std::shared_ptr<logic_impl::LogicBase> alive(
+          this, [](auto* component) { component->ReleaseInternal(); });
+      const auto task = LogicPipelineTask::Create([action, alive] { action(); }, m_name);
+      return m_pipeline->Enqueue(task.Get());
+    });
   }
 
   const std::u16string m_name;
